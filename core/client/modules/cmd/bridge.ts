@@ -1,0 +1,50 @@
+import type { HostCommand, HostMessage } from "./channels.ts";
+
+/** A screen or window that can be shared. */
+export interface DesktopSource {
+  id: string;
+  name: string;
+  display_id: string;
+  thumbnailDataURL: string | null;
+}
+
+/** What the page sends to the host without waiting, by channel. */
+export interface PageToHost {
+  /** A server command as text: code, session id and arguments, joined by CR. */
+  csPostParser: string;
+  /** A host command: its code, then its arguments. */
+  ce_CMD: HostCommand;
+}
+
+/** What the host sends to the page, by channel. */
+export interface HostToPage {
+  /** The answer to a text of "csPostParser": code, CR, data. */
+  scPostParser: string;
+  /** One server command: its code as the only key, its payload as the value. */
+  sc_CMD: Record<string, unknown>;
+  /** A host message: its code, then its data. */
+  ec_CMD: HostMessage;
+}
+
+/** Questions of the page that the host answers. */
+export interface HostQuestions {
+  getWindowWH: { args: []; answer: [width: number, height: number] };
+  "get-desktop-sources": { args: [kinds?: ("screen" | "window")[]]; answer: DesktopSource[] };
+}
+
+/**
+ * The page's only way out: the preload script puts it on the page as `orvaneHost` before the page's own scripts run.
+ * Dates, bytes and `undefined` arrive as they were sent.
+ */
+export interface HostBridge {
+  send<C extends keyof PageToHost>(channel: C, message: PageToHost[C]): void;
+  on<C extends keyof HostToPage>(channel: C, listener: (message: HostToPage[C]) => void): void;
+  invoke<Q extends keyof HostQuestions>(
+    question: Q,
+    ...args: HostQuestions[Q]["args"]
+  ): Promise<HostQuestions[Q]["answer"]>;
+  /** Where a chosen or dropped file lies on the disk; empty when it has no place there. */
+  pathForFile(file: unknown): Promise<string>;
+  /** Fixes the page's zoom at 1. */
+  fixZoom(): void;
+}

@@ -1,0 +1,85 @@
+import { clientCommands } from "./clientCommands.ts";
+import { ECMD } from "./ecmd.ts";
+import * as enums from "./enums.ts";
+import { Errors, nsInternalErrors } from "./errors.ts";
+import { RS } from "./rights.ts";
+import { serverCommands } from "./serverCommands.ts";
+import { accordance, serviceCommands } from "./serviceCommands.ts";
+
+/** Words that travel between the page and the host and mean no command of the server's protocol. */
+const localCommands = {
+  Login: "login",
+  Register: "register",
+  Reminde: "reminde",
+  OK: "OK",
+  Ping: "ping",
+  History: "history",
+  NewFoto: "newfoto",
+  Logs: "logs",
+  StopLogs: "stopLogs",
+  Blocked: "blocked",
+  cLog: "cLog",
+  AdsFiles: "adsFiles",
+  checkSSL: "checkSSL",
+  generateCert: "generateCert",
+  checkPush: "checkPush",
+  getUrl: "getUrl",
+  SrvError: "SrvError",
+  StartTestUDP: "startTestUDP",
+  StopTestUDP: "stopTestUDP",
+  VerifySllKey: "verifySllKey",
+  getUrlProcess: "getUrlProcess",
+  getUrlAbort: "getUrlAbort",
+  getUrlError: "getUrlError",
+  downloadUpdateFile: "downloadUpdateFile",
+  deleteFileUpdate: "deleteFileUpdate",
+  checkUpdate: "checkUpdate",
+  call_record_chunk: "call_record_chunk",
+  call_record_finish: "call_record_finish",
+  encode_qrcode: "encode_qrcode",
+} as const;
+
+/** Command-line switches of the client's own update. */
+const updateSwitches = {
+  updateConsoleCMD: "--updateClient",
+  afterCopyArg: "--afterCopy",
+  normalStart: "--start",
+} as const;
+
+/**
+ * The one vocabulary of the host, the page and the server's protocol: every command code by its name, and the
+ * enumerations that travel inside commands. It is never changed after it is built.
+ */
+export const CMD = {
+  ...localCommands,
+  ...clientCommands,
+  ...serverCommands,
+  ...serviceCommands,
+  ...updateSwitches,
+  ...enums,
+  RS,
+  Errors,
+  nsInternalErrors,
+  accordance,
+  updatePackets: ["updatewin32next.zip", "updatemac.zip", "updatelinux.zip"],
+  ...ECMD,
+} as const;
+
+/** The table as the page's global record takes it. */
+export function getCMD(): typeof CMD {
+  return CMD;
+}
+
+const codes = new Set(Object.values(CMD).filter((value) => typeof value === "string"));
+
+/** Whether a text is a code of the table; names, sub-tables and other letter cases are not. */
+export function isCommandCode(text: string): boolean {
+  return codes.has(text as never);
+}
+
+type TextValue<T> = { [K in keyof T]: T[K] extends string ? T[K] : never }[keyof T];
+export type ClientCommandCode = TextValue<typeof clientCommands>;
+export type ServerCommandCode = TextValue<typeof serverCommands>;
+export type LocalCommandCode = TextValue<typeof localCommands>;
+export type HostCommandCode = TextValue<Pick<typeof ECMD, Extract<keyof typeof ECMD, `ce_${string}`>>>;
+export type HostMessageCode = TextValue<Pick<typeof ECMD, Extract<keyof typeof ECMD, `ec_${string}`>>>;
