@@ -1,0 +1,44 @@
+// Makes a fresh clone ready: packages, a Chromium, the build. Whatever is there already is left as it is, so a second
+// run needs no network. This is the one script that has to run on the system's own, possibly older, Node.js; all others
+// run on the Node.js that it installs.
+import { spawnSync } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+process.env.PATH = join(root, "node_modules", ".bin") + delimiter + process.env.PATH;
+
+if (Number(process.versions.node.split(".")[0]) < 20) {
+  fail(`Orvane needs Node.js 20 or newer to set itself up; this is ${process.version}. See https://nodejs.org`);
+}
+if (!packagesAreCurrent()) {
+  const how = existsSync(join(root, "node_modules")) ? "install" : "ci";
+  console.log(`Installing packages (npm ${how}) ...`);
+  run("npm", [how, "--no-audit", "--no-fund"], "The packages could not be installed; npm says why above.");
+}
+run("node", ["scripts/browser.ts"], "There is no browser to show the client in; see above.");
+run("node", ["scripts/build.ts"], "The build failed; see above.");
+
+/** True when node_modules holds what the lock file asks for; packages for other systems may be missing. */
+function packagesAreCurrent() {
+  try {
+    const wanted = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8")).packages;
+    const present = JSON.parse(readFileSync(join(root, "node_modules/.package-lock.json"), "utf8")).packages;
+    return Object.entries(wanted).every(([path, { version, optional }]) => {
+      return path === "" || (path in present ? present[path].version === version : optional);
+    });
+  } catch {
+    return false;
+  }
+}
+
+function run(command, args, complaint) {
+  const { status } = spawnSync(command, args, { cwd: root, stdio: "inherit", shell: process.platform === "win32" });
+  if (status !== 0) fail(complaint);
+}
+
+function fail(message) {
+  console.error(message);
+  process.exit(1);
+}
