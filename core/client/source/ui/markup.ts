@@ -1,0 +1,49 @@
+/**
+ * Markup that is made as text: messages, notices and whatever is put into a frame as a whole. Every value is escaped for
+ * tags and attributes alike, unless it is markup already. Views made of widgets use lit, which escapes by itself.
+ */
+
+export class Markup {
+  readonly text: string;
+
+  constructor(text: string) {
+    this.text = text;
+  }
+
+  toString(): string {
+    return this.text;
+  }
+}
+
+export type MarkupValue = Markup | string | number | false | null | undefined | MarkupValue[];
+
+/** markup`<b title="${name}">${text}</b>`: false, null and undefined give nothing, a list its parts one after another. */
+export function markup(parts: TemplateStringsArray, ...values: MarkupValue[]): Markup {
+  let text = parts[0] as string;
+  for (let i = 0; i < values.length; i++) text += written(values[i]) + parts[i + 1];
+  return new Markup(text);
+}
+
+/** Markup of our own that comes from a table of texts. Never for anything that a person or a server wrote. */
+export function trusted(text: string): Markup {
+  return new Markup(text);
+}
+
+const entities: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
+
+export function escapeMarkup(text: string): string {
+  return text.replace(/[&<>"']/g, (char) => entities[char] as string);
+}
+
+/** Fills the "%s" places of a text that carries markup with values that carry none. */
+export function fillMarkup(template: string, ...values: MarkupValue[]): Markup {
+  let next = 0;
+  return new Markup(template.replace(/%s/g, (place) => (next < values.length ? written(values[next++]) : place)));
+}
+
+function written(value: MarkupValue): string {
+  if (value instanceof Markup) return value.text;
+  if (Array.isArray(value)) return value.map(written).join("");
+  if (value === false || value === null || value === undefined) return "";
+  return escapeMarkup(String(value));
+}

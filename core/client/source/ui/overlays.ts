@@ -1,0 +1,105 @@
+import "@vaadin/confirm-dialog";
+import "@vaadin/context-menu";
+import "@vaadin/notification";
+import type { ContextMenuItem } from "@vaadin/context-menu";
+import { Notification } from "@vaadin/notification";
+import { html, render, type TemplateResult } from "lit";
+import { icon } from "./pieces.ts";
+
+/** What comes up over the page: menus, questions and short messages. All texts are drawn as text. */
+
+export interface MenuEntry {
+  label: string;
+  icon?: string;
+  run?: () => void;
+  /** Draws a line above the entry. */
+  apart?: boolean;
+  danger?: boolean;
+  disabled?: boolean;
+  children?: MenuEntry[];
+}
+
+/** Where a menu opens: at the pointer, or below the element it belongs to. */
+export type MenuPlace = { x: number; y: number } | Element;
+
+interface RunnableItem extends ContextMenuItem {
+  run?: () => void;
+}
+
+/** Opens a menu; the arrow keys, Enter and Esc work in it. `closed` is called once it is gone, whatever was chosen. */
+export function openMenu(entries: MenuEntry[], place: MenuPlace, closed?: () => void): void {
+  if (!entries.length) return;
+  const menu = document.createElement("vaadin-context-menu");
+  menu.openOn = "ov-menu-place";
+  menu.items = entries.flatMap(menuItem);
+  menu.addEventListener("item-selected", (event) => (event.detail.value as RunnableItem).run?.());
+  menu.addEventListener("opened-changed", (event) => {
+    if (event.detail.value) return;
+    setTimeout(() => menu.remove(), 300); // the closing is still being drawn
+    closed?.();
+  });
+  document.body.append(menu);
+  const rect = place instanceof Element ? place.getBoundingClientRect() : undefined;
+  const detail = rect ? { x: rect.left, y: rect.bottom + 4 } : place;
+  menu.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
+}
+
+function menuItem(entry: MenuEntry): RunnableItem[] {
+  const component = document.createElement("vaadin-context-menu-item");
+  render(html`${entry.icon ? icon(entry.icon) : ""}<span class="ov-cut">${entry.label}</span>`, component);
+  component.classList.add("ov-menu-item");
+  component.classList.toggle("danger", entry.danger === true);
+  const item: RunnableItem = { component };
+  if (entry.run) item.run = entry.run;
+  if (entry.disabled) item.disabled = true;
+  if (entry.children) item.children = entry.children.flatMap(menuItem);
+  return entry.apart ? [{ component: "hr" }, item] : [item];
+}
+
+/** A short message at the foot of the window that goes by itself. */
+export function toast(message: string | TemplateResult, kind: "info" | "error" = "info", duration = 5000): void {
+  Notification.show(message, {
+    position: "bottom-center",
+    duration,
+    assertive: kind === "error",
+    ...(kind === "error" && { theme: "error" }),
+  });
+}
+
+export interface Question {
+  title?: string;
+  message: string | TemplateResult;
+  confirm: string;
+  /** Without it the box only tells something. */
+  cancel?: string;
+  danger?: boolean;
+}
+
+/** Asks a question over the page; true when the user confirmed. */
+export function ask(question: Question): Promise<boolean> {
+  return new Promise((resolve) => {
+    const box = document.createElement("vaadin-confirm-dialog");
+    box.header = question.title ?? "";
+    box.confirmText = question.confirm;
+    if (question.danger) box.confirmTheme = "error primary";
+    if (question.cancel !== undefined) {
+      box.cancelButtonVisible = true;
+      box.cancelText = question.cancel;
+    }
+    const message = document.createElement("div");
+    message.className = "ov-question";
+    render(question.message, message);
+    box.append(message);
+    let confirmed = false;
+    box.addEventListener("confirm", () => {
+      confirmed = true;
+    });
+    box.addEventListener("opened-changed", (event) => {
+      if (event.detail.value) return;
+      resolve(confirmed);
+      setTimeout(() => box.remove(), 300);
+    });
+    document.body.append(box);
+    box.opened = true;
+  });
+}
