@@ -1,0 +1,202 @@
+/**
+ * The client settings with their defaults. The record travels whole between page and host. The host keeps texts: after
+ * a load every value that begins with a whole number is that number.
+ */
+
+/** A number that begins its life as a text. */
+type NumberText = number | string;
+
+export const clientSettingsDefaults = {
+  // General
+  GeneralShowSendButton: 1,
+  GeneralConfirmExit: 1, // ask before quitting
+  GeneralMainWindow: 0, // host: state of the window at the start
+  GeneralUITheme: "light", // "light" or "dark"
+  GeneralCtrlEnterSend: 0,
+  GeneralSpellCheck: 1,
+  GeneralDoubleClickPagesClose: 1,
+  GeneralMessageViewStyle: "classic", // "classic" or "blob"
+  GeneralMessageGlueMinutes: 5,
+  GeneralWindowsStart: 1,
+  GeneralStartPassword: 0,
+  GeneralDailyUpdatesCheck: 1,
+  GeneralOpenPrivateByOneClick: 1,
+  GeneralFadeWindows: 1,
+  GeneralTipOfTheDayNum: 3,
+  GeneralShowTipOfTheDay: 0,
+  GeneralQuickMsgAutoSend: 0,
+  GeneralAutoHideMainWindow: 0,
+  GeneralRememberOpenContactGroups: "",
+  GeneralSeparateMyMessages: 0,
+  GeneralOnlyOnlineInCommonContacts: 0,
+  GeneralContactsSortStyle: 1,
+
+  // Dialogs and messages
+  DialogDisplayMode: "split",
+  SpecialMessagesFontSize: 1, // 0 to 3: 85, 100, 110, 120 per cent
+  SpecialToolsPanelType: 1,
+  EmbedSocialSnippets: 1, // host: embedded posts of outside services
+  PreviewDropFile: 0,
+  LoadHistoryToConf: 1,
+  LoadHistoryToPrivate: 1,
+
+  // Events
+  EventsPopupOnNewBBS: 1,
+  EventsPopupOnChannelMessage: 0,
+  EventsPopupOnPrivateMessage: 0,
+  EventsTimeStamp: 1,
+  EventsShowPopupTrayWindow: 1, // host: system notifications
+  EventsTrayBBSMsg: 1,
+  EventsTrayChMsg: 1,
+  EventsTrayPvMsg: 1,
+  EventsTrayBlinkOnTaskBar: 1, // host: tray blink and taskbar flash
+  EventsTrayDontHide: 0,
+  EventsTrayWindowDuration: 5,
+  EventsOpenPrivateOnPersonalOrAlert: 0,
+
+  // Sound switches
+  SoundsAllSoundsOff: 0,
+  SoundsSndNewMsg: 1,
+  SoundsSndBadWord: 1,
+  SoundsSndLeave: 1,
+  SoundsSndJoin: 1,
+  SoundsSndChatType: 1,
+  SoundsSndChatBS: 1,
+  SoundsSndStatus: 1,
+  SoundsSndError: 1,
+  SoundsSndPrivate: 1,
+  SoundsSndChatRet: 1,
+  SoundsSndSignal: 1,
+  SoundsSndChat: 1,
+  SoundsSndBroadcast: 1,
+  SoundsSndFilesExchangeRequest: 1,
+  SoundsSndFilesExchangeDone: 1,
+  SoundsSndScreenShot: 1,
+  SoundsSndMediaBusy: 1,
+  SoundsSndMediaCall: 1,
+  SoundsSndMediaCallReject: 1,
+  SoundsSndMediaEndCall: 1,
+  SoundsSndMediaIncomingCall: 1,
+
+  // Sound files
+  SoundsSndNewMsgFile: "newmsg.mp3",
+  SoundsSndBadWordFile: "badword.mp3",
+  SoundsSndLeaveFile: "leave.mp3",
+  SoundsSndJoinFile: "join.mp3",
+  SoundsSndChatTypeFile: "chattype.mp3",
+  SoundsSndChatBSFile: "chatbs.mp3",
+  SoundsSndStatusFile: "status.mp3",
+  SoundsSndErrorFile: "error.mp3",
+  SoundsSndPrivateFile: "private.mp3",
+  SoundsSndChatRetFile: "chatret.mp3",
+  SoundsSndSignalFile: "signal.mp3",
+  SoundsSndChatFile: "chat.mp3",
+  SoundsSndBroadcastFile: "broadcast.mp3",
+  SoundsSndScreenShotFile: "screenshot.mp3",
+  SoundsSndFilesExchangeRequestFile: "filesrequest.mp3",
+  SoundsSndFilesExchangeDoneFile: "filesdone.mp3",
+  SoundsSndMediaBusyFile: "mediabusy.mp3",
+  SoundsSndMediaCallFile: "mediacall.mp3",
+  SoundsSndMediaCallRejectFile: "mediacallreject.mp3",
+  SoundsSndMediaEndCallFile: "mediaendcall.mp3",
+  SoundsSndMediaIncomingCallFile: "mediaincomingcall.mp3",
+
+  // Network
+  NetworkReconnectTime: "10" as NumberText, // seconds before a reconnect
+  NetworkSecured: 0,
+  NetworkProxyType: 0,
+  NetworkProxyHost: "",
+  NetworkProxyPort: 1080,
+  NetworkProxyAuth: 0,
+  NetworkProxyUserName: "",
+  NetworkProxyUserPass: "",
+
+  // Hot keys
+  HotKeysHotKeyOrvane: "<Win>+F12",
+  HotKeysHotKeyOrvaneScreenShot: "<Win>+F9",
+  HotKeysUseGlobalHotKeys: 1,
+  HotKeysEscHide: 1,
+
+  // Smileys and history
+  SmileysSmileysSet: "classic",
+  SysEventsEnableEmotions: 0,
+  SysEventsUseMessagesFontLayouts: 1,
+  SysEventsLoadHistoryType: 1,
+  SysEventsHistory_1_Num: 50, // history page size
+  SysEventsShowImagesInChat: 1,
+  SysEventsImagesThumbsSize: 2, // key of `imageSize`
+
+  // Logs
+  LogsServer: 1,
+  LogsTxtChannels: 1,
+  LogsPrivates: 1,
+  LogsFTP: 1,
+
+  // Security and language
+  SecurityOptionsPassword: "",
+  LanguagesLanguage: "russian.ini",
+
+  // File sending
+  SendFilesInputFilesDir: "", // host: download folder
+  SendFilesBasePort: "10000" as NumberText, // host, as the ports below: direct transfer
+  SendFilesDataPort: "10001" as NumberText,
+  SendFilesBufferSize: "3" as NumberText,
+  SendFilesSayYes: 0,
+  SendFilesRememberSelectInputFilesFolder: 1,
+  SendFilesRandomPorts: 1,
+  SendFilesRandomPortStart: "10000" as NumberText,
+  SendFilesRandomPortEnd: "20000" as NumberText,
+  SendFilesRenameRecievedDuplicates: "",
+  SendFilesUploadMode: "stream", // host: upload mode
+
+  // Colours, as decimal numbers
+  Colorscolor_ch_pv_back: "13758972" as NumberText,
+  Colorscolor_inp_back: "13758972" as NumberText,
+  Colorscolor_userslist_back: "13758972" as NumberText,
+  Colorscolor_userslist_text: 0,
+  Colorscolor_own_nick_text: "255" as NumberText,
+  Colorscolor_active_link: "255" as NumberText,
+  Colorscolor_visited_link: "8388736" as NumberText,
+  Colorscolor_timestamp: "10526880" as NumberText,
+  Colorscolor_hello_nick: "13209" as NumberText,
+  Colorscolor_users_nick_text: "16711680" as NumberText,
+
+  // Update
+  UpdateUseAccountForUpdates: 0,
+  UpdateUpdateLogin: "",
+  UpdateUpdatePassword: "",
+  UpdateUpdateDomain: "",
+  UpdateForceUpdateFromOrvaneServerInActiveDirectory: 0,
+
+  // Window and interface
+  AdditionalPrivateInfoFields:
+    "DISPLAYNAME,SEX,UIN,EMAIL,WORK_PHONE,WORK_DIVDEPT,HOME_BIRTHDAY,WORK_POSITION,WORK_COMPANYNAME,CLIENTVERSION,ROLE",
+  AdditionalProgramCaption: "%program% %ver% - %nickname% %company% (%state%)", // window title
+  AdditionalSystemTrayText: "Orvane Client",
+  InterfaceTrayIconListNumber: 0,
+  InterfaceCommonBackground: "",
+  InterfaceBackgroundPlacement: "",
+
+  // Media
+  MediaNetworkTransportTCP: 1,
+  MediaNetworkTransportUDP: 1,
+  IceTransportPolicy: "all",
+  MediaFilterPrivateTURN: 1,
+  RecordMediaCalls: 0,
+  RecordMediaCallsDir: "",
+  BackgroundBlur: 0,
+  BackgroundBlurStrength: 50,
+  BackgroundBlurSinglePerson: 0,
+  VideoResolution: "auto",
+
+  // Voice messages
+  AudioMsgFormat: "mp3",
+  AudioMsgBitRate: 96,
+  AudioMsgMaxDuration: 300,
+  AudioMsgSavePath: "",
+};
+
+export type ClientSettings = typeof clientSettingsDefaults & {
+  /** Profile row of the server last logged in to; the next start picks that server. */
+  ServID?: number | string | null;
+};

@@ -1,0 +1,353 @@
+/**
+ * The page's one global record: constants, and the state of the session that every unit reads. It is plain and mutable;
+ * who writes a field stands beside it. A reload of the page starts again from these defaults.
+ */
+import { getCMD } from "../../modules/cmd/cmd.ts";
+import { type ClientSettings, clientSettingsDefaults } from "./clientSettings.ts";
+import { keyCodes } from "./keyCodes.ts";
+
+export type { ClientSettings };
+
+/** Texts of one source by their number. */
+export type TextTable = Record<string, string>;
+
+/** The login of the current or the next session. */
+export interface LoginInfo {
+  login: string;
+  pwd: string;
+  servPwd: string;
+  /** Remember me. */
+  rm: boolean;
+}
+
+/** The server that is talked to; all null when none is chosen. */
+export interface ServerInfo {
+  Host: string | null;
+  Port: number | string | null;
+  /** The entry of the server list. */
+  ID: string | null;
+  AltHost?: string | null;
+  AltPort?: number | string | null;
+  IPv6?: boolean;
+  Secured?: boolean | number;
+}
+
+/** The own user. The fields without a default come with the server's login record. */
+export interface UserInfo {
+  /** Minutes within which an own message may be edited. */
+  MaxSelfMsgEditTime: number;
+  /** Bytes. */
+  MaxUploadFileSize: number;
+  OptionsPresetCRC32: number;
+  /** Index of the list of private dialogs. */
+  PvDlgIdx: number;
+  ChangeID: number;
+  UIN: number;
+  Nick: string;
+  DisplayName: string;
+  Sex: number;
+  Avatar: number;
+  State: number;
+  OptionsPresetID: number;
+  /** Message templates 1 to 9. */
+  Templates: Record<string, string>;
+  onlineState: number;
+  LoginStyle: string;
+  /** Idle minutes before the state becomes away. */
+  AutoAwayTime: number;
+  ServerSignature: string;
+  HWID: string;
+  Domain: string;
+
+  CompanyName?: string;
+  ServerName?: string;
+  ServID?: number | string;
+  ServerID?: number | string;
+  TechID?: number;
+  /** Connection id and session id: parts of every file address. */
+  CID?: number | string;
+  sid?: string;
+  HTTPS?: boolean;
+  PortNode?: number | string;
+  PortFTP?: number | string;
+  ClientType?: string;
+  TokenClient?: string;
+  hasInvite?: boolean;
+  useAltAddr?: boolean;
+}
+
+/** What the host keeps of the settings, as it sent it. */
+export interface ClientSettingsData {
+  client_settings?: unknown;
+  verdb?: number | string;
+  settings_crc32?: number | string;
+  ClientVersion?: string;
+  [field: string]: unknown;
+}
+
+interface SmileysSet {
+  name: string;
+  [code: string]: unknown;
+}
+
+interface SessionState {
+  /** Language of the interface. Writer: the root controller. */
+  Lang: string;
+  /** Client error texts by error number. Writer: the root controller. */
+  ErrorText: TextTable;
+  /** Text tables by source. Writer: the text loader. */
+  [table: `LMSG_${string}`]: TextTable | undefined;
+
+  /** Empty when there is no login. Writers: the command hub, and the root controller when the ping loop stops. */
+  SessionID: string;
+  /** From the end of a login until logout, quit or a lost connection. */
+  LoggedIn: boolean;
+  LoginInfo: LoginInfo;
+  /** Element n - 1 is true when right n is granted. Writer: the command hub. */
+  MyRightsSet: boolean[];
+  PingTimer: number | null;
+  PingInterval: number;
+  /** Milliseconds before a reconnect when the settings give no time. */
+  reconnectTime: number;
+  /** Server time at login in milliseconds since 1970, and what the local clock is ahead of it. */
+  serverClock: { serverLoginMs: number; offsetMs: number };
+  isWindowFocused: boolean;
+  /** The last state that the host reported. */
+  mainWindowSate: { visible: boolean; minimize: boolean; focus: boolean };
+  /** Messages asked for in one request of history. */
+  countHistoryMessagesLoad: number;
+  currentDownloadFolder: string;
+  /** Grants in text conferences, by conference. Writer: the command hub. */
+  confsGrants: Record<string, unknown>;
+  /** Notices of files that wait on the server, by user. Writer: the command hub. */
+  offlineFiles: Record<string, unknown>;
+  /** Not 0: the list is to be loaded. Replaced by the server's record. */
+  contactsCaches: { PublicContacts: number; PersonalContacts: number };
+
+  ServerInfo: ServerInfo;
+  UserInfo: UserInfo;
+  ClientSettings: ClientSettings;
+  ClientSettingsData?: ClientSettingsData;
+  ClientDbVer?: number | string;
+  settingsCRC32?: number | string;
+
+  /** Paths of the server's web services. Replaced at login by the server's own. */
+  pathAliases: typeof pathAliases;
+  SmileysSet: Record<string, SmileysSet>;
+}
+
+const pathAliases = {
+  AliasAdmin: "admin",
+  AliasAPI: "API",
+  AliasChat: "chat",
+  AliasFiles: "files",
+  AliasForum: "forum",
+  AliasKanban: "kanban",
+  LobbyEnable: true,
+  ForumEnable: true,
+  KanbanEnable: true,
+  ChatEnable: true,
+  AdminEnable: true,
+};
+
+const state: SessionState = {
+  Lang: "ru",
+  ErrorText: {},
+  SessionID: "",
+  LoggedIn: false,
+  LoginInfo: { login: "", pwd: "", servPwd: "", rm: false },
+  MyRightsSet: [],
+  PingTimer: null,
+  PingInterval: 10_000,
+  reconnectTime: 5000,
+  serverClock: { serverLoginMs: 0, offsetMs: 0 },
+  isWindowFocused: true,
+  mainWindowSate: { visible: true, minimize: false, focus: true },
+  countHistoryMessagesLoad: 50,
+  currentDownloadFolder: "",
+  confsGrants: {},
+  offlineFiles: {},
+  contactsCaches: { PublicContacts: 0, PersonalContacts: 0 },
+  ServerInfo: { Host: "127.0.0.1", Port: 2004, ID: null },
+  UserInfo: {
+    MaxSelfMsgEditTime: 15,
+    MaxUploadFileSize: 0,
+    OptionsPresetCRC32: 0,
+    PvDlgIdx: 0,
+    ChangeID: -1,
+    UIN: 0,
+    Nick: "__Anonymous__",
+    DisplayName: "__Anonymous__",
+    Sex: 1,
+    Avatar: 0,
+    State: 0,
+    OptionsPresetID: 0,
+    Templates: { 1: "", 2: "", 3: "", 4: "", 5: "", 6: "", 7: "", 8: "", 9: "" },
+    onlineState: -1,
+    LoginStyle: "login",
+    AutoAwayTime: 15,
+    ServerSignature: "",
+    HWID: "",
+    Domain: "",
+  },
+  ClientSettings: { ...clientSettingsDefaults },
+  pathAliases,
+  SmileysSet: {},
+};
+
+/** Name prefixes of what is stored per server and user. */
+const storageOpts = {
+  DIALOG_LIST: "dialog_list-",
+  SMALLUSESRINFO: "smallusersinfo-",
+  SEQUENCE: "sequence-",
+  STATUSICO: "statusU-", // also the class of a user's status icons
+  DIALOGOPT: "dialogOpt-",
+  WRAPOPTS: "wrapOpts-",
+  INPUTOPTS: "inputOpts-",
+  HISTORYDLG: "historyDialogs-",
+  CURRENTITM: "currentItem-",
+  MAIN_OPTIONS: "main_options-",
+  COMMONTREE: "common_tree-",
+  CHATBG: "chatBg-",
+  PERSONALTREE: "personal_tree-",
+  POPULARSMILES: "popular_smiles-",
+  cUserOpt: "cUserOpt-",
+} as const;
+
+/** Keys of the page's local storage. */
+const storageFields = {
+  lang: "cliLang",
+  Login: "cliLogin",
+  Pwd: "cliPwd",
+  ServPwd: "cliServPwd",
+  Rm: "cliRm",
+  AutoRld: "cliNoAutoConnect", // the next start does not log in by itself
+  forumToken: "cliForumToken",
+  forumTokenUIN: "cliForumTokenUIN",
+  reconnectTokenPrefix: "cliReconnectToken_", // followed by the token's purpose
+} as const;
+
+interface ImageSize {
+  x: number;
+  y: number;
+  xy: `${number}x${number}`;
+}
+const small: ImageSize = { x: 120, y: 120, xy: "120x120" };
+const medium: ImageSize = { x: 150, y: 150, xy: "150x150" };
+const big: ImageSize = { x: 200, y: 200, xy: "200x200" };
+const large: ImageSize = { x: 400, y: 400, xy: "400x400" };
+
+// The page of the desktop client comes from local files, next to its folder of modules.
+const imageFolder = "modules/ovtools/chatImages/";
+
+const envelope = "M2 5h20v14H2zM2 5l10 8 10-8";
+const bubble = "M3 4h18v12H10l-5 4v-4H3zM8 10h.01M12 10h.01M16 10h.01";
+const loadIcon = Math.random() < 0.5 ? envelope : bubble;
+
+const constants = {
+  _CMD_: getCMD(),
+
+  storageOpts,
+  storageFields,
+
+  // Tokens
+  reconnectTokenWhere: "chat",
+  serviceTokenLifeDays: 5,
+  rmTokenLifeDays: 30,
+  frameTokenLifeMinutes: 15,
+  serviceFrameCloseAfter: 90_000,
+  tokenTypes: { ONETIME: 0, REUSABLE: 1 },
+  tokenBindIP: false,
+
+  // Sizes and layout
+  minChatFrameWidth: 300,
+  maxFavoriteEmoji: 11,
+  avatars: { SMALL: 19, MEDIUM: 23, LARGE: 32 },
+  imageSize: { small, medium, big, large, 0: small, 1: medium, 2: big, 3: large } as Record<string, ImageSize>,
+  lockWindowHeight: 30,
+  userFoto: { w: 135, h: 157 },
+  minEnterTextHeight: 75,
+  containers: { left: "wrapperLeft", center: "wrapperCenter", right: "wrapperRight" },
+  errMessageExpire: 5000,
+  loadGif: `<span class="ovFlyLoader"><i></i><svg width="24" height="24" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"><path d="${loadIcon}"/></svg></span>`,
+
+  // Enumerations
+  states: { offline: -1, online: 0, away: 1, dnd: 2, webOnline: 3 },
+  mediaConf: { NONE: 0, VOICE: 1, VIDEO: 2, WEBINAR: 3 },
+  traffic_type: { all: 1, cmd: 2, off: 3 },
+  whereFiles: { private: 1, conf: 2, forum: 3, kanban: 4, bbs: 5, broadc: 6 },
+  KanbanEvents: {
+    TASK_ADDED: 1,
+    TASK_PERFORMER_CHANGED: 2,
+    COMMENT_ADDED: 3,
+    TASK_MOVED: 4,
+    TASK_CHANGED: 5,
+    TASK_DELETED: 6,
+    PROJECT_CLOSED: 7,
+  },
+  ForumNotify: { POST_CREATED: 1, POST_CHANGED: 2 },
+  ignores: {
+    all: "all",
+    confs: "confs",
+    confpersonal: "confpersonal",
+    confalert: "confalert",
+    private: "private",
+    privatebeep: "privatebeep",
+    info: "info",
+    files: "files",
+    plugins: "plugins",
+  },
+
+  // Markers in texts
+  CRLF: "\r\n",
+  CR: "\r",
+  terminator: "•", // between the fields of several server lists
+  terminator2: "\u0002", // these two belong to the old inline markup of messages
+  terminator3: "\u0003",
+  newLine: "\u000b",
+  orvaneLinkTitle: "?specialOrvaneLinkTitle=", // after a link's address, before its escaped title
+  ovPara: "L$",
+  ftpPersonal: "ftp://personal_",
+  ftpPublic: "ftp://public",
+  linkType: {
+    twitter1: "https://twitter.com/",
+    twitter2: "https://x.com/",
+    instagram1: "https://www.instagram.com/p/",
+    instagram2: "https://www.instagram.com/reel/",
+  },
+
+  // Fixed names
+  lockInterface: "lockInterface", // the event, and the marker that may open a command
+  mirrorStreamName: "mirrorStreamName",
+  videoStreamName: "videoStreamName",
+  audioStreamName: "audioStreamName",
+  googleMapsContainer: "googleMapsContainer",
+
+  // Dates
+  neverDate: "01.01.1900.00.00.00",
+  oneDay: 86_400_000,
+
+  imagesPath: {
+    noFilter: `${imageFolder}nofilter20.png`,
+    loading: `${imageFolder}loading.gif`,
+    all: imageFolder,
+    flags: `${imageFolder}flags/`,
+    loadImage: `${imageFolder}noimage.png`,
+    noImage: `${imageFolder}noimage.png`,
+    nofile: `${imageFolder}nofile.gif`,
+  },
+  defaultUserFields: clientSettingsDefaults.AdditionalPrivateInfoFields,
+
+  // The built-in robot; its dialog is "UIN-0".
+  VerlaUIN: 0,
+  VerlaName: "Verla",
+
+  /** The shared account of the server's common files. */
+  FTP: { CommonUser: "ovuser", CommonPWD: "ovuser" },
+
+  keyCodes,
+} as const;
+
+type Constants = typeof constants;
+
+export const ovConst: Constants & SessionState = Object.assign(state, constants);
