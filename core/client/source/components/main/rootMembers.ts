@@ -1,0 +1,78 @@
+import type { HostCommand } from "../../../modules/cmd/channels.ts";
+import type { AnswerCallback, SendCommand } from "../../service/ovCmdParser/commands.ts";
+
+/** What a click on drawn markup does, by the name that the markup gives; each unit adds its own actions. */
+export interface UserActions {
+  showUserGeolocation(): void;
+  openUserProfile(uin: number): void;
+  /** Asks for the partner's active process again; the clicked icon turns meanwhile. */
+  refreshUserProcess(icon: Element): void;
+}
+
+/** What a server error does beyond its message; a true answer ends the session. */
+export type ErrorAction = (params: readonly unknown[]) => boolean | undefined;
+
+/** A failure that the host reports, by a code of `errHost`. */
+export interface HostErrorRecord {
+  code: string;
+  msg?: string;
+  params?: unknown;
+}
+
+export type RightsHook = () => void;
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface RootMembers {
+    /**
+     * The one way out of the page. A server command is its code, the session id and the arguments, optionally with the
+     * lock marker in front and the function that takes the answer at the end; with `internal` it goes to the host.
+     */
+    SendCMDToServer: SendCommand &
+      ((command: HostCommand | [...HostCommand, AnswerCallback<unknown>], internal: true) => void);
+    /** Takes everything that arrives: a code and its data. */
+    ProcessCMD(command: [code: string, data: unknown]): void;
+
+    /** Runs whenever the user's rights arrive. By convention the name is "setRights" and the unit's name. */
+    registerRightsCheck(name: string, hook: RightsHook): void;
+    checkAbilityByRights(name?: string): void;
+
+    /** One tool is in view on the right side: showing another hides the one before. */
+    setTool(name: string): void;
+    getTool(): string | null;
+    hidePrevTool(): void;
+
+    /** The name that the user directory knows. */
+    getDisplayName(uin: number): string;
+    userActions: UserActions;
+
+    /** Page coordinates of the last mouse move. */
+    getMouseX(): number;
+    getMouseY(): number;
+    /** Size of the visible viewport. */
+    wndSize: { width: number; height: number };
+
+    /** By error number of the server. */
+    ErrorActions: Record<number, ErrorAction>;
+    /** By error code of the host. */
+    HostErrors: Record<string, (error: HostErrorRecord) => void>;
+
+    /** Whether the partner of the open private dialog has an avatar. */
+    needFoto: boolean;
+    /** The user cancelled the login from the lock window. */
+    dropConnectOnLogin: boolean;
+    /** A reconnect waits for its time or is under way. */
+    restoreConnection: boolean;
+    /** The login form is not on screen. */
+    loginFormHidden: boolean;
+    /** The computer is asleep. */
+    systemSuspened: boolean;
+    /** Number of the error box that the user closed last. */
+    lastError: number | string | null;
+    /** The exit confirmation is open. */
+    exitConfirmWindow: boolean;
+    /** The server has finished the login. */
+    LoginIsFinished: boolean;
+    /** Between the server's login record and the end of the login no dialog opens by itself. */
+    skipInitialDialogOpen: boolean;
+  }
+}

@@ -1,0 +1,45 @@
+import type { ClientCommandCode, CMD, LocalCommandCode } from "../../../modules/cmd/cmd.ts";
+
+/** What can stand in a server command; structured values travel as JSON texts. */
+export type CommandArgument = string | number | boolean;
+
+/** Opens a command that covers the window with the interface lock until its answer has come. */
+export type LockMarker = "lockInterface";
+
+export type ServerRequestCode = ClientCommandCode | LocalCommandCode | typeof CMD.ns_check_invite;
+
+/**
+ * What the server answers to a request, by the request's code, as it arrives after parsing. Who sends a request with a
+ * callback declares its answer here, with `declare module`; the callback of an undeclared one gets `unknown`.
+ */
+// biome-ignore lint/suspicious/noEmptyInterface: filled by the units that ask
+export interface ServerAnswers {}
+
+export type ServerAnswer<C> = C extends keyof ServerAnswers ? ServerAnswers[C] : unknown;
+
+/**
+ * A callback that waits for its answer. Answers carry no request id; where several requests of one code can be under
+ * way at once, the marks say which answer the callback takes.
+ */
+export interface AnswerCallback<T> {
+  (answer: T): void;
+  /** `cs_media_conf_join`: the conference it waits for. */
+  confUID?: number | string;
+  /** `cs_create_token`: the place and the type of the token it waits for. */
+  tokenWhere?: string;
+  tokenType?: number;
+  /** Nobody waits any more; the next answer passes it by. */
+  cancelled?: boolean;
+}
+
+/** A server command: an optional lock marker, the code, the session id, the arguments. */
+export type ServerCommand =
+  | [code: ServerRequestCode, ...args: CommandArgument[]]
+  | [lock: LockMarker, code: ServerRequestCode, ...args: CommandArgument[]];
+
+/** The road of server commands; the last element of the array may take the answer. */
+export interface SendCommand {
+  <C extends ServerRequestCode>(command: [C, ...CommandArgument[], AnswerCallback<ServerAnswer<C>>]): void;
+  <C extends ServerRequestCode>(command: [LockMarker, C, ...CommandArgument[], AnswerCallback<ServerAnswer<C>>]): void;
+  (command: ServerCommand): void;
+}
