@@ -1,0 +1,271 @@
+/** Records that travel between the host and the page, as they really arrive. */
+
+/** Numbers that the server or a form may also give as their decimal text. */
+export type Numeric = number | string;
+/** A flag as the database reads it back (0 or 1) or as the page sends it. */
+export type Flag = boolean | number;
+/** The page's name of a listed server, new in each run; empty for what belongs to no server. */
+export type ListId = string | null | undefined;
+/** A user's number; empty or 0 for what belongs to no user. */
+export type UserKey = Numeric | null | undefined;
+
+/** A chat server of the list: saved, found on the local network, or both. */
+export interface ServerEntry {
+  ID: string;
+  /** Row of the saved server; absent while it was only found on the network. */
+  ServerID?: number;
+  ServHost: string;
+  Port: Numeric;
+  ServName?: string | null;
+  ServDesc?: string | null;
+  /** The password to send to the server; `true` from a server on the network that wants one. */
+  ServPass?: string | boolean | null;
+  AltHost?: string | null;
+  AltPort?: Numeric | null;
+  Secured?: Flag | null;
+}
+
+/** The fields of a server in the order in which the page sends them. */
+export type ServerValues = [
+  host: string,
+  port: Numeric,
+  name?: string | null,
+  description?: string | null,
+  password?: string | null,
+  altHost?: string | null,
+  altPort?: Numeric | null,
+  secure?: Flag | null,
+];
+
+/** Why a probed address is no chat server. */
+export interface ProbeFailure {
+  code?: string;
+  message?: string;
+}
+
+/** One of the host's numbered errors, with its text in the user's language. */
+export interface HostError {
+  code: number;
+  msg: string;
+  params: unknown[];
+}
+
+/** The page's own settings. The host reads the named ones; the page keeps many more and gets them back untouched. */
+export interface WindowSettings {
+  SendFilesInputFilesDir?: string;
+  SendFilesUploadMode?: string;
+  SendFilesBasePort?: Numeric;
+  /** How the window shows after an automatic login: 1 hidden, 2 maximised. */
+  GeneralMainWindow?: Numeric;
+  EventsShowPopupTrayWindow?: Numeric;
+  EventsTrayBlinkOnTaskBar?: Numeric;
+  /** 1 once the user has allowed previews from social networks. */
+  EmbedSocialSnippets?: Numeric;
+  /** Row of the saved server that the user works with. */
+  ServID?: Numeric | null;
+  CRC32?: Numeric;
+  [setting: string]: unknown;
+}
+
+/** Where the server's web services lie below its address, and which of them may be opened. */
+export interface WebServices {
+  AliasAdmin: string;
+  AliasAPI: string;
+  AliasChat: string;
+  AliasFiles: string;
+  AliasForum: string;
+  AliasKanban: string;
+  LobbyEnable: boolean;
+  ForumEnable: boolean;
+  KanbanEnable: boolean;
+  ChatEnable: boolean;
+  AdminEnable: boolean;
+}
+
+/** The settings record of the host: the profile's settings row and what belongs to it. */
+export interface ClientSettings {
+  ClientVersion: string;
+  client_settings: WindowSettings;
+  /** With "/" as separator. */
+  download_folder: string;
+  hardware_id: string;
+  webPath: WebServices;
+  /** Whether the saved login is used at start. */
+  autoconnect?: Flag | null;
+  uin?: Numeric | null;
+  nick?: string | null;
+  settings_crc32?: Numeric | null;
+  verdb?: Numeric | null;
+  dtstart?: string | null;
+  statcrc32?: Numeric | null;
+}
+
+/** The last login, as far as the user wanted it remembered. */
+export interface AutoconnectRecord {
+  pwd: string;
+  autoconnect: Flag | null;
+  srvpwd: string;
+  uin: Numeric | null;
+  nick: string | null;
+}
+
+/** What the client told the chat server about itself. Empty before the first connection. */
+export interface ClientInformation {
+  ProtocolVer?: string;
+  Client?: string;
+  Packed?: boolean;
+  MAC?: string;
+  HardwareID?: string;
+  NetName?: string;
+  Ver?: string;
+  OS?: string;
+  Secured?: boolean;
+  UTC?: Numeric;
+  NodeRemoteIP?: string;
+  NodeUserAgent?: string;
+  NodeReferral?: string;
+  Interfaces?: string;
+}
+
+/** Ports and ids of the current server, sent when its network settings change. */
+export type ServerPorts = Record<string, unknown>;
+
+/** What the mobile client needs to log in; read from a QR code. */
+export interface QrLogin {
+  Addr: string;
+  Port: Numeric;
+  AddrAlt?: string | null;
+  PortAlt?: Numeric | null;
+  NodePort?: Numeric;
+  SSL?: boolean;
+  Domain?: string;
+  Login: Numeric;
+  Pwd?: string;
+  ServerPwd?: string;
+  /** Set when the passwords are remembered ones, which travel encrypted inside the client. */
+  rm?: Flag;
+}
+
+export interface WindowState {
+  visible: boolean;
+  minimize: boolean;
+  focus: boolean;
+}
+
+/** Progress of a download or an upload, ready to be shown. */
+export interface ProgressInfo {
+  /** Size and what is done of it, as "12.5 MB". */
+  size: string;
+  text: string;
+  percent: Numeric;
+  name: string;
+  /** Downloads only. */
+  url?: string;
+  rayID?: string;
+}
+
+/** A file on its way to the server: the page gives the first four members, the host fills in the file's facts. */
+export interface UploadOptions {
+  Where?: Numeric;
+  ID?: Numeric;
+  Type?: number;
+  chatType?: string;
+  FileName?: string;
+  Hash?: string;
+  fileSize?: number;
+  lastModifiedDate?: number;
+  resolution?: string;
+}
+
+/** What is known of a file that is to be downloaded. */
+export interface DownloadFile {
+  uin?: UserKey;
+  displayName?: string;
+  filePath?: string;
+  fileDT?: string;
+  hash?: string;
+  /** The client's own update package. */
+  downloadUpdate?: boolean;
+}
+
+/** Files and folders sent as one message. */
+export interface BundleRecord {
+  BundleID: string;
+  Files: BundleFile[];
+  Folders: BundleFolder[];
+  Caption?: string;
+  TotalBytes?: number;
+  TotalFiles?: number;
+  TotalFolders?: number;
+  TotalSize?: number;
+  OriginalFileCount?: number;
+  FolderCount?: number;
+  FailedFileCount?: number;
+}
+
+export interface BundleFile {
+  ItemID: string;
+  Name: string;
+  /** Folder of the file inside the bundle, empty at the top. */
+  Path: string;
+  Size: number;
+  Hash: string;
+  LastWriteTimeUTC?: string;
+  HasDirectory?: boolean;
+  Failed?: boolean;
+}
+
+export interface BundleFolder {
+  ItemID: string;
+  Name: string;
+  Path: string;
+  Attributes?: number;
+}
+
+/** An entry of the server's file area. */
+export interface FtpEntry {
+  type: Numeric;
+  name: string;
+  size: Numeric;
+  time: string;
+}
+
+/** Files that go straight to another user. */
+export interface DirectTransfer {
+  UIN: Numeric;
+  FilesCount: number;
+  FilesSize: number;
+  Desc: string;
+  FilesList: DirectFile[];
+  myUIN: Numeric;
+  filesPath: string;
+}
+
+export interface DirectFile {
+  fileName: string;
+  filePath: string;
+  idx: Numeric;
+  size: number;
+  dir?: boolean;
+  sended?: boolean;
+}
+
+/** The other user's consent to a direct transfer, and where the files can be sent. */
+export interface DirectAcceptance {
+  UIN: Numeric;
+  Port: Numeric;
+  Interfaces: string;
+  BufSize?: Numeric;
+  UncheckFiles?: string;
+}
+
+/** A message of the plugin system; `payload` belongs to its `type`. */
+export interface PluginEnvelope {
+  type: string;
+  pluginId?: string;
+  src?: "ui" | "host" | "bg";
+  dst?: "ui" | "host" | "bg";
+  payload?: unknown;
+  reqId?: string;
+  error?: string;
+}
