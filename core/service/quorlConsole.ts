@@ -1,0 +1,76 @@
+import { closeSync, mkdirSync, openSync, writeSync } from "node:fs";
+import { dirname } from "node:path";
+import { styleText } from "node:util";
+
+/** Ranks of detail: a line with a rank is written while the current rank is at least as high. */
+export const logLevel = {
+  ERROR: 2,
+  WARN: 3,
+  INFO: 4,
+  DEBUG: 5,
+  TRACE: 6,
+  L_Normal: 4,
+  L_Extended: 5,
+  L_High: 6,
+  L_Full: 7,
+} as const;
+
+/** A rank of `logLevel`; `true` for a line that is written at every rank. */
+export type LineLevel = number | true;
+
+let current: number = logLevel.INFO;
+
+export const SetLogLevel = (level: number): void => {
+  current = level;
+};
+
+export const GetLogLevel = (): number => current;
+
+export const log = (text: string, level?: LineLevel): void => line("log", text, level);
+export const info = (text: string, level?: LineLevel): void => line("info", text, level);
+export const warn = (text: string, level?: LineLevel): void => line("warn", text, level);
+export const error = (text: string, level?: LineLevel): void => line("err", text, level);
+export const err = error;
+export const important = (text: string, level?: LineLevel): void => line("important", text, level);
+
+/** Written whatever the current rank. */
+export const immediately = (text: string): void => line("now", text, true);
+
+/** What to log of something caught: its stack where it has one, else its text. */
+export const reason = (failure: unknown): string =>
+  failure instanceof Error ? (failure.stack ?? failure.message) : String(failure);
+
+let mirror: { path: string; file: number } | undefined;
+
+/** From now on every line also goes to this file, whose folder is created when it is missing. */
+export function DublicateToFile(path: string): void {
+  if (mirror?.path === path) return;
+  const previous = mirror;
+  mirror = undefined;
+  if (previous) closeSync(previous.file);
+  try {
+    mkdirSync(dirname(path), { recursive: true });
+    mirror = { path, file: openSync(path, "a") };
+  } catch (failure) {
+    error(`The log can't be written to "${path}": ${String(failure)}`);
+  }
+}
+
+const colours = { log: "white", info: "cyan", warn: "yellow", err: "red", important: "green", now: "magenta" } as const;
+const clock = new Intl.DateTimeFormat("sv-SE", { dateStyle: "short", timeStyle: "medium" });
+
+function line(kind: keyof typeof colours, text: string, level: LineLevel = logLevel.INFO): void {
+  if (level !== true && level > current) return;
+  const entry = `${clock.format(Date.now())} [${kind}] ${text}\n`;
+  process.stdout.write(process.stdout.isTTY ? styleText(colours[kind], entry) : entry);
+  if (!mirror) return;
+  try {
+    writeSync(mirror.file, entry);
+  } catch (failure) {
+    // A full disk must not end the client, and this line can only be told to the terminal.
+    process.stdout.write(`The log file took no line: ${String(failure)}\n`);
+  }
+}
+
+// A terminal that was closed while the client runs must not end it.
+process.stdout.on("error", () => {});

@@ -1,0 +1,162 @@
+import { err } from "./quorlConsole.ts";
+import { OVServer } from "./records.ts";
+
+/** Cuts a message of the page into its command and its data, which follow the first CR. */
+export function Get_CMD(message: string): { CMD: string; DATA: string } {
+  const end = message.indexOf("\r");
+  if (end < 0) return { CMD: message, DATA: "" };
+  const data = message.slice(end + 1);
+  return { CMD: message.slice(0, end), DATA: data.endsWith("\r\n") ? data.slice(0, -2) : data };
+}
+
+/** The text before the first occurrence of the term; the whole text without one. */
+export const GetSubstring = (text: string, term: string): string => text.split(term, 1)[0] ?? "";
+
+/** The text after the first occurrence of the term; the whole text without one. */
+export function GetSubstringFrom(text: string, term: string): string {
+  const at = text.indexOf(term);
+  return at < 0 ? text : text.slice(at + term.length);
+}
+
+/** Puts the items, in turn, in place of the terms: how numbered texts get their parameters. */
+export function myReplace(source: string, items: unknown, term = "%s"): string {
+  if (items === undefined || items === null) return source;
+  const rest = Array.isArray(items) ? [...items] : [items];
+  const pieces = source.split(term);
+  return pieces.reduce((text, piece) => text + (rest.length ? String(rest.shift()) : term) + piece);
+}
+
+export function ObjToString(value: unknown): string {
+  if (typeof value === "string" || typeof value === "number") return String(value);
+  try {
+    return JSON.stringify(value) ?? String(value);
+  } catch {
+    return String(value);
+  }
+}
+
+/** The value of a JSON text. A record passes as it is, and so does a text that is not JSON, with a line in the log. */
+export function StringToObj(value: unknown): unknown {
+  if (isObject(value)) return value;
+  try {
+    return JSON.parse(String(value));
+  } catch (failure) {
+    err(`StringToObj: ${(failure as Error).message}`);
+    return value;
+  }
+}
+
+/** True for a record: not for a list, null, bytes or a date. */
+export const isObject = (value: unknown): value is Record<string, unknown> =>
+  Object.prototype.toString.call(value) === "[object Object]";
+
+/** The text after the last "/" or "\". */
+export const ExtractFileName = (path: string): string => path.slice(lastSeparator(path) + 1);
+
+/** The text before the last "/" or "\"; the whole text without one. */
+export function ExtractPath(path: string): string {
+  const at = lastSeparator(path);
+  return at < 0 ? path : path.slice(0, at);
+}
+
+const lastSeparator = (path: string): number => Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\"));
+
+const runs = String.raw`[\w-]+(?:\.[\w-]+)*`;
+const quoted = String.raw`"[\w\s-]+"`;
+const byte = "(?:25[0-5]|2[0-4][0-9]|1[0-9]{2}|[0-9]{1,2})";
+const address = new RegExp(
+  String.raw`^(?:${quoted}(?:${runs})?|${runs})@(?:[\w-]+\.)*\w[\w-]{0,66}\.[a-z]{2,6}(?:\.[a-z]{2})?$`,
+  "i",
+);
+const numericHost = new RegExp(String.raw`@\[?${byte}(?:\.${byte}){3}\]?$`);
+
+/** Tells a login that is an e-mail address from a nick or a number. */
+export const isValidEmailAddress = (text: string): boolean => address.test(text) || numericHost.test(text);
+
+/**
+ * Writes a date, or a time of the wire ("dd.mm.yyyy.hh.nn.ss", milliseconds last where it has them), by a mask such as
+ * "yyyy-mm-dd hh:nn:ss.zzz". Each token is replaced once. The UTC flag concerns dates only: a wire time is never moved
+ * between time zones.
+ */
+export function formatDate(value: Date | string, mask: string, utc = false): string {
+  if (value === "") return "";
+  const [day, month, year, hour, minute, second, ms] =
+    typeof value === "string" ? wireFields(value) : dateFields(value, utc);
+  const two = (field: number): string => String(field).padStart(2, "0");
+  const tokens = [
+    ["yyyy", `${year}`],
+    ["yy", `${year}`.slice(2)],
+    ["mm", two(month)],
+    ["m", `${month}`],
+    ["dd", two(day)],
+    ["d", `${day}`],
+    ["hh", two(hour)],
+    ["h", `${hour}`],
+    ["nn", two(minute)],
+    ["n", `${minute}`],
+    ["ss", two(second)],
+    ["s", `${second}`],
+    ["zzz", String(ms).padStart(3, "0")],
+  ] as const;
+  return tokens.reduce((text, [token, field]) => text.replace(token, field), mask);
+}
+
+type Fields = [day: number, month: number, year: number, hour: number, minute: number, second: number, ms: number];
+
+function wireFields(time: string): Fields {
+  const parts = time.split(".");
+  const field = (index: number): number => Number.parseInt(parts[index] ?? "", 10);
+  return [field(0), field(1), field(2), field(3), field(4), field(5), parts.length > 6 ? field(6) : 0];
+}
+
+function dateFields(date: Date, utc: boolean): Fields {
+  // The same reading in both zones: a date moved by the zone's offset shows local time in its UTC fields.
+  const shown = utc ? date : new Date(date.getTime() - date.getTimezoneOffset() * 60_000);
+  return [
+    shown.getUTCDate(),
+    shown.getUTCMonth() + 1,
+    shown.getUTCFullYear(),
+    shown.getUTCHours(),
+    shown.getUTCMinutes(),
+    shown.getUTCSeconds(),
+    shown.getUTCMilliseconds(),
+  ];
+}
+
+/** A count of bytes for people: "1.5 KB". */
+export function format_size(bytes: number): string {
+  const units = ["B", "KB", "MB", "GB", "TB", "PB", "EB"];
+  let value = bytes;
+  let unit = 0;
+  while (value > 1024) {
+    value /= 1024;
+    unit++;
+  }
+  return `${Math.round(value * 100) / 100} ${units[unit]}`;
+}
+
+/** A version as a number to compare: 1.2.3 gives 1002000, with the patch 1002003. */
+export function versionToInt(version: unknown, withPatch = false): number {
+  if (typeof version !== "string" && typeof version !== "number") return 0;
+  const [major = 0, minor = 0, patch = 0] = String(version)
+    .split(".")
+    .map((part) => Number.parseInt(part, 10) || 0);
+  return major * 1_000_000 + minor * 1000 + (withPatch ? patch : 0);
+}
+
+/**
+ * The address of the current server's web service. The scheme's own port is left out, unless the given link writes it:
+ * then the link can be compared with the address.
+ */
+export function ovServerURL(link = ""): string {
+  const port = OVServer.HTTPS ? "443" : "80";
+  const base = `${OVServer.HTTPS ? "https" : "http"}://${OVServer.ipNode}`;
+  return String(OVServer.PortNode) === port && link.indexOf(`:${port}/`) < 1 ? base : `${base}:${OVServer.PortNode}`;
+}
+
+/** Where the server's web service offers this system's update. */
+export function getUpdateFilePath(platform: string = process.platform, arch: string = process.arch): string {
+  if (platform === "darwin") return "/updates/updatemac.zip";
+  if (platform === "linux") return `/updates/updatelinux${arch === "ia32" ? "32" : ""}.zip`;
+  return platform === "win32" ? "/updates/updatewin32next.zip" : "";
+}
