@@ -1,5 +1,6 @@
-import type { HostCommand } from "../../../modules/cmd/channels.ts";
-import type { AnswerCallback, SendCommand } from "../../service/ovCmdParser/commands.ts";
+import type { HostError } from "../../../modules/cmd/channelRecords.ts";
+import type { HostCommands } from "../../../modules/cmd/channels.ts";
+import type { HostRequest, SendCommand } from "../../service/ovCmdParser/commands.ts";
 
 /** What a click on drawn markup does, by the name that the markup gives; each unit adds its own actions. */
 export interface UserActions {
@@ -12,13 +13,6 @@ export interface UserActions {
 /** What a server error does beyond its message; a true answer ends the session. */
 export type ErrorAction = (params: readonly unknown[]) => boolean | undefined;
 
-/** A failure that the host reports, by a code of `errHost`. */
-export interface HostErrorRecord {
-  code: string;
-  msg?: string;
-  params?: unknown;
-}
-
 export type RightsHook = () => void;
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -27,8 +21,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
      * The one way out of the page. A server command is its code, the session id and the arguments, optionally with the
      * lock marker in front and the function that takes the answer at the end; with `internal` it goes to the host.
      */
-    SendCMDToServer: SendCommand &
-      ((command: HostCommand | [...HostCommand, AnswerCallback<unknown>], internal: true) => void);
+    SendCMDToServer: SendCommand & (<C extends keyof HostCommands>(command: HostRequest<C>, internal: true) => void);
     /** Takes everything that arrives: a code and its data. */
     ProcessCMD(command: [code: string, data: unknown]): void;
 
@@ -54,7 +47,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** By error number of the server. */
     ErrorActions: Record<number, ErrorAction>;
     /** By error code of the host. */
-    HostErrors: Record<string, (error: HostErrorRecord) => void>;
+    HostErrors: Record<number, (error: HostError) => void>;
 
     /** Whether the partner of the open private dialog has an avatar. */
     needFoto: boolean;
