@@ -1,0 +1,182 @@
+/** Texts in the language of the interface, from the numbered tables, and the small pieces of markup that go with them. */
+import { ovConst } from "../../../../source/service/ovConst.ts";
+import { escapeMarkup, type Markup, markup, trusted } from "../../../../source/ui/markup.ts";
+import { ovService } from "../ovServices.ts";
+
+declare module "../ovServices.ts" {
+  interface OvService extends TextMembers {}
+}
+export type TextMembers = typeof textMembers;
+
+export type TextItem = string | number | boolean | null | undefined;
+/** What fills the places of a text: a list, or a single value. */
+export type TextItems = readonly TextItem[] | TextItem;
+
+export interface TextRequest {
+  id: number | string;
+  items?: TextItems;
+  /** The place that the items fill, "%s" unless given. */
+  term?: string;
+  /** The text is markup: the items are escaped. */
+  html?: boolean;
+  /** The text source; without it the chat's own. */
+  from?: string;
+}
+
+const ownSource = "chat";
+
+/**
+ * The text of a number with the items put in. A text in place of the number is used as it is. A number without a text
+ * gives itself, so that a gap in a table shows where it is.
+ */
+export function Lang(what: number | string | TextRequest, items?: TextItems, term?: string): string {
+  if (typeof what === "string") return myReplace(what, items, term);
+  const request: TextRequest = typeof what === "number" ? { id: what, items, term } : what;
+  const table = ovConst[`LMSG_${request.from || ownSource}`];
+  if (request.from && !table) {
+    console.error(`[Lang] unknown source name:${request.from}`);
+    return `${request.from} - lang source not found!`;
+  }
+  const text = table?.[request.id] || (typeof request.id === "string" ? request.id : "");
+  if (!text) {
+    console.error(`[Lang] unknown param:${request.id}${request.from ? ` of ${request.from}` : ""}`);
+    return String(request.id);
+  }
+  const values = request.html ? asList(request.items).map(escaped) : request.items;
+  return myReplace(text, values, request.term);
+}
+
+/** Puts the items in for the terms, one after the other. A term that an item brings along is filled by the next item. */
+export function myReplace(text: string, items?: TextItems, term = "%s"): string {
+  let filled = text;
+  for (const item of asList(items)) filled = filled.replace(term, () => String(item));
+  return filled;
+}
+
+/** The text of an error number; nothing when it has none. */
+export function errorText(code: number | string, items?: TextItems): string | undefined {
+  const text = ovConst.ErrorText[code];
+  return text === undefined ? undefined : myReplace(text, items);
+}
+
+/** Fills every "#{key}" of a template. */
+export function myReplaceFormated(template: string, values: Record<string, TextItem>): string {
+  let text = template;
+  for (const [key, value] of Object.entries(values)) text = text.replaceAll(`#{${key}}`, () => String(value));
+  return text;
+}
+
+/** Replaces every match of the keys, which are patterns, by their values. */
+export function myReplaceUni(text: string, values: Record<string, TextItem>): string {
+  let replaced = text;
+  for (const [pattern, value] of Object.entries(values)) {
+    replaced = replaced.replace(new RegExp(pattern, "g"), () => String(value));
+  }
+  return replaced;
+}
+
+export interface ListChoice {
+  id: string;
+  value: string;
+}
+
+/** The common texts of a range of numbers as choices of a list, whose ids count from the offset. */
+export function getLanguagesItems(first: number, last: number, offset = 0): ListChoice[] {
+  const items: ListChoice[] = [];
+  for (let id = first; id <= last; id++) {
+    items.push({ id: String(id - first + offset), value: ovService.Lang({ id, from: "common" }) });
+  }
+  return items;
+}
+
+/** The name of a presence, the own one unless given. */
+export function getMyStatusTxt(state: number = ovConst.UserInfo.onlineState): string | undefined {
+  const { online, offline, away, dnd, webOnline } = ovConst.states;
+  const texts = new Map<number, number>([
+    [online, 30],
+    [webOnline, 30],
+    [offline, 29],
+    [away, 31],
+    [dnd, 32],
+  ]);
+  const id = texts.get(Number(state));
+  return id === undefined ? undefined : ovService.Lang(id);
+}
+
+// The second letter is the one behind the last gap, unless that gap comes right after the first letter.
+const initials = /([\p{L}\p{N}])(?:.+(?<![\s\-._()])[\s\-._()]+([\p{L}\p{N}]))?/su;
+
+/** The initials that stand in for a missing picture: "JS" for John Smith. */
+export function getTwoLettersName(name: string | null | undefined): string {
+  if (!name) return "U";
+  const found = initials.exec(name);
+  const letters = found ? found[1] + (found[2] ?? "") : ([...name][0] as string);
+  return letters.toUpperCase();
+}
+
+const sizeUnits = ["B", "KB", "MB", "GB", "TB", "PB", "EB"];
+
+export function formatFileSize(bytes: number | string, whole = false): string {
+  let size = Number(bytes);
+  let unit = 0;
+  while (size > 1024 && unit < sizeUnits.length - 1) {
+    size /= 1024;
+    unit++;
+  }
+  const rounded = Math.round(size * 100) / 100;
+  return `${whole ? Math.round(rounded) : rounded} ${sizeUnits[unit]}`;
+}
+
+/** An icon of the icon font by its class ("fa-share"); attributes are a record, or markup that is taken as it stands. */
+export function insertIco(
+  icon: string,
+  size = "fa-lg",
+  attributes: Record<string, TextItem> | Markup | "" = "",
+): Markup {
+  const more =
+    typeof attributes === "string" || "text" in attributes
+      ? attributes
+      : Object.entries(attributes).map(
+          ([name, value], i) => markup`${i ? " " : ""}${trusted(name)}='${String(value)}'`,
+        );
+  return markup`<span class='fa ${icon} ${size || "fa-lg"}' ${more as Markup}></span>`;
+}
+
+const smileysFolder = "modules/smileys/";
+
+/** The picture of an emoji, by its code point as a number or in hexadecimal digits. */
+export function insertSmileyImg(codePoint: number | string, extraClass = ""): Markup {
+  const digits = typeof codePoint === "number" ? codePoint.toString(16) : codePoint;
+  const code = digits.toUpperCase().padStart(4, "0"); // as the files are named
+  return markup`<img src="${smileysFolder}${code}.png" code="${code}" class="${`emojiSize ${extraClass}`.trim()}">`;
+}
+
+/** The key of a smiley set by its name; the name itself when there is no such set. */
+export function getSmileNumbByName(name: string): string {
+  const keys = Object.keys(ovConst.SmileysSet).filter((key) => ovConst.SmileysSet[key]?.name === name);
+  return keys.join("") || name;
+}
+
+function asList(items: TextItems): readonly TextItem[] {
+  if (items === undefined || items === null) return [];
+  return Array.isArray(items) ? items : [items as TextItem];
+}
+
+function escaped(item: TextItem): TextItem {
+  return typeof item === "string" ? escapeMarkup(item) : item;
+}
+
+export const textMembers = {
+  Lang,
+  myReplace,
+  Error: errorText,
+  myReplaceFormated,
+  myReplaceUni,
+  getLanguagesItems,
+  getMyStatusTxt,
+  getTwoLettersName,
+  formatFileSize,
+  insertIco,
+  insertSmileyImg,
+  getSmileNumbByName,
+};
