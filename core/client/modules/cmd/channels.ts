@@ -231,7 +231,7 @@ export type MessageData<C extends keyof HostMessages> = undefined extends HostMe
 
 /**
  * The message that answers a command. Its data goes to the oldest callback that waits for the command, and to nobody
- * else. Commands without a row are acknowledged with `ec_complete_command`, or not at all.
+ * else. Every other command is acknowledged (below) or only has an effect.
  */
 export const hostReplies = {
   [ECMD.ce_add_server]: ECMD.ec_server_added,
@@ -257,6 +257,22 @@ export const announcedReplies = {
   [ECMD.ce_get_server_list]: ECMD.ec_get_server_list,
   [ECMD.ce_test_server_ip]: ECMD.ec_test_server_ip,
 } as const satisfies Partial<Record<keyof HostCommands, keyof HostMessages>>;
+
+/** Commands without data of their own to answer, whose end is acknowledged with `ec_complete_command`. */
+export const acknowledged: ReadonlySet<string> = new Set<keyof HostCommands>([
+  ECMD.ce_del_server,
+  ECMD.ce_set_client_settings,
+  ECMD.ce_save_autoconnect_server,
+  ECMD.ce_storage_save,
+  ECMD.ce_storage_remove,
+  ECMD.ce_statistics_save,
+  ECMD.ce_profile_save,
+  ECMD.ce_profile_remove,
+  ECMD.ce_history_set_dialogs,
+  ECMD.ce_history_remove_dialogs,
+  ECMD.ce_ftp_login,
+  ECMD.ce_ftp_quit,
+]);
 
 type Replies = typeof hostReplies & typeof announcedReplies;
 /** What the callback of a command gets: the data of its reply, or nothing when the command is only acknowledged. */

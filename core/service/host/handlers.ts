@@ -1,0 +1,73 @@
+import type { ClientSettings, ServerEntry } from "../../client/modules/cmd/channelRecords.ts";
+import type { HostAnswer, HostCommands, HostMessages, MessageData } from "../../client/modules/cmd/channels.ts";
+import { acknowledged, announcedReplies, hostReplies } from "../../client/modules/cmd/channels.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { error, reason } from "../quorlConsole.ts";
+
+/**
+ * How the page's commands are answered. A group of handlers is a function that takes the context and returns a table:
+ *
+ *     export const serverHandlers = (host: HostContext): HostHandlers => ({
+ *       [CMD.ce_del_server]: async ([rowId]) => { await DbWork.do.servers.delServer(rowId); },
+ *     });
+ *
+ * A handler returns the data of its command's reply, and the frame sends it; commands without a reply of their own are
+ * acknowledged when the handler has ended. A refusal of the host's numbered kind is thrown as `HostRefusal`. Whatever
+ * else a handler throws is logged, and the page gets no answer: where it waits for one, the handler has to catch.
+ */
+export type HostHandlers = { [C in keyof HostCommands]?: HostHandler<C> };
+export type HostHandler<C extends keyof HostCommands> = (args: HostCommands[C]) => Outcome<HostAnswer<C>>;
+type Outcome<T> = T extends undefined ? void | Promise<void> : T | Promise<T>;
+
+/** What the groups share. */
+export interface HostContext {
+  /** The settings record. It stays the same object; its members are complete once `prepared` has settled. */
+  readonly settings: ClientSettings;
+  /** Never rejects: a failed preparation leaves the defaults. */
+  readonly prepared: Promise<void>;
+  /** The listed servers by list id, saved ones and those found on the network. */
+  readonly servers: Record<string, ServerEntry>;
+  send: SendToPage;
+  /** Loads the host's own texts and shows the tray menu in them. */
+  setLanguage(language: string): Promise<void>;
+}
+
+export type SendToPage = <C extends keyof HostMessages>(code: C, ...data: MessageData<C>) => void;
+
+/** One of the host's numbered errors (`errHost`); the text of the number is filled with the parameters. */
+export class HostRefusal extends Error {
+  readonly code: number;
+  readonly params: unknown[];
+
+  constructor(code: number, params: unknown[] = []) {
+    super(`The host refuses with error ${code}`);
+    this.code = code;
+    this.params = params;
+  }
+}
+
+const replies: Partial<Record<string, keyof HostMessages>> = { ...hostReplies, ...announcedReplies };
+
+/** Runs what arrives on "ce_CMD". Nothing that the page sends can end the host. */
+export async function runHostCommand(
+  handlers: HostHandlers,
+  message: unknown,
+  send: SendToPage,
+  refuse: (refusal: HostRefusal) => void,
+): Promise<void> {
+  const [code, ...args] = Array.isArray(message) ? (message as unknown[]) : [message];
+  // The table says what each handler takes; what a page really sent shows only when the handler runs.
+  const handler = Object.hasOwn(handlers, String(code))
+    ? (handlers as Record<string, (args: unknown[]) => unknown>)[String(code)]
+    : undefined;
+  if (!handler) return error(`Unknown CMD: ${String(code)}`);
+  try {
+    const answer = await handler(args);
+    const reply = replies[String(code)];
+    if (reply) (send as (code: string, data: unknown) => void)(reply, answer);
+    else if (acknowledged.has(String(code))) send(CMD.ec_complete_command, { Cmd: code as keyof HostCommands });
+  } catch (failure) {
+    if (failure instanceof HostRefusal) refuse(failure);
+    else error(`The command ${String(code)} failed: ${reason(failure)}`);
+  }
+}
