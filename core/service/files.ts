@@ -1,0 +1,80 @@
+import type { Stats } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
+import { readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { err, info, logLevel, reason } from "./quorlConsole.ts";
+import { ExtractPath } from "./text.ts";
+
+const largestText = 50_000_000;
+
+/**
+ * The text of a file; nothing when it can't be read, which the log tells. In place of a file too large to show comes a
+ * text that says so, in the form of a line of the chat logs.
+ */
+export async function LoadFile(path: string, charset: "utf8" | "win1251" = "utf8"): Promise<string | undefined> {
+  try {
+    const { size } = await stat(path);
+    if (size > largestText) {
+      err(`Log file ${path} too large: ${size}`);
+      return `FFFF|Log file ${path} is too large for view, size: ${size} bite|||`;
+    }
+    const text = new TextDecoder(charset === "utf8" ? "utf-8" : "windows-1251").decode(await readFile(path));
+    info(`Loaded file: "${path}"`, logLevel.L_Full);
+    return text;
+  } catch (failure) {
+    err(`Failed Load ${path}\n${reason(failure)}`, true);
+    return undefined;
+  }
+}
+
+/** The bytes of a file; nothing when it can't be read, which the log tells. */
+export function LoadFileSync(path: string): Buffer | undefined {
+  try {
+    return readFileSync(path);
+  } catch (failure) {
+    err((failure as Error).message);
+    return undefined;
+  }
+}
+
+/** Replaces a file's whole content, so that a reader finds the old or the new one. Tells whether that went well. */
+export async function WriteFile(path: string, data: string | Uint8Array): Promise<boolean> {
+  try {
+    await writeFile(`${path}.tmp`, data);
+    await rename(`${path}.tmp`, path);
+    return true;
+  } catch (failure) {
+    err(`Service.WriteFile ${reason(failure)}`);
+    await rm(`${path}.tmp`, { force: true }).catch(() => {});
+    return false;
+  }
+}
+
+/** Creates the folder of a path that ends with "/" or names a file. Gives "./" when it can't be created. */
+export function checkDir(path: string): string {
+  const folder = ExtractPath(path);
+  try {
+    mkdirSync(folder || "/", { recursive: true });
+    return folder;
+  } catch (failure) {
+    err(`Path not found: ${folder} (${(failure as Error).message})`);
+    return "./";
+  }
+}
+
+/**
+ * Everything below a folder, each folder directly followed by its content, in the form that the given function makes of
+ * an entry's name, status and folder (which ends with "/"). What can't be read is left out.
+ */
+export async function FileWalker<Item>(
+  folder: string,
+  makeItem: (name: string, status: Stats, folder: string) => Item,
+): Promise<Item[]> {
+  const items: Item[] = [];
+  for (const name of await readdir(folder).catch(() => [])) {
+    const status = await stat(`${folder}/${name}`).catch(() => undefined);
+    if (!status) continue;
+    items.push(makeItem(name, status, `${folder}/`));
+    if (status.isDirectory()) items.push(...(await FileWalker(`${folder}/${name}`, makeItem)));
+  }
+  return items;
+}
