@@ -1,0 +1,175 @@
+import { createHash, randomBytes } from "node:crypto";
+import { CMD } from "../core/client/modules/cmd/cmd.ts";
+import { type Call, type Client, type Commands, type Hub, Refusal } from "./hub.ts";
+import { addPerson, findPerson, lastChange, type Person, passwordFits, personOf, setPassword } from "./people.ts";
+import { utcText, utcTime } from "./wire.ts";
+
+export interface SessionOptions {
+  version: string;
+  name: string;
+  organisation: string;
+  /** A password that every client must know besides the person's own. */
+  serverPassword: string;
+  /** The name before the slash of a directory login. */
+  domain: string;
+  registration: boolean;
+  robotName: string;
+  maxUploadMegabytes: number;
+  /** For how long people may change their own messages. */
+  editMinutes: number;
+  ports: () => { web: number; ftp: number };
+}
+
+const RIGHTS = 313;
+
+/** The login, in its order, and what keeps a session alive. `onReady` runs when the client takes conferences. */
+export function sessionCommands(options: SessionOptions, onReady: (hub: Hub, client: Client) => void): Commands {
+  return {
+    [CMD.cs_hello]: ({ client, data }) => {
+      client.packed = data.flag("Packed");
+      client.send(CMD.sc_accept_connection);
+    },
+
+    [CMD.cs_login]: (call) => {
+      checkServerPassword(call);
+      const { store, data } = call;
+      const domain = data.text("Domain");
+      const [uin, login, email] = [data.int("UIN"), data.text("Nick"), data.text("Email")];
+      const named = login || email || (uin > 0 ? uin : "");
+      const person =
+        domain && domain.toLowerCase() !== options.domain.toLowerCase()
+          ? undefined
+          : findPerson(store, { uin, login, email });
+      if (!person) throw new Refusal(CMD.Errors.UserNotExist, named);
+      if (!passwordFits(store, person.uin, data.text("Pass"))) throw new Refusal(CMD.Errors.WrongPassword);
+      enter(call, person);
+    },
+
+    [CMD.cs_login_by_token]: (call) => {
+      const { store, data } = call;
+      const token = takeToken(call, data.text("Token"));
+      const person = token && personOf(store, token.uin);
+      if (!person) throw new Refusal(CMD.Errors.InvalidToken);
+      if (token.place !== data.text("Client")) throw new Refusal(CMD.Errors.InvalidTokenAppType);
+      enter(call, person);
+    },
+
+    [CMD.cs_register_new_user]: (call) => {
+      checkServerPassword(call);
+      const { store, client, data } = call;
+      if (!options.registration) throw new Refusal(24);
+      const login = data.text("Nick").trim();
+      if (!login || findPerson(store, { login })) throw new Refusal(21, login);
+      const uin = addPerson(store, {
+        login,
+        password: data.text("Pass"),
+        email: data.text("Email"),
+        sex: data.int("Gender"),
+      });
+      client.send(CMD.sc_registered, { UIN: uin });
+      // The new user logs in on a connection of its own, and leaves this one to the server.
+      setTimeout(() => client.socket.end(), 5000).unref();
+    },
+
+    [CMD.cs_login_done]: ({ hub, client }) => {
+      if (client.ready) return;
+      client.ready = true;
+      onReady(hub, client);
+      client.send(CMD.sc_login_finish, { RobotNick: options.robotName, CID: client.cid });
+    },
+
+    [CMD.cs_ping]: () => {},
+    [CMD.cs_pong]: () => {},
+    [CMD.cs_ping2]: ({ client }) => client.send(CMD.sc_pong),
+    [CMD.cs_quit]: ({ client }) => void client.socket.end(),
+
+    [CMD.cs_create_token]: ({ store, client, data }) => {
+      const token = randomBytes(32).toString("base64url");
+      const kind = data.int("Type");
+      const expires = utcTime(data.text("Expired"));
+      store.run("DELETE FROM tokens WHERE expires < ?", Date.now());
+      store.run(
+        "INSERT INTO tokens VALUES (?, ?, ?, ?, ?, ?)",
+        hashOf(token),
+        client.uin,
+        data.text("Where"),
+        kind === 1 ? 1 : 0,
+        Number.isNaN(expires) ? Date.now() + 86_400_000 : expires,
+        data.flag("BindIP") ? (client.socket.remoteAddress ?? "") : "",
+      );
+      client.send(CMD.sc_token_created, { Where: data.text("Where"), Token: token, Type: kind });
+    },
+
+    [CMD.cs_set_account_password]: ({ store, client, data }) => {
+      if (!passwordFits(store, client.uin, data.text("OldPass"))) throw new Refusal(CMD.Errors.WrongPassword);
+      setPassword(store, client.uin, data.text("NewPass"));
+      store.run("DELETE FROM tokens WHERE uin = ?", client.uin);
+    },
+  };
+
+  function checkServerPassword({ data }: Call): void {
+    if (options.serverPassword && data.text("ServPass") !== options.serverPassword) throw new Refusal(80);
+  }
+
+  function enter({ hub, store, client }: Call, person: Person): void {
+    if (person.blocked) throw new Refusal(15, person.uin);
+    hub.enter(client, person);
+    client.send(CMD.sc_login, {
+      UIN: person.uin,
+      Nick: person.name,
+      State: person.state,
+      sid: client.sid,
+      UsersID: lastChange(store),
+      PvDlgIdx: person.list_index,
+      TechID: 0,
+      MaxUploadFileSize: options.maxUploadMegabytes,
+      MaxSelfMsgEditTime: options.editMinutes,
+      AutoAwayTime: 10,
+      OptionsPresetCRC32: 0,
+      OptionsPresetID: 0,
+      Domain: "",
+    });
+    client.send(CMD.sc_get_all_rights, { RightsSet: rightsText(person) });
+  }
+}
+
+/** The server's first word on a session. */
+export function hello(options: SessionOptions, hub: Hub, client: Client): void {
+  const now = Date.now();
+  const ports = options.ports();
+  client.send(CMD.sc_hello, {
+    ID: hub.store.fact("server id", () => randomBytes(16).toString("hex").toUpperCase()),
+    HWID: hub.store.fact("hardware id", () => randomBytes(16).toString("hex").toUpperCase()),
+    PortNode: ports.web,
+    HTTPS: false,
+    PortFTP: ports.ftp,
+    Registered: options.organisation,
+    ServName: options.name,
+    CID: client.cid,
+    CurrentDT: `${utcText(now)}.${String(now % 1000).padStart(3, "0")}`,
+    ServerVer: options.version,
+  });
+}
+
+export function hasRight(person: Person, right: number): boolean {
+  return !person.denied.split(",").includes(String(right));
+}
+
+function rightsText(person: Person): string {
+  return Array.from({ length: RIGHTS }, (_, index) => (hasRight(person, index + 1) ? "1" : "0")).join("");
+}
+
+const hashOf = (token: string) => createHash("sha256").update(token).digest("hex");
+
+/** The token's row when it is still good here; a token for one use is gone afterwards. */
+function takeToken({ store, client }: Call, token: string): { uin: number; place: string } | undefined {
+  const hash = hashOf(token);
+  const row = store.row<{ uin: number; place: string; reusable: number; expires: number; address: string }>(
+    "SELECT uin, place, reusable, expires, address FROM tokens WHERE hash = ?",
+    hash,
+  );
+  if (!row || row.expires < Date.now()) return undefined;
+  if (row.address && row.address !== client.socket.remoteAddress) return undefined;
+  if (!row.reusable) store.run("DELETE FROM tokens WHERE hash = ?", hash);
+  return row;
+}

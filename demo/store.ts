@@ -1,0 +1,103 @@
+import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+
+/**
+ * Everything that outlives a connection. Times are milliseconds since 1970. A private dialog is a row of `dialogs`
+ * with its two people in `low` and `high`; a conference has none there and its members in `members`, as both do.
+ */
+const SCHEMA = `
+  CREATE TABLE IF NOT EXISTS facts (name TEXT PRIMARY KEY, value TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS people (
+    uin INTEGER PRIMARY KEY, login TEXT NOT NULL UNIQUE COLLATE NOCASE, email TEXT NOT NULL COLLATE NOCASE,
+    password TEXT, name TEXT NOT NULL, sex INTEGER NOT NULL, lead INTEGER NOT NULL, profile TEXT NOT NULL,
+    change_id INTEGER NOT NULL, picture BLOB, picture_sum INTEGER NOT NULL, state INTEGER NOT NULL,
+    presence INTEGER NOT NULL, list_index INTEGER NOT NULL, denied TEXT NOT NULL, blocked INTEGER NOT NULL);
+  CREATE INDEX IF NOT EXISTS people_by_change ON people (change_id);
+  CREATE TABLE IF NOT EXISTS tokens (
+    hash TEXT PRIMARY KEY, uin INTEGER NOT NULL, place TEXT NOT NULL, reusable INTEGER NOT NULL,
+    expires INTEGER NOT NULL, address TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS dialogs (
+    id INTEGER PRIMARY KEY, low INTEGER, high INTEGER, name TEXT NOT NULL DEFAULT '', topic TEXT NOT NULL DEFAULT '',
+    password TEXT NOT NULL DEFAULT '', kind INTEGER NOT NULL DEFAULT 0, owner INTEGER NOT NULL DEFAULT 0,
+    last INTEGER NOT NULL DEFAULT 0, UNIQUE (low, high));
+  CREATE TABLE IF NOT EXISTS members (
+    dialog INTEGER NOT NULL, uin INTEGER NOT NULL, got INTEGER NOT NULL DEFAULT 0, read INTEGER NOT NULL DEFAULT 0,
+    listed INTEGER NOT NULL DEFAULT 1, PRIMARY KEY (dialog, uin)) WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS members_by_person ON members (uin);
+  CREATE TABLE IF NOT EXISTS messages (
+    dialog INTEGER NOT NULL, idx INTEGER NOT NULL, author INTEGER NOT NULL, type INTEGER NOT NULL, text TEXT NOT NULL,
+    mod INTEGER NOT NULL DEFAULT 0, time INTEGER NOT NULL, reactions TEXT,
+    PRIMARY KEY (dialog, idx)) WITHOUT ROWID;
+`;
+
+/** The server's database: a file, or memory that lasts as long as the server. */
+export class Store {
+  private readonly database: DatabaseSync;
+  private readonly statements = new Map<string, StatementSync>();
+
+  constructor(file = ":memory:") {
+    this.database = new DatabaseSync(file);
+    this.database.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL;");
+    this.database.exec(SCHEMA);
+  }
+
+  rows<Row>(sql: string, ...values: SQLInputValue[]): Row[] {
+    return this.prepare(sql).all(...values) as Row[];
+  }
+
+  row<Row>(sql: string, ...values: SQLInputValue[]): Row | undefined {
+    return this.prepare(sql).get(...values) as Row | undefined;
+  }
+
+  /** Runs a change and tells how many rows it touched and the number of an added one. */
+  run(sql: string, ...values: SQLInputValue[]): { changes: number; id: number } {
+    const { changes, lastInsertRowid } = this.prepare(sql).run(...values);
+    return { changes: Number(changes), id: Number(lastInsertRowid) };
+  }
+
+  /** All or nothing. */
+  together<Result>(work: () => Result): Result {
+    if (this.database.isTransaction) return work();
+    this.database.exec("BEGIN");
+    try {
+      const result = work();
+      this.database.exec("COMMIT");
+      return result;
+    } catch (error) {
+      this.database.exec("ROLLBACK");
+      throw error;
+    }
+  }
+
+  /** A fact of the server itself, made once and the same after every restart. */
+  fact(name: string, make: () => string): string {
+    const known = this.row<{ value: string }>("SELECT value FROM facts WHERE name = ?", name);
+    if (known) return known.value;
+    const value = make();
+    this.setFact(name, value);
+    return value;
+  }
+
+  setFact(name: string, value: string): void {
+    this.run("INSERT OR REPLACE INTO facts VALUES (?, ?)", name, value);
+  }
+
+  /** The next value of a counter that only rises, restarts included. */
+  next(name: string, by = 1): number {
+    const value = Number(this.fact(name, () => "0")) + by;
+    this.setFact(name, String(value));
+    return value;
+  }
+
+  close(): void {
+    this.database.close();
+  }
+
+  private prepare(sql: string): StatementSync {
+    let statement = this.statements.get(sql);
+    if (!statement) {
+      statement = this.database.prepare(sql);
+      this.statements.set(sql, statement);
+    }
+    return statement;
+  }
+}
