@@ -1,0 +1,110 @@
+/**
+ * The bridge over which server commands travel as texts: the page sends a code, CR and data; the host answers some of
+ * them in the same form. What the server sends by itself comes on another channel.
+ */
+import { ovConst } from "../../source/service/ovConst.ts";
+import type { HostBridge } from "../cmd/bridge.ts";
+import { CMD } from "../cmd/cmd.ts";
+import type { RootScope } from "../ovtools/other/ovComponents.ts";
+import { ovService } from "../ovtools/ovService/ovServices.ts";
+
+declare global {
+  interface Window {
+    orvaneHost: HostBridge;
+  }
+}
+
+export interface PingHandlers {
+  /** The loop was stopped for a reason, or the host reported a server error. */
+  onError?(reason: unknown): void;
+  /** The loop was stopped without a reason. */
+  onStop?(): void;
+}
+
+type ReplyCallback = (data: string) => void;
+type Channel = Pick<HostBridge, "send" | "on">;
+
+export class OvConnect {
+  readonly #root: Pick<RootScope, "SendCMDToServer" | "ProcessCMD">;
+  readonly #host: Channel;
+  readonly #replyCallbacks = new Map<string, { callback: ReplyCallback; needRemove: boolean }>();
+  #handlers: PingHandlers = {};
+  #timer: number | null = null;
+
+  constructor(root: Pick<RootScope, "SendCMDToServer" | "ProcessCMD">, host: Channel = window.orvaneHost) {
+    this.#root = root;
+    this.#host = host;
+    host.on("scPostParser", (text) => this.#dispatch(text));
+  }
+
+  /** Sends a command; a record as data travels as JSON. */
+  SendDataToServer(request: string | { CMD: string; Data: unknown }): void {
+    if (!request) {
+      console.warn("SendDataToServer: _data is empty or undefined");
+    } else if (typeof request === "string") {
+      this.#host.send("csPostParser", request);
+    } else if (request.Data === undefined || request.Data === "") {
+      console.error('SendDataToServer: "Data" is undefined');
+    } else {
+      const data = ovService.isObject(request.Data) ? JSON.stringify(request.Data) : String(request.Data);
+      this.#host.send("csPostParser", `${request.CMD}\r${data}`);
+    }
+  }
+
+  /** Takes the host's direct answers of a code; there is one taker for each. */
+  SetCallBackFunctionByCMD(code: string, callback: ReplyCallback, needRemove = false): void {
+    this.#replyCallbacks.set(code, { callback, needRemove });
+  }
+
+  ClearAllCallBackFunctionByCMD(): void {
+    this.#replyCallbacks.clear();
+  }
+
+  /**
+   * Keeps the session alive. The answer to a ping is how the page hears that the host has no connection any more.
+   * Returns the timer, or null while there is no session.
+   */
+  StartPingTimer(intervalMs: number, handlers: PingHandlers = {}): number | null {
+    this.#handlers = handlers;
+    if (ovConst.SessionID) this.#timer = setInterval(() => this.#ping(), intervalMs);
+    this.SetCallBackFunctionByCMD(CMD.Ping, (data) => {
+      if (data === "" || data === "{}") return;
+      const commands = ovService.StringToObj(data);
+      if (!ovService.isObject(commands)) return;
+      for (const command of Object.entries(commands)) this.#root.ProcessCMD(command);
+    });
+    return this.#timer;
+  }
+
+  StopPingTimer(reason?: unknown): void {
+    if (this.#timer === null) return;
+    console.warn(`PingTimer has been stopped. ${reason || " "}`);
+    clearInterval(this.#timer);
+    this.#timer = null;
+    this.ClearAllCallBackFunctionByCMD();
+    if (reason && this.#handlers.onError) this.#handlers.onError(reason);
+    else this.#handlers.onStop?.();
+  }
+
+  #ping(): void {
+    if (ovConst.SessionID) {
+      this.#root.SendCMDToServer([CMD.Ping, ovConst.SessionID]);
+    } else {
+      console.error("ovConst.SessionID is not defined. StopPingTimer()");
+      this.StopPingTimer();
+    }
+  }
+
+  #dispatch(text: string): void {
+    const end = text.indexOf("\r");
+    const code = end < 0 ? CMD.Ping : text.slice(0, end);
+    const data = text.slice(end + 1);
+    if (code === CMD.SrvError) {
+      this.StopPingTimer();
+      this.#handlers.onError?.(data);
+    }
+    this.#replyCallbacks.get(code)?.callback(data);
+    // The callback may have put another one in its place.
+    if (this.#replyCallbacks.get(code)?.needRemove) this.#replyCallbacks.delete(code);
+  }
+}
