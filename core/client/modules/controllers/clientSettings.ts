@@ -1,0 +1,64 @@
+/** Loads the client settings from the host, and applies those that change the page. */
+import { type ClientSettings, clientSettingsDefaults } from "../../source/service/clientSettings.ts";
+import { ovConst } from "../../source/service/ovConst.ts";
+import type { HostAnswer } from "../cmd/channels.ts";
+import type { CMD } from "../cmd/cmd.ts";
+import type { RootScope } from "../ovtools/other/ovComponents.ts";
+import { ovService } from "../ovtools/ovService/ovServices.ts";
+
+declare module "../ovtools/other/ovComponents.ts" {
+  interface RootMembers {
+    /** Number of the emoji set; its name when it has no number. */
+    smileSetNumb: string;
+    /** The chosen size of pictures in a conversation. */
+    thumbsSize: (typeof ovConst.imageSize)[string];
+  }
+}
+
+type SettingsRecord = HostAnswer<typeof CMD.ce_get_client_settings>;
+
+/** Takes over what the host keeps. Defaults stay for what it lacks, and keys that the page doesn't know are kept. */
+export function takeSettings(record: SettingsRecord, root: RootScope): void {
+  const parsed = ovService.StringToObj(record.client_settings);
+  const stored = ovService.isObject(parsed) ? parsed : {};
+  const settings: Record<string, unknown> = ovConst.ClientSettings;
+  Object.assign(settings, stored);
+  // Posts of outside services stay out until the user lets them in.
+  if (!("EmbedSocialSnippets" in stored)) settings.EmbedSocialSnippets = 0;
+  for (const key of Object.keys(settings)) settings[key] = withNumber(key, settings[key]);
+
+  ovConst.ClientSettingsData = record;
+  ovConst.ClientDbVer = record.verdb;
+  ovConst.settingsCRC32 = record.settings_crc32;
+
+  const { SmileysSmileysSet: chosen } = ovConst.ClientSettings;
+  const [number = chosen] = Object.entries(ovConst.SmileysSet).find(([, { name }]) => name === chosen) ?? [];
+  root.smileSetNumb = String(number);
+}
+
+/** The value as a number when it begins with a whole one, unless the setting is a text such as a title or a name. */
+function withNumber(key: string, value: unknown): unknown {
+  const preset = (clientSettingsDefaults as Record<string, number | string>)[key];
+  if (typeof preset === "string" && !/^\d+$/.test(preset)) return value;
+  const number = Number.parseInt(String(value), 10);
+  return Number.isNaN(number) ? value : number;
+}
+
+const fontSizes: Record<string, string> = { 0: "85%", 1: "100%", 2: "110%", 3: "120%" };
+const messageTexts = ["messageText", "messageUserName", "messageKanban"].map((name) => `._messagesFontSize .${name}`);
+const fontRule = new CSSStyleSheet();
+
+/** Makes the page look as the settings say. */
+export function applySettings(root: RootScope): void {
+  const settings: ClientSettings = ovConst.ClientSettings;
+  const size = fontSizes[settings.SpecialMessagesFontSize];
+  fontRule.replaceSync(size ? `${messageTexts.join()} { font-size: ${size}; }` : "");
+  if (!document.adoptedStyleSheets.includes(fontRule)) document.adoptedStyleSheets.push(fontRule);
+
+  const sendButton = document.getElementById("btnSendText");
+  if (sendButton) sendButton.hidden = !settings.GeneralShowSendButton;
+  document.body.classList.toggle("blobMode", settings.GeneralMessageViewStyle === "blob");
+
+  root.thumbsSize = ovConst.imageSize[settings.SysEventsImagesThumbsSize] ?? ovConst.imageSize.big!;
+  ovConst.countHistoryMessagesLoad = settings.SysEventsHistory_1_Num;
+}
