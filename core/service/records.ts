@@ -12,6 +12,14 @@ export const jPackage: { version: string; buildNumber: number } = JSON.parse(
   readFileSync(`${programFolder}/../package.json`, "utf8"),
 );
 
+/**
+ * Keys of an installation: the one that remembered passwords are stored with in the profile, and the one that the mobile
+ * client reads login codes with. An installation with keys of its own changes the file.
+ */
+export const keys: { StoredPasswordKey: string; QrPayloadKey: string } = JSON.parse(
+  readFileSync(`${programFolder}/keys.json`, "utf8"),
+);
+
 /** What the host knows of itself and of the server it talks to. Always this one object: members change, it stays. */
 export const OVServer: OVServerRecord = {
   ProtocolVersion: "2.82",

@@ -21,15 +21,13 @@ type Outcome<T> = T extends undefined ? void | Promise<void> : T | Promise<T>;
 
 /** What the groups share. */
 export interface HostContext {
-  /** The settings record. It stays the same object; its members are complete once `prepared` has settled. */
+  /** The settings record, complete from the start. It stays the same object. */
   readonly settings: ClientSettings;
-  /** Never rejects: a failed preparation leaves the defaults. */
-  readonly prepared: Promise<void>;
   /** The listed servers by list id, saved ones and those found on the network. */
   readonly servers: Record<string, ServerEntry>;
   send: SendToPage;
   /** Loads the host's own texts and shows the tray menu in them. */
-  setLanguage(language: string): Promise<void>;
+  setLanguage(language: string): void;
 }
 
 export type SendToPage = <C extends keyof HostMessages>(code: C, ...data: MessageData<C>) => void;

@@ -1,0 +1,87 @@
+import type { NativeImage, Tray as TrayIcon } from "electron";
+import { OVPathes } from "./records.ts";
+
+/** Length of one step of the blink. */
+const BLINKTIMEOUT = 500;
+/** One pass of the blink; a stop can be carried out where the envelope comes and goes, and before the next pass. */
+const pass = [
+  { image: "empty", canStop: true },
+  { image: "post", canStop: true },
+  { image: "empty", canStop: true },
+  { image: "post", canStop: true },
+  { image: "empty", canStop: true },
+  { image: "orvane", canStop: false },
+] as const;
+
+/** What the icon needs of the desktop shell. */
+export interface TrayShell {
+  Tray: new (image: NativeImage) => TrayIcon;
+  Menu: { buildFromTemplate(items: TrayItem[]): Electron.Menu };
+  nativeImage: { createFromPath(path: string): NativeImage; createEmpty(): NativeImage };
+}
+
+export interface TrayItem {
+  label: string;
+  click: () => void;
+}
+
+/** The icon in the system tray. It blinks while messages wait that nobody has seen. */
+export class Tray {
+  readonly #shell: TrayShell;
+  readonly #images: Record<"orvane" | "empty" | "post", NativeImage>;
+  #icon: TrayIcon | undefined;
+  #blinking = false;
+  #breakBlink = false;
+
+  constructor(shell: TrayShell, onClick: () => void, platform: string = process.platform) {
+    const load = (file: string): NativeImage => shell.nativeImage.createFromPath(OVPathes.Images + file);
+    this.#shell = shell;
+    this.#images = {
+      orvane: load("small_logo.png"),
+      empty: platform === "linux" ? load("empty32.png") : shell.nativeImage.createEmpty(),
+      post: load("post32.png"),
+    };
+    this.#icon = new shell.Tray(this.#images.orvane);
+    this.#icon.setIgnoreDoubleClickEvents(true);
+    this.#icon.setPressedImage(this.#images.orvane);
+    this.#icon.setToolTip("Orvane Client");
+    this.#icon.on("click", onClick);
+  }
+
+  trayMenu(items: TrayItem[]): void {
+    this.#icon?.setContextMenu(this.#shell.Menu.buildFromTemplate(items));
+  }
+
+  /** True until an asked stop has been carried out. */
+  isBlinking(): boolean {
+    return this.#blinking;
+  }
+
+  blinkPost(): void {
+    if (this.#blinking) return;
+    this.#blinking = true;
+    this.#step(0);
+  }
+
+  /** Ends the blink at its next step but one, at the latest, and always on the logo. */
+  clearBlink(): void {
+    this.#breakBlink = this.#blinking;
+  }
+
+  hide(): void {
+    this.#icon?.destroy();
+    this.#icon = undefined;
+  }
+
+  #step(position: number): void {
+    const { image, canStop } = pass[position] ?? pass[0];
+    if (this.#breakBlink && canStop) {
+      this.#breakBlink = false;
+      this.#blinking = false;
+      this.#icon?.setImage(this.#images.orvane);
+      return;
+    }
+    this.#icon?.setImage(this.#images[image]);
+    setTimeout(() => this.#step((position + 1) % pass.length), BLINKTIMEOUT).unref();
+  }
+}

@@ -1,0 +1,73 @@
+import { mkdirSync } from "node:fs";
+import { homedir } from "node:os";
+import type { ClientSettings, WebServices, WindowSettings } from "../../client/modules/cmd/channelRecords.ts";
+import { DbWork, type SystemRow } from "../DbWork.ts";
+import { hostState } from "../hostState.ts";
+import { err, log, reason } from "../quorlConsole.ts";
+import { HOME_DIR, OVServer } from "../records.ts";
+import { isObject } from "../text.ts";
+
+/** The web services of a server that has not told where they are. */
+export const defaultWebPath = (): WebServices => ({
+  AliasAdmin: "admin",
+  AliasAPI: "API",
+  AliasChat: "chat",
+  AliasFiles: "files",
+  AliasForum: "forum",
+  AliasKanban: "kanban",
+  LobbyEnable: true,
+  ForumEnable: true,
+  KanbanEnable: true,
+  ChatEnable: true,
+  AdminEnable: true,
+});
+
+/** Reads the stored settings. Whatever of them is damaged or can't be read is replaced by its default. */
+export function loadClientSettings(): ClientSettings {
+  const { pwd: _, srvpwd: __, ...row } = readRow();
+  const settings: ClientSettings = {
+    ...row,
+    client_settings: parseSettings(row.client_settings),
+    ClientVersion: OVServer.ClientVersion,
+    webPath: defaultWebPath(),
+    hardware_id: hostState.myHWND,
+    download_folder: "",
+  };
+  const chosen = [settings.client_settings.SendFilesInputFilesDir, row.download_folder];
+  // Earlier versions stored the folder's pattern when they failed to fill it in.
+  const folder = chosen.find((path) => path && !path.includes("%s")) ?? homedir() + HOME_DIR;
+  settings.download_folder = folder.replaceAll("\\", "/");
+  settings.client_settings.SendFilesInputFilesDir = settings.download_folder;
+  createDownloadFolder(settings.download_folder);
+  return settings;
+}
+
+function readRow(): Partial<SystemRow> {
+  try {
+    return DbWork.do.system.getAllSettings() ?? {};
+  } catch (failure) {
+    err(reason(failure));
+    return {};
+  }
+}
+
+function parseSettings(text: string | null | undefined): WindowSettings {
+  try {
+    const settings: unknown = JSON.parse(text || "{}");
+    if (isObject(settings)) return settings;
+  } catch {
+    // Told below, like any text that holds no settings.
+  }
+  err("The stored client settings are damaged; the defaults take their place");
+  return {};
+}
+
+function createDownloadFolder(folder: string): void {
+  try {
+    mkdirSync(folder, { recursive: true });
+    DbWork.do.system.downloadFolder.set(folder);
+    log(`Set default folder: ${folder}`);
+  } catch (failure) {
+    err(`The download folder "${folder}" can't be prepared: ${reason(failure)}`);
+  }
+}

@@ -1,0 +1,62 @@
+/**
+ * What the window may load from a network. Its decoders have to be kept from contents that could harm them, and a client
+ * for closed networks has no business with any host but its chat server and the few named here.
+ */
+const NET_PROTOCOLS = ["http:", "https:", "ws:", "wss:"];
+/** The map of a shared place loads its tiles from sub-domains of this one. */
+const MAP_TILE_SUFFIX = ".tile.openstreetmap.org";
+/** Where Chromium gets the dictionaries of its spell checker: the redirector, its caches and the final host. */
+const DICT_HOST_SUFFIX = ".gvt1.com";
+const DICT_HOST = "dl.google.com";
+const DICT_PATH = "/edgedl/chrome/dict/";
+const EMBED_DOMAINS = ["twitter.com", "x.com", "twimg.com", "instagram.com", "cdninstagram.com", "fbcdn.net"];
+
+/** Whether a request may leave the window. The server's host is empty until the client has connected. */
+export function isAllowedRequest(address: string, serverHost: string | undefined, allowEmbeds: boolean): boolean {
+  const url = URL.parse(address);
+  if (!url) return false;
+  if (!NET_PROTOCOLS.includes(url.protocol)) return true;
+  const host = stripHost(url.hostname);
+  const server = stripHost(serverHost);
+  if (server && host === server) return true;
+  if (url.protocol !== "https:") return false;
+  if (allowEmbeds && isEmbedUrl(address)) return true;
+  return hasSuffix(host, MAP_TILE_SUFFIX) || isDictionaryUrl(host, url.pathname);
+}
+
+export const isNetworkUrl = (address: string): boolean => NET_PROTOCOLS.includes(URL.parse(address)?.protocol ?? "");
+
+/** Previews of posts in social networks, which the user has to allow. */
+export function isEmbedUrl(address: string): boolean {
+  const url = URL.parse(address);
+  if (url?.protocol !== "https:") return false;
+  return EMBED_DOMAINS.some((domain) => url.hostname === domain || hasSuffix(url.hostname, `.${domain}`));
+}
+
+export type ResponseHeaders = Record<string, string | string[]>;
+
+/** Why a response must not reach the window's decoders; nothing when it may. */
+export function responseVerdict(headers: ResponseHeaders): "br" | "svg" | "multipart" | undefined {
+  if (headerValues(headers, "content-encoding").includes("br")) return "br";
+  for (const type of headerValues(headers, "content-type")) {
+    if (type.startsWith("image/svg+xml")) return "svg";
+    if (type.startsWith("multipart/")) return "multipart";
+  }
+  return undefined;
+}
+
+/** A host as texts of the server and of URLs can be compared: without the brackets of IPv6, in lower case. */
+export const stripHost = (host: string | undefined): string => (host ?? "").replace(/^\[|\]$/g, "").toLowerCase();
+
+/** The suffix begins with a dot, so neither the bare domain nor a longer name that only holds it passes. */
+const hasSuffix = (host: string, suffix: string): boolean => host.length > suffix.length && host.endsWith(suffix);
+
+const isDictionaryUrl = (host: string, path: string): boolean =>
+  (hasSuffix(host, DICT_HOST_SUFFIX) || host === DICT_HOST) && path.startsWith(DICT_PATH);
+
+const headerValues = (headers: ResponseHeaders, name: string): string[] =>
+  Object.entries(headers)
+    .filter(([header]) => header.toLowerCase() === name)
+    .flatMap(([, value]) => value)
+    .flatMap((value) => value.split(","))
+    .map((value) => value.trim().toLowerCase());
