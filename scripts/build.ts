@@ -3,12 +3,14 @@
 //   main.css            the look, from core/client/styles/main.css, with the text and icon fonts beside it
 //   NAME.worker.js      each core/client/**/NAME.worker.ts: new Worker("build/NAME.worker.js")
 //   preload.js          core/preload.ts
+// and, when it is missing, the template of new profiles (profileTemplate.ts).
 // `--watch` builds again after each change.
 import { existsSync, globSync } from "node:fs";
 import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type BuildOptions, context, type Plugin } from "esbuild";
+import "./profileTemplate.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const client = join(root, "core/client");

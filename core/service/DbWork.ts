@@ -1,0 +1,300 @@
+import { existsSync } from "node:fs";
+import type { DatabaseSync, SQLInputValue } from "node:sqlite";
+import type { ClientSettings } from "../client/modules/cmd/channelRecords.ts";
+import { GetLogLevel, immediately, log, logLevel, reason } from "./quorlConsole.ts";
+
+const sqlite = process.getBuiltinModule("node:sqlite");
+if (!sqlite) {
+  immediately(`DbWork init: this runtime (${process.version}) comes without SQLite`);
+  process.exit(800);
+}
+
+let path = "";
+let connection: DatabaseSync | undefined;
+
+/** Names the profile's database, which has to exist: it comes with the profile's template. */
+function Init(databasePath: string): void {
+  if (!existsSync(databasePath)) throw new Error(`Can't find path: ${databasePath}`);
+  path = databasePath;
+}
+
+/** Opens the database and keeps it for this process alone. Throws with advice when it is damaged or in use. */
+function connect(): void {
+  if (connection) return;
+  // A client that is just ending may hold the file for another moment.
+  const opened = new sqlite.DatabaseSync(path, { timeout: 2000 });
+  try {
+    opened.exec(`
+      PRAGMA temp_store = MEMORY; PRAGMA locking_mode = EXCLUSIVE; PRAGMA synchronous = NORMAL;
+      PRAGMA page_size = 4096; PRAGMA cache_size = 2000; PRAGMA journal_mode = TRUNCATE;
+      BEGIN EXCLUSIVE; COMMIT`);
+  } catch (failure) {
+    opened.close();
+    const advice = adviceFor[(failure as { errcode?: number }).errcode ?? 0] ?? "";
+    throw new Error(`The profile database "${path}" can't be opened: ${(failure as Error).message}. ${advice}`, {
+      cause: failure,
+    });
+  }
+  connection = opened;
+}
+
+/** By SQLite's error number: busy, corrupt, not a database. */
+const adviceFor: Partial<Record<number, string>> = {
+  5: "Another program is using it: close that program and start again.",
+  11: "Put back a copy of the file, or move it away to start with an empty profile.",
+  26: "Put back a copy of the file, or move it away to start with an empty profile.",
+};
+
+function close(): void {
+  const closing = connection;
+  connection = undefined;
+  try {
+    closing?.close();
+  } catch (failure) {
+    immediately((failure as Error).message);
+  }
+}
+
+export type Bindable = string | number | boolean | null | undefined;
+
+/** Runs one statement and gives its rows. What a secret statement binds and reads never reaches the log. */
+export function run<Row extends object>(sql: string, params: readonly Bindable[] = [], secret = false): Row[] {
+  const told = (): string =>
+    `Runned SQL: ${sql} > with params: ${secret ? `<${params.length} hidden>` : params.join(" | ")}`;
+  try {
+    if (!connection) throw new Error("The profile database is not open");
+    const rows = connection.prepare(sql).all(...params.map(toColumn)) as Row[];
+    if (GetLogLevel() >= logLevel.L_Extended) {
+      log(told(), logLevel.L_Extended);
+      if (!secret) log(`Result: ${JSON.stringify({ ROWS: rows })}`, logLevel.L_Extended);
+    }
+    return rows;
+  } catch (failure) {
+    immediately(`${told()}\n${secret ? (failure as Error).message : reason(failure)}`);
+    throw new Error(`(DBWork) Error occured at sql: ${sql}`, { cause: failure });
+  }
+}
+
+/** Numbers would be bound as fractions, and a text column would then hold "12.0". */
+function toColumn(value: Bindable): SQLInputValue {
+  if (typeof value === "boolean") return value ? 1 : 0;
+  return Number.isSafeInteger(value) ? BigInt(value as number) : (value ?? null);
+}
+
+/** Does all of the work or, when a part of it fails, nothing. */
+export function atomic<Result>(work: () => Result): Result {
+  run("BEGIN IMMEDIATE");
+  try {
+    const result = work();
+    run("COMMIT");
+    return result;
+  } catch (failure) {
+    // A full disk has already ended the transaction.
+    if (connection?.isTransaction) run("ROLLBACK");
+    throw failure;
+  }
+}
+
+/** A table that holds one row for each key. */
+function keyed<Key extends Bindable[], Row extends { [Column in keyof Row]: Bindable }>(
+  table: string,
+  keyColumns: { [Index in keyof Key]: string },
+  valueColumns: (keyof Row & string)[],
+  secret = false,
+) {
+  const where = `WHERE ${(keyColumns as string[]).map((column) => `${column} = ?`).join(" AND ")}`;
+  const columns = [...(keyColumns as string[]), ...valueColumns];
+  const insert = `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})`;
+  const remove = (...key: Key): void => void run(`DELETE FROM ${table} ${where}`, key);
+  return {
+    // Earlier versions could leave several rows for a key: the latest holds.
+    get: (...key: Key): Row | undefined =>
+      run<Row>(`SELECT ${valueColumns.join(", ")} FROM ${table} ${where} ORDER BY rowid DESC LIMIT 1`, key, secret)[0],
+    set: (key: Key, row: Row): void =>
+      atomic(() => {
+        remove(...key);
+        run(insert, [...key, ...valueColumns.map((column) => row[column])], secret);
+      }),
+    remove,
+  };
+}
+
+type Id = number | string | null | undefined;
+
+/** A row of the saved servers; its `rowid` names the server in every other table but `reconnect_token`. */
+export interface SavedServer {
+  rowid: number;
+  IP: string;
+  port: number | string;
+  name: string | null;
+  description: string | null;
+  pwd: string | null;
+  alternate_ip: string | null;
+  alternate_port: number | string | null;
+  secure: number | null;
+}
+export type SavedServerValues = { [Column in keyof Omit<SavedServer, "rowid">]: Bindable };
+
+const serverColumns = [
+  "IP",
+  "port",
+  "name",
+  "description",
+  "pwd",
+  "alternate_ip",
+  "alternate_port",
+  "secure",
+] as const satisfies (keyof SavedServerValues)[];
+
+/** Above every id in use: what is left of a deleted server must not come back under a new one. */
+const newServerId = `
+  SELECT 1 + max(id) AS id FROM (
+    SELECT 0 AS id
+    UNION ALL SELECT max(rowid) FROM ovservers
+    UNION ALL SELECT max(srv) FROM user_storage
+    UNION ALL SELECT max(servid) FROM statistics
+    UNION ALL SELECT max(serv_id) FROM files
+    UNION ALL SELECT max(serv_id) FROM users_path
+    UNION ALL SELECT max(serv_id) FROM dialogs_history
+    UNION ALL SELECT max(serv_id) FROM users_profile
+    UNION ALL SELECT CAST(json_extract(client_settings, '$.ServID') AS INTEGER) FROM system
+      WHERE json_valid(client_settings))`;
+
+const servers = {
+  getList: () => run<SavedServer>("SELECT rowid, * FROM ovservers", [], true),
+
+  /** Whether another row than the given one has this address. */
+  serverExists: (ip: string, port: Id, except?: Id): boolean =>
+    run("SELECT rowid FROM ovservers WHERE IP = ? AND port = ? AND rowid IS NOT ?", [ip, port, except]).length > 0,
+
+  /** Gives the id of the new row. */
+  addServer: (server: SavedServerValues): number =>
+    atomic(() => {
+      const id = run<{ id: number }>(newServerId)[0]!.id;
+      run(
+        `INSERT INTO ovservers (rowid, ${serverColumns.join(", ")}) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        [id, ...serverColumns.map((column) => server[column])],
+        true,
+      );
+      return id;
+    }),
+
+  saveServer: (id: Id, server: SavedServerValues): void =>
+    void run(
+      `UPDATE ovservers SET ${serverColumns.map((column) => `${column} = ?`).join(", ")} WHERE rowid = ?`,
+      [...serverColumns.map((column) => server[column]), id],
+      true,
+    ),
+
+  delServer: (id: Id): void => void run("DELETE FROM ovservers WHERE rowid = ?", [id]),
+};
+
+export interface TokenRow {
+  serv_id: string;
+  uin: number;
+  token: string;
+  /** The server's time in UTC, "dd.mm.yyyy.hh.nn.ss". */
+  expired: string;
+  enc: string;
+}
+
+const tokenPair = keyed<[serverIdentity: Id, uin: Id], Pick<TokenRow, "token" | "expired" | "enc">>(
+  "reconnect_token",
+  ["serv_id", "uin"],
+  ["token", "expired", "enc"],
+  true,
+);
+const reconnectToken = {
+  /** The rows of all pairs of server identity and user. */
+  get: () => run<TokenRow>("SELECT serv_id, uin, token, expired, enc FROM reconnect_token", [], true),
+  set: tokenPair.set,
+  drop: tokenPair.remove,
+  dropAll: (): void => void run("DELETE FROM reconnect_token"),
+  dropOther: (serverIdentity: Id, uin: Id): void =>
+    void run("DELETE FROM reconnect_token WHERE NOT (serv_id IS ? AND uin IS ?)", [serverIdentity, uin]),
+};
+
+/** The settings row. */
+export type SystemRow = Omit<ClientSettings, "client_settings" | "ClientVersion" | "webPath"> & {
+  pwd: string | null;
+  srvpwd: string | null;
+  client_settings: string | null;
+};
+
+const systemValue = <Value extends Bindable>(column: keyof SystemRow) => ({
+  get: () => run<Record<string, Value>>(`SELECT ${column} FROM system`)[0]?.[column],
+  set: (value: Value): void => void run(`UPDATE system SET ${column} = ?`, [value]),
+});
+
+const system = {
+  hardwareID: systemValue<string | null>("hardware_id"),
+  downloadFolder: systemValue<string | null>("download_folder"),
+  getAllSettings: () => run<SystemRow>("SELECT * FROM system", [], true)[0],
+  setClientSettings: systemValue<string>("client_settings").set,
+  setSettingsCRC32: systemValue<Id>("settings_crc32").set,
+
+  saveAutoconnect: (remember: Bindable, uin: Id, nick: Bindable): void =>
+    void run("UPDATE system SET autoconnect = ?, uin = ?, nick = ?", [remember, uin, nick]),
+
+  /** Stores encrypted passwords, unless the pair of server identity and user has a token, which takes their place. */
+  savePwd: (pwd: string, srvpwd: string, serverIdentity: Id, uin: Id): void =>
+    void run(
+      `UPDATE system SET pwd = ?, srvpwd = ?
+         WHERE NOT EXISTS (SELECT 1 FROM reconnect_token WHERE serv_id = ? AND uin = ?)`,
+      [pwd, srvpwd, serverIdentity, uin],
+      true,
+    ),
+
+  clearPwd: (): void => void run("UPDATE system SET pwd = '', srvpwd = ''"),
+
+  loadPrvPwd: () =>
+    run<Pick<SystemRow, "pwd" | "autoconnect" | "srvpwd" | "uin" | "nick">>(
+      "SELECT pwd, autoconnect, srvpwd, uin, nick FROM system",
+      [],
+      true,
+    )[0],
+};
+
+/**
+ * The profile database: one connection for the whole host. Statements run at once, so what one handler reads and then
+ * writes can't be disturbed by another. A failed one is logged and throws.
+ */
+export const DbWork = {
+  Init,
+  connect,
+  close,
+  do: {
+    servers,
+    system,
+    reconnectToken,
+    /** Named values of the page, as JSON text; -1 stands for no server and for no user. */
+    userStorage: keyed<[srv: Id, uin: Id, name: string], { value: string }>(
+      "user_storage",
+      ["srv", "uin", "name"],
+      ["value"],
+    ),
+    profiles: keyed<[srv: Id, uin: Id], { change_id: Id; profile: string }>(
+      "users_profile",
+      ["serv_id", "uin"],
+      ["change_id", "profile"],
+    ),
+    statistics: keyed<[srv: Id, uin: Id], { stat: string }>("statistics", ["servid", "uin"], ["stat"]),
+    dialogsHistory: keyed<[srv: Id, uinOwner: Id], { history: string }>(
+      "dialogs_history",
+      ["serv_id", "uin_owner"],
+      ["history"],
+    ),
+    /** The folder last used for files of a peer. */
+    userPath: keyed<[srv: Id, uinOwner: Id, peer: Id], { path: string }>(
+      "users_path",
+      ["serv_id", "uin_owner", "uin"],
+      ["path"],
+    ),
+    /** Where a received file lies, by its hash. */
+    userFiles: keyed<[srv: Id, uinOwner: Id, hash: string], { FullPathWithName: string; sTimeStamp: string }>(
+      "files",
+      ["serv_id", "uin_owner", "hash"],
+      ["FullPathWithName", "sTimeStamp"],
+    ),
+  },
+};

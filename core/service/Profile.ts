@@ -1,0 +1,64 @@
+import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname } from "node:path";
+import AdmZip from "adm-zip";
+import { error, immediately } from "./quorlConsole.ts";
+
+const database = "db/main.db";
+
+let template = "";
+let profile = "";
+
+/**
+ * Finds the profile of this user and this installation. On its first start it is filled from the template that lies in
+ * the program's folder. A program without its template is incomplete and ends here.
+ */
+export function testProfile(programFolder: string, executable: string): void {
+  template = `${programFolder}/ovprofile.dat`;
+  profile = profileFolder(executable);
+  if (!existsSync(template)) {
+    error(`Not found: ${template}`);
+    process.exit(900);
+  }
+  if (existsSync(`${profile}/${database}`)) return;
+  try {
+    const entries = new AdmZip(template).getEntries().filter((entry) => !entry.isDirectory);
+    // The database comes last: a profile that has it is complete.
+    for (const entry of entries.filter(({ entryName }) => entryName !== database)) extract(entry);
+    extract(entries.find(({ entryName }) => entryName === database));
+  } catch (failure) {
+    immediately(`The profile "${profile}" can't be filled: ${(failure as Error).message}`);
+  }
+}
+
+/** The profile's folder: with "/" as separator, and without one at the end. */
+export const getProfilePath = (): string => profile;
+
+/** Puts one file of the template into the profile, over the one that is there. */
+export function extractFile(pathInProfile: string): void {
+  try {
+    extract(new AdmZip(template).getEntry(pathInProfile) ?? undefined);
+  } catch (failure) {
+    immediately(`"${pathInProfile}" can't be taken from the profile's template: ${(failure as Error).message}`);
+  }
+}
+
+function extract(entry: AdmZip.IZipEntry | undefined): void {
+  if (!entry) throw new Error("The template lacks this file");
+  const path = `${profile}/${entry.entryName}`;
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(`${path}.tmp`, entry.getData());
+  renameSync(`${path}.tmp`, path);
+}
+
+/** The profile bears the name of the installation's folder, so that two installations keep out of each other's way. */
+export function profileFolder(
+  executable: string,
+  platform: string = process.platform,
+  env: NodeJS.ProcessEnv = process.env,
+): string {
+  const parts = executable.replaceAll("\\", "/").split("/");
+  const bundle = platform === "darwin" ? parts.find((part) => part.includes(".app")) : undefined;
+  const base = platform === "win32" ? (env.LOCALAPPDATA ?? `${homedir()}/AppData/Local`) : (env.HOME ?? homedir());
+  return `${base}/${bundle?.replace(".app", "") ?? parts.at(-2) ?? ""}`.replaceAll("\\", "/").replace(/\/$/, "");
+}

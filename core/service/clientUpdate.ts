@@ -1,0 +1,38 @@
+import { atomic, run } from "./DbWork.ts";
+import { type StepPart, updateVersion } from "./dbSteps.ts";
+import { extractFile } from "./Profile.ts";
+import { log } from "./quorlConsole.ts";
+
+/** The version of the profile database that this client needs. */
+export const versionNeeded = Math.max(...Object.keys(updateVersion).map(Number));
+
+/**
+ * Brings the profile database up to this client's version, one whole step after another. Throws when a step fails: the
+ * database then stays at the version before it, and the next start goes on from there.
+ */
+export function updateDB(): void {
+  const version = run<{ verdb: number }>("SELECT verdb FROM system")[0]?.verdb;
+  log(`Current DB version: ${version}`);
+  if (!version || version < 1) throw new Error("The profile database does not tell its version");
+  if (version > versionNeeded) {
+    throw new Error(`DB version can't be higher when client need. VerDB: "${version}" and client: "${versionNeeded}"`);
+  }
+  for (let next = version + 1; next <= versionNeeded; next++) {
+    atomic(() => {
+      updateVersion[next]!.forEach(runPart);
+      run("UPDATE system SET verdb = ?", [next]);
+    });
+    log(`Update DB to ver ${next}`);
+    if (next === 3) extractFile("images/256x256.png");
+  }
+}
+
+function runPart(part: StepPart): void {
+  if (typeof part === "string") run(part);
+  else if (Array.isArray(part)) run(part[0], part.slice(1));
+  else {
+    const name = part.column.split(" ")[0]!;
+    const present = run("SELECT 1 FROM pragma_table_info(?) WHERE name = ?", [part.table, name]);
+    if (!present.length) run(`ALTER TABLE ${part.table} ADD COLUMN ${part.column}`);
+  }
+}

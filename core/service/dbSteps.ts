@@ -1,0 +1,72 @@
+import { homedir } from "node:os";
+import { HOME_DIR } from "./records.ts";
+
+/** A statement, a statement with its parameters, or a column that is added unless the table has it. */
+export type StepPart = string | [sql: string, ...params: string[]] | { table: string; column: string };
+
+/**
+ * What brings the profile database from the version before to each version. A step runs whole or not at all, and then
+ * sets the version. Every part also stands what a client that broke off half-way has left behind. Steps that were
+ * released never change: a new need gets a new version.
+ */
+export const updateVersion: Record<number, StepPart[]> = {
+  2: [
+    "CREATE TABLE IF NOT EXISTS user_storage (srv INT, uin INT, name VARCHAR, value VARCHAR)",
+    "CREATE INDEX IF NOT EXISTS uin ON user_storage (uin)",
+    "CREATE INDEX IF NOT EXISTS name ON user_storage (name)",
+  ],
+  3: [],
+  4: [
+    "CREATE TABLE IF NOT EXISTS statistics (servid INTEGER, uin INTEGER, stat VARCHAR)",
+    "CREATE INDEX IF NOT EXISTS id ON statistics (servid, uin)",
+  ],
+  5: [
+    "DROP INDEX IF EXISTS uin",
+    "DROP INDEX IF EXISTS name",
+    "CREATE INDEX uin ON user_storage (uin)",
+    "CREATE INDEX name ON user_storage (name)",
+  ],
+  6: [{ table: "system", column: "hardware_id VARCHAR" }],
+  7: [
+    { table: "system", column: "download_folder VARCHAR" },
+    ["UPDATE system SET download_folder = ?", homedir() + HOME_DIR],
+    `CREATE TABLE IF NOT EXISTS files (uin_owner INTEGER NOT NULL, hash VARCHAR NOT NULL, sTimeStamp VARCHAR NOT NULL,
+       FullPathWithName VARCHAR NOT NULL, serv_id INTEGER NOT NULL)`,
+    "CREATE INDEX IF NOT EXISTS filesuinservidhashtimestamp ON files (uin_owner, serv_id, hash, sTimeStamp)",
+    "CREATE INDEX IF NOT EXISTS filesuinservidhash ON files (uin_owner, serv_id, hash)",
+    `CREATE TABLE IF NOT EXISTS users_path (uin_owner INTEGER NOT NULL, serv_id INTEGER NOT NULL, uin INTEGER NOT NULL,
+       path VARCHAR NOT NULL)`,
+    "CREATE INDEX IF NOT EXISTS userspathuinowneruinservid ON users_path (uin_owner, serv_id, uin)",
+  ],
+  8: [
+    `CREATE TABLE IF NOT EXISTS dialogs_history (serv_id INTEGER NOT NULL, uin_owner INTEGER NOT NULL,
+       history VARCHAR NOT NULL)`,
+    "CREATE INDEX IF NOT EXISTS idx_dialogs_history ON dialogs_history (serv_id, uin_owner)",
+    { table: "system", column: "nick VARCHAR" },
+  ],
+  9: [{ table: "ovservers", column: "secure INTEGER" }, "UPDATE ovservers SET secure = 0"],
+  10: [{ table: "system", column: "client_settings VARCHAR" }, "UPDATE system SET client_settings = '{}'"],
+  11: [
+    "ALTER TABLE system RENAME TO temp_system",
+    `CREATE TABLE system (verdb INTEGER NOT NULL, dtstart DATETIME, statcrc32 INTEGER DEFAULT 0, pwd VARCHAR,
+       autoconnect BOOLEAN, srvpwd VARCHAR, uin VARCHAR, hardware_id VARCHAR, download_folder VARCHAR,
+       client_settings VARCHAR, nick VARCHAR)`,
+    `INSERT INTO system
+       SELECT verdb, dtstart, statcrc32, pwd, autoconnect, srvpwd, uin, hardware_id, download_folder, mydata, ''
+       FROM temp_system`,
+    "DROP TABLE temp_system",
+  ],
+  12: [{ table: "system", column: "settings_crc32 VARCHAR" }],
+  13: [],
+  14: [
+    `CREATE TABLE IF NOT EXISTS users_profile (serv_id INT NOT NULL, uin INT NOT NULL, change_id INT64 NOT NULL,
+       profile VARCHAR)`,
+  ],
+  // Cached lists in a form that the page no longer reads.
+  15: ["DELETE FROM user_storage WHERE name IN ('dialog_list-', 'smallusersinfo-')", "DELETE FROM users_profile"],
+  16: [
+    `CREATE TABLE IF NOT EXISTS reconnect_token (serv_id VARCHAR NOT NULL, uin INT NOT NULL, token VARCHAR,
+       expired VARCHAR, enc VARCHAR)`,
+    "CREATE UNIQUE INDEX IF NOT EXISTS reconnect_token_pair ON reconnect_token (serv_id, uin)",
+  ],
+};

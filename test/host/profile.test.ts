@@ -1,0 +1,187 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { DatabaseSync } from "node:sqlite";
+import { afterEach, beforeEach, test } from "node:test";
+import { updateDB, versionNeeded } from "../../core/service/clientUpdate.ts";
+import { DbWork, run } from "../../core/service/DbWork.ts";
+import { getProfilePath, profileFolder, testProfile } from "../../core/service/Profile.ts";
+import { DublicateToFile, logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
+import { OVPathes } from "../../core/service/records.ts";
+import "../../scripts/profileTemplate.ts";
+
+let home = "";
+let file = "";
+
+beforeEach(() => {
+  home = process.env.HOME = mkdtempSync(join(tmpdir(), "orvane-profile-"));
+  testProfile(OVPathes.Index, "/opt/orvane/client");
+  file = `${getProfilePath()}/db/main.db`;
+  DbWork.Init(file);
+});
+
+afterEach(() => {
+  DbWork.close();
+  rmSync(home, { recursive: true });
+});
+
+/** Works on the file as another program would, while the client is closed. */
+function outside(statements: string): void {
+  const database = new DatabaseSync(file);
+  database.exec(statements);
+  database.close();
+}
+
+function start(): void {
+  DbWork.connect();
+  updateDB();
+}
+
+test("a first start makes the profile, a later one leaves it alone", () => {
+  assert.equal(getProfilePath(), `${home}/orvane`);
+  assert.equal(readdirSync(`${home}/orvane/sounds`).length, 14);
+  assert.ok(existsSync(`${home}/orvane/images/256x256.png`));
+  start();
+  assert.equal(DbWork.do.system.getAllSettings()?.verdb, versionNeeded);
+  rmSync(`${home}/orvane/sounds/chat.mp3`);
+  testProfile(OVPathes.Index, "/opt/orvane/client");
+  assert.ok(!existsSync(`${home}/orvane/sounds/chat.mp3`));
+});
+
+test("the profile is named after the installation", () => {
+  const cases: [executable: string, platform: string, env: NodeJS.ProcessEnv, folder: string][] = [
+    ["C:\\Apps\\Chat\\client.exe", "win32", { LOCALAPPDATA: "C:\\Users\\ann\\Local" }, "C:/Users/ann/Local/Chat"],
+    ["/opt/chat/client", "linux", { HOME: "/home/ann" }, "/home/ann/chat"],
+    ["/Applications/Chat.app/Contents/MacOS/Chat", "darwin", { HOME: "/Users/ann" }, "/Users/ann/Chat"],
+  ];
+  for (const [executable, platform, env, folder] of cases) {
+    assert.equal(profileFolder(executable, platform, env), folder);
+  }
+});
+
+test("an old profile comes through all upgrades with its login and settings", () => {
+  outside(`UPDATE system SET pwd = 'secret', autoconnect = 1, srvpwd = 'gate', uin = '12', mydata = '{"ServID":1}';
+           INSERT INTO ovservers (IP, port, name) VALUES ('chat.lan', 2004, 'Office')`);
+  start();
+  const { pwd, autoconnect, srvpwd, uin, client_settings, nick } = DbWork.do.system.getAllSettings()!;
+  assert.deepEqual(
+    [pwd, autoconnect, srvpwd, uin, client_settings, nick],
+    ["secret", 1, "gate", "12", '{"ServID":1}', ""],
+  );
+  assert.equal(DbWork.do.servers.getList()[0]?.secure, 0);
+});
+
+test("a failing upgrade leaves version and data as they were, and the next start finishes", () => {
+  outside("CREATE TABLE temp_system (hindrance)");
+  DbWork.connect();
+  assert.throws(updateDB, /Error occured at sql: ALTER TABLE system RENAME/);
+  assert.deepEqual({ ...run("SELECT verdb, mydata FROM system")[0] }, { verdb: 10, mydata: "{}" });
+  DbWork.close();
+  outside("DROP TABLE temp_system");
+  start();
+  assert.equal(DbWork.do.system.getAllSettings()?.verdb, versionNeeded);
+  run("UPDATE system SET verdb = 17");
+  assert.throws(updateDB, /"17" and client: "16"/);
+});
+
+test("a damaged database and one in use end in a sentence that says what to do", () => {
+  const holder = new DatabaseSync(file);
+  holder.exec("BEGIN EXCLUSIVE");
+  assert.throws(DbWork.connect, /database is locked.*close that program/);
+  holder.close();
+  writeFileSync(file, "this was a database once".repeat(100));
+  assert.throws(DbWork.connect, /not a database.*Put back a copy/);
+  rmSync(file);
+  assert.throws(() => DbWork.Init(file), /^Error: Can't find path: /);
+});
+
+test("a killed client has lost nothing that it had confirmed", async () => {
+  start();
+  DbWork.close();
+  const module = new URL("../../core/service/DbWork.ts", import.meta.url);
+  const program = `
+    import { writeSync } from "node:fs";
+    import { DbWork } from "${module}";
+    DbWork.Init(process.argv[1]);
+    DbWork.connect();
+    for (let n = 1; ; n++) {
+      DbWork.do.userStorage.set([-1, -1, "row" + n], { value: String(n) });
+      writeSync(1, n + "\\n");
+    }`;
+  const client = spawn(process.execPath, ["--input-type=module", "-e", program, file], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  let confirmed = 0;
+  for await (const line of createInterface(client.stdout)) {
+    confirmed = Number(line);
+    if (confirmed === 50) client.kill("SIGKILL");
+  }
+  if (client.exitCode === null && client.signalCode === null) await once(client, "exit");
+  assert.ok(confirmed >= 50);
+  start();
+  assert.equal(DbWork.do.userStorage.get(-1, -1, `row${confirmed}`)?.value, String(confirmed));
+  assert.ok(run("SELECT name FROM user_storage").length >= confirmed);
+});
+
+test("a password is stored unless its own server and user have a token", () => {
+  start();
+  const { system, reconnectToken } = DbWork.do;
+  reconnectToken.set(["server", 1], { token: "t", expired: "", enc: "safe" });
+  system.savePwd("kept out", "", "server", 1);
+  assert.equal(system.loadPrvPwd()?.pwd, "");
+  system.savePwd("stored", "", "server", 2);
+  system.saveAutoconnect(true, 2, "ann");
+  assert.deepEqual({ ...system.loadPrvPwd() }, { pwd: "stored", autoconnect: 1, srvpwd: "", uin: "2", nick: "ann" });
+  reconnectToken.dropOther("server", 2);
+  assert.deepEqual(reconnectToken.get(), []);
+});
+
+test("nothing of a deleted server shows under a new one", () => {
+  start();
+  const { servers, userStorage } = DbWork.do;
+  const server = { IP: "a.lan", port: 2004, name: "A", description: "", alternate_ip: "", alternate_port: "" };
+  const add = (): number => servers.addServer({ ...server, pwd: "", secure: 0 });
+  const first = add();
+  userStorage.set([first, 1, "draft"], { value: '"for A only"' });
+  servers.delServer(first);
+  const second = add();
+  assert.equal(userStorage.get(second, 1, "draft"), undefined);
+  DbWork.do.system.setClientSettings(JSON.stringify({ ServID: second }));
+  servers.delServer(second);
+  assert.ok(add() > second);
+});
+
+test("passwords and tokens never reach the log, not even when a statement fails", () => {
+  start();
+  const log = `${home}/node.log`;
+  DublicateToFile(log);
+  SetLogLevel(logLevel.L_Full);
+  try {
+    const address = { IP: "chat.lan", port: 2004, name: "Office", description: "" };
+    const id = DbWork.do.servers.addServer({
+      ...address,
+      pwd: "SECRET",
+      alternate_ip: "",
+      alternate_port: "",
+      secure: 1,
+    });
+    DbWork.do.servers.saveServer(id, { ...DbWork.do.servers.getList()[0]!, pwd: "SECRET" });
+    DbWork.do.system.savePwd("SECRET", "SECRET", "server", 1);
+    DbWork.do.reconnectToken.set(["server", 1], { token: "SECRET", expired: "", enc: "safe" });
+    DbWork.do.system.loadPrvPwd();
+    DbWork.do.reconnectToken.get();
+    DbWork.do.system.getAllSettings();
+    run("CREATE TRIGGER full BEFORE INSERT ON reconnect_token BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+    assert.throws(() => DbWork.do.reconnectToken.set(["server", 1], { token: "SECRET", expired: "", enc: "hwid" }));
+    assert.equal(DbWork.do.reconnectToken.get()[0]?.enc, "safe");
+  } finally {
+    SetLogLevel(logLevel.INFO);
+  }
+  const lines = readFileSync(log, "utf8");
+  assert.match(lines, /INSERT INTO ovservers/);
+  assert.doesNotMatch(lines, /SECRET/);
+});
