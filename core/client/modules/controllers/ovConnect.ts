@@ -29,7 +29,7 @@ export class OvConnect {
   readonly #host: Channel;
   readonly #replyCallbacks = new Map<string, { callback: ReplyCallback; needRemove: boolean }>();
   #handlers: PingHandlers = {};
-  #timer: number | null = null;
+  #timer: typeof ovConst.PingTimer = null;
 
   constructor(root: Pick<RootScope, "SendCMDToServer" | "ProcessCMD">, host: Channel = window.orvaneHost) {
     this.#root = root;
@@ -64,7 +64,7 @@ export class OvConnect {
    * Keeps the session alive. The answer to a ping is how the page hears that the host has no connection any more.
    * Returns the timer, or null while there is no session.
    */
-  StartPingTimer(intervalMs: number, handlers: PingHandlers = {}): number | null {
+  StartPingTimer(intervalMs: number, handlers: PingHandlers = {}): typeof ovConst.PingTimer {
     this.#handlers = handlers;
     if (ovConst.SessionID) this.#timer = setInterval(() => this.#ping(), intervalMs);
     this.SetCallBackFunctionByCMD(CMD.Ping, (data) => {

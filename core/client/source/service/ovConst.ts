@@ -2,6 +2,7 @@
  * The page's one global record: constants, and the state of the session that every unit reads. It is plain and mutable;
  * who writes a field stands beside it. A reload of the page starts again from these defaults.
  */
+import type { ClientSettings as HostSettings } from "../../modules/cmd/channelRecords.ts";
 import { getCMD } from "../../modules/cmd/cmd.ts";
 import { type ClientSettings, clientSettingsDefaults } from "./clientSettings.ts";
 import { keyCodes } from "./keyCodes.ts";
@@ -76,15 +77,6 @@ export interface UserInfo {
   useAltAddr?: boolean;
 }
 
-/** What the host keeps of the settings, as it sent it. */
-export interface ClientSettingsData {
-  client_settings?: unknown;
-  verdb?: number | string;
-  settings_crc32?: number | string;
-  ClientVersion?: string;
-  [field: string]: unknown;
-}
-
 interface SmileysSet {
   name: string;
   [code: string]: unknown;
@@ -105,7 +97,7 @@ interface SessionState {
   LoginInfo: LoginInfo;
   /** Element n - 1 is true when right n is granted. Writer: the command hub. */
   MyRightsSet: boolean[];
-  PingTimer: number | null;
+  PingTimer: ReturnType<typeof setInterval> | null;
   PingInterval: number;
   /** Milliseconds before a reconnect when the settings give no time. */
   reconnectTime: number;
@@ -127,9 +119,10 @@ interface SessionState {
   ServerInfo: ServerInfo;
   UserInfo: UserInfo;
   ClientSettings: ClientSettings;
-  ClientSettingsData?: ClientSettingsData;
-  ClientDbVer?: number | string;
-  settingsCRC32?: number | string;
+  /** The host's whole settings record, as it came; its profile's version; the checksum of the stored settings. */
+  ClientSettingsData?: HostSettings;
+  ClientDbVer?: HostSettings["verdb"];
+  settingsCRC32?: HostSettings["settings_crc32"];
 
   /** Paths of the server's web services. Replaced at login by the server's own. */
   pathAliases: typeof pathAliases;
