@@ -1,0 +1,80 @@
+import assert from "node:assert/strict";
+import { beforeEach, mock, test } from "node:test";
+import type { HostToPage } from "../../core/client/modules/cmd/bridge.ts";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { OvConnect } from "../../core/client/modules/controllers/ovConnect.ts";
+import "../../core/client/modules/ovtools/ovService/members.ts";
+import { ovConst } from "../../core/client/source/service/ovConst.ts";
+
+let sent: string[] = [];
+let commands: unknown[][] = [];
+let hear: (text: HostToPage["scPostParser"]) => void;
+let connect: OvConnect;
+
+beforeEach(() => {
+  sent = [];
+  commands = [];
+  ovConst.SessionID = "";
+  const host = {
+    send: (_channel: string, text: unknown) => void sent.push(text as string),
+    on: (_channel: string, listener: unknown) => {
+      hear = listener as typeof hear;
+    },
+  };
+  const root = {
+    ProcessCMD: (command: unknown[]) => void commands.push(command),
+    SendCMDToServer: ([code, Data]: unknown[]) => connect.SendDataToServer({ CMD: code as string, Data }),
+  };
+  connect = new OvConnect(root as ConstructorParameters<typeof OvConnect>[0], host);
+});
+
+test("a command travels as its code and its data", () => {
+  connect.SendDataToServer({ CMD: CMD.Login, Data: { Nick: "ann" } });
+  connect.SendDataToServer({ CMD: CMD.Ping, Data: 0 });
+  connect.SendDataToServer({ CMD: CMD.Ping, Data: "" });
+  assert.deepEqual(sent, ['login\r{"Nick":"ann"}', "ping\r0"]);
+});
+
+test("an answer reaches the last taker of its code, with every later CR", () => {
+  const answers: string[] = [];
+  connect.SetCallBackFunctionByCMD(CMD.Login, () => assert.fail("replaced"));
+  connect.SetCallBackFunctionByCMD(CMD.Login, (data) => answers.push(data), true);
+  hear("login\r12\rpwd\r");
+  hear("login\ragain");
+  assert.deepEqual(answers, ["12\rpwd\r"]);
+});
+
+test("pings while there is a session, and hands on what the host answers", (t) => {
+  t.mock.timers.enable({ apis: ["setInterval"] });
+  const stopped = mock.fn();
+  assert.equal(connect.StartPingTimer(10, { onStop: stopped }), null);
+  ovConst.SessionID = "12";
+  connect.StartPingTimer(10, { onStop: stopped });
+  t.mock.timers.tick(20);
+  assert.deepEqual(sent, ["ping\r12", "ping\r12"]);
+
+  for (const answer of ["", "ping\r{}", "ping\rno JSON"]) hear(answer);
+  hear('{"800A":1,"9999":{},"8001":2}');
+  assert.deepEqual(commands, [
+    ["8001", 2],
+    ["9999", {}],
+    ["800A", 1],
+  ]);
+
+  ovConst.SessionID = "";
+  t.mock.timers.tick(30);
+  assert.equal(stopped.mock.callCount(), 1);
+  assert.equal(sent.length, 2);
+});
+
+test("a stop says why, once", () => {
+  const heard: unknown[] = [];
+  const handlers = { onError: (reason: unknown) => heard.push(reason), onStop: () => heard.push("stop") };
+  ovConst.SessionID = "12";
+  connect.StartPingTimer(1000, handlers);
+  connect.StopPingTimer("lost");
+  connect.StopPingTimer("lost again");
+  connect.StartPingTimer(1000, handlers);
+  hear("SrvError\rgone");
+  assert.deepEqual(heard, ["lost", "stop", "gone"]);
+});
