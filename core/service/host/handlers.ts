@@ -1,5 +1,5 @@
 import type { ClientSettings, ServerEntry } from "../../client/modules/cmd/channelRecords.ts";
-import type { HostAnswer, HostCommands, HostMessages, MessageData } from "../../client/modules/cmd/channels.ts";
+import type { HostAnswer, HostCommands, HostMessage, HostMessages } from "../../client/modules/cmd/channels.ts";
 import { acknowledged, announcedReplies, hostReplies } from "../../client/modules/cmd/channels.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { error, reason } from "../quorlConsole.ts";
@@ -30,7 +30,7 @@ export interface HostContext {
   setLanguage(language: string): void;
 }
 
-export type SendToPage = <C extends keyof HostMessages>(code: C, ...data: MessageData<C>) => void;
+export type SendToPage = (...message: HostMessage) => void;
 
 /** One of the host's numbered errors (`errHost`); the text of the number is filled with the parameters. */
 export class HostRefusal extends Error {

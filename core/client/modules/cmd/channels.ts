@@ -223,11 +223,9 @@ export interface HostMessages {
 }
 
 export type HostCommand = { [C in keyof HostCommands]: [code: C, ...args: HostCommands[C]] }[keyof HostCommands];
-export type HostMessage = { [C in keyof HostMessages]: [code: C, ...data: MessageData<C>] }[keyof HostMessages];
-/** The data of a message as the rest of its sender's arguments: none for a message that is only its code. */
-export type MessageData<C extends keyof HostMessages> = undefined extends HostMessages[C]
-  ? []
-  : [data: HostMessages[C]];
+export type HostMessage = {
+  [C in keyof HostMessages]: undefined extends HostMessages[C] ? [code: C] : [code: C, data: HostMessages[C]];
+}[keyof HostMessages];
 
 /**
  * The message that answers a command. Its data goes to the oldest callback that waits for the command, and to nobody

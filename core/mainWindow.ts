@@ -1,0 +1,93 @@
+import { pathToFileURL } from "node:url";
+import { BrowserWindow, desktopCapturer, type Rectangle, type Session, screen } from "electron";
+import type { DesktopSource } from "./client/modules/cmd/bridge.ts";
+import type { SavedBounds } from "./savedBounds.ts";
+import { err, reason } from "./service/quorlConsole.ts";
+import { OVPathes } from "./service/records.ts";
+
+const defaultSize = { width: 1000, height: 600 };
+const startPage = `${OVPathes.Index}/client/index.html`;
+
+/** Opens the program's one window on the page. */
+export function createMainWindow(saved: SavedBounds): BrowserWindow {
+  const place = choosePlace(saved, (rectangle) => screen.getDisplayMatching(rectangle).bounds);
+  const window = new BrowserWindow({
+    ...defaultSize,
+    ...place,
+    minWidth: 640,
+    minHeight: 450,
+    title: "Orvane Client",
+    icon: `${OVPathes.Images}256x256.png`,
+    autoHideMenuBar: true,
+    webPreferences: {
+      preload: `${OVPathes.Index}/client/build/preload.js`,
+      contextIsolation: true,
+      nodeIntegration: false,
+      spellcheck: true,
+    },
+  });
+  if (place.x !== undefined) {
+    // On Windows, display scaling and the frame can change what the window was created with.
+    try {
+      window.setBounds(place);
+    } catch (failure) {
+      err(`setBounds: ${(failure as Error).message}`);
+    }
+  }
+  guardPermissions(window.webContents.session);
+  // A failed load of the page is told by the window's own event.
+  window.webContents.on("did-fail-load", (_event, code, text, url) => err(`Can't load ${url}: ${text} (${code})`));
+  void window.loadFile(startPage).catch(() => {});
+  return window;
+}
+
+/**
+ * Where the window opens: at its last place when a display reaches up to there from its upper left corner, and then in
+ * its last size when that fits the display in one direction at least. Without a saved place only the size counts.
+ */
+export function choosePlace(
+  { position, size }: SavedBounds,
+  displayAt: (rectangle: Rectangle) => Rectangle | undefined,
+): Partial<Rectangle> {
+  const saved = size && { width: size[0], height: size[1] };
+  if (!position) return saved ?? {};
+  const [x, y] = position;
+  const display = displayAt({ x, y, ...defaultSize, ...saved });
+  if (!display || display.x > x || display.y > y) return {};
+  const fits = saved && (display.height >= saved.height || display.width >= saved.width);
+  return { x, y, ...(fits ? saved : {}) };
+}
+
+/** Screens and windows that the page can share. */
+export async function desktopSources(kinds?: ("screen" | "window")[]): Promise<DesktopSource[]> {
+  const types = kinds?.length ? kinds : ["screen" as const, "window" as const];
+  const sources = await desktopCapturer.getSources({ types, thumbnailSize: { width: 320, height: 180 } });
+  return sources.map(({ id, name, display_id, thumbnail }) => ({
+    id,
+    name,
+    display_id,
+    thumbnailDataURL: thumbnail.isEmpty() ? null : thumbnail.toDataURL(),
+  }));
+}
+
+/** Devices, capture and the like are for the client's own page; embedded pages of other hosts get nothing. */
+function guardPermissions(session: Session): void {
+  session.setPermissionRequestHandler((_contents, _permission, answer, { requestingUrl }) => {
+    answer(isOwnPage(requestingUrl));
+  });
+  session.setPermissionCheckHandler((_contents, _permission, origin) => isOwnPage(origin));
+  session.setDisplayMediaRequestHandler(async ({ securityOrigin }, answer) => {
+    try {
+      const [first] = isOwnPage(securityOrigin)
+        ? await desktopCapturer.getSources({ types: ["screen", "window"] })
+        : [];
+      answer(first ? { video: first } : null);
+    } catch (failure) {
+      err(`No screen or window can be captured: ${reason(failure)}`);
+      answer(null);
+    }
+  });
+}
+
+/** The page is the only one loaded from the disk; of its origin, some requests name nothing but the scheme. */
+const isOwnPage = (url: string): boolean => url === "file:///" || url.startsWith(pathToFileURL(startPage).href);

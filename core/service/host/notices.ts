@@ -1,0 +1,83 @@
+import type { BrowserWindow, Notification } from "electron";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { error, warn } from "../quorlConsole.ts";
+import { OVPathes } from "../records.ts";
+import type { Tray } from "../Tray.ts";
+import type { HostContext } from "./handlers.ts";
+import type { Shell } from "./program.ts";
+
+/** How the client draws attention while its window isn't in front. */
+export interface Notices {
+  show(title: string, text: string, itemID: string, noBlink: boolean): void;
+  hide(): void;
+  /** Ends what a notice leaves behind: the blinking icon and the flashing taskbar. */
+  breakBlink(): void;
+  setBadge(count: number): void;
+}
+
+const badgeTime = 500;
+
+export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, host: HostContext): Notices {
+  let current: Notification | undefined;
+  let isBadgePending = false;
+  let msgCount = 0;
+  const isWindows = process.platform === "win32";
+  const wants = (setting: "EventsShowPopupTrayWindow" | "EventsTrayBlinkOnTaskBar"): boolean =>
+    Number(host.settings.client_settings[setting]) === 1;
+
+  const hide = (): void => {
+    current?.close();
+    current = undefined;
+  };
+
+  const popUp = (title: string, text: string, itemID: string): void => {
+    hide();
+    const notice = new shell.Notification({
+      title,
+      body: text,
+      silent: true,
+      icon: `${OVPathes.Images}256x256.png`,
+    });
+    current = notice;
+    notice.on("click", () => {
+      if (!window.isVisible()) window.show();
+      window.focus();
+      host.send(CMD.ec_open_dialog, { itemID });
+      notice.close();
+    });
+    notice.on("failed", (_event, reason) => error(`Notification failed: ${reason}`));
+    notice.show();
+  };
+
+  const showBadge = (): void => {
+    isBadgePending = false;
+    const isUnity = /unity/i.test(process.env.XDG_CURRENT_DESKTOP ?? "");
+    if (process.platform === "darwin" || (process.platform === "linux" && isUnity)) shell.app.setBadgeCount(msgCount);
+    try {
+      shell.app.dock?.setBadge(msgCount ? String(msgCount) : "");
+    } catch (failure) {
+      warn(`The dock shows no count: ${(failure as Error).message}`);
+    }
+  };
+
+  return {
+    hide,
+    show(title, text, itemID, noBlink) {
+      if (window.isFocused() && window.isVisible() && !window.isMinimized()) return;
+      if (wants("EventsShowPopupTrayWindow")) popUp(title, text, itemID);
+      if (noBlink || tray.isBlinking() || !wants("EventsTrayBlinkOnTaskBar")) return;
+      tray.blinkPost();
+      if (isWindows) window.flashFrame(true);
+    },
+    breakBlink() {
+      tray.clearBlink();
+      if (isWindows && !window.isDestroyed()) window.flashFrame(false);
+    },
+    setBadge(count) {
+      msgCount = count;
+      // Many messages at once change the count many times; the last one is shown.
+      if (!isBadgePending) setTimeout(showBadge, badgeTime);
+      isBadgePending = true;
+    },
+  };
+}

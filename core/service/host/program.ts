@@ -1,0 +1,59 @@
+import type { BrowserWindow } from "electron";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { hostState } from "../hostState.ts";
+import { immediately } from "../quorlConsole.ts";
+
+/** The desktop shell as the host's entry imports it. */
+export type Shell = typeof import("electron");
+
+/** Showing, hiding and ending the program, whoever asks: the page, the tray or a menu. */
+export interface Program {
+  showProgram(): void;
+  hideProgram(): void;
+  closeProgram(): void;
+  /** Restarts the program so that it installs the update that the page has fetched. */
+  relaunch(): void;
+  /** Maximises the window when asked to or when it isn't maximised; else gives it its size back. */
+  maximizeMinimize(maximize?: boolean): void;
+}
+
+export function createProgram(shell: Shell, window: BrowserWindow): Program {
+  const closeProgram = (): void => {
+    hostState.isBrodcast = false;
+    hostState.closeNow = true;
+    if (!window.isDestroyed()) window.close();
+  };
+
+  return {
+    closeProgram,
+    showProgram() {
+      if (window.isDestroyed()) return;
+      // Wayland can't show a window that is still minimised.
+      if (window.isMinimized()) window.restore();
+      window.show();
+    },
+    hideProgram() {
+      hostState.closeNow = false;
+      window.close();
+    },
+    relaunch() {
+      immediately("=============== RESTART FOR UPDATE ===================");
+      shell.app.relaunch({ args: nextStartArguments(process.argv.slice(1), CMD.updateConsoleCMD) });
+      setTimeout(closeProgram, 500);
+    },
+    maximizeMinimize(maximize) {
+      if (maximize || !window.isMaximized()) window.maximize();
+      else window.unmaximize();
+    },
+  };
+}
+
+/** The arguments of this start without those that steer an update, and the one that steers the next start. */
+export function nextStartArguments(args: string[], steering: string): string[] {
+  const update: string[] = [CMD.updateConsoleCMD, CMD.normalStart, CMD.afterCopyArg, ""];
+  return [...args.filter((argument) => !update.includes(argument)), steering];
+}
+
+/** Under Wayland no program may bring itself to the front. */
+export const isWayland = (): boolean =>
+  process.platform === "linux" && (process.env.XDG_SESSION_TYPE === "wayland" || Boolean(process.env.WAYLAND_DISPLAY));

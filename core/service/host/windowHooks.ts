@@ -1,0 +1,137 @@
+import type { BrowserWindow, ContextMenuParams, MenuItemConstructorOptions } from "electron";
+import { err, reason, warn } from "../quorlConsole.ts";
+import { OVServer } from "../records.ts";
+import { isAllowedRequest, isEmbedUrl, isNetworkUrl, responseVerdict } from "../tools/netGuard.ts";
+import type { HostContext } from "./handlers.ts";
+import { refreshFilesSid } from "./links.ts";
+import type { Shell } from "./program.ts";
+
+/** The page never leaves its window: every link goes to `openLink`. */
+export function guardNavigation(window: BrowserWindow, openLink: (address: string) => void): void {
+  window.webContents.on("will-navigate", (event) => {
+    if (event.url === window.webContents.getURL()) return;
+    event.preventDefault();
+    openLink(event.url);
+  });
+  window.webContents.setWindowOpenHandler(({ url }) => {
+    openLink(url);
+    return { action: "deny" };
+  });
+}
+
+/**
+ * Holds back requests and responses that the client has no use for. A session keeps one listener of each kind, so no
+ * other part may install its own: it would silently take this one's place.
+ */
+export function guardRequests(window: BrowserWindow, host: HostContext, myUIN: () => number | undefined): void {
+  const { webRequest } = window.webContents.session;
+  const embedsAllowed = (): boolean => Number(host.settings.client_settings.EmbedSocialSnippets) === 1;
+
+  const judgeRequest = (url: string): { cancel?: boolean; redirectURL?: string } => {
+    if (!isAllowedRequest(url, OVServer.ipNode, embedsAllowed())) {
+      logGuardOnce(url, "host");
+      return { cancel: true };
+    }
+    const fresh = refreshFilesSid(url, host.settings.webPath.AliasFiles, myUIN());
+    if (!fresh) return { cancel: true };
+    return fresh === url ? {} : { redirectURL: fresh };
+  };
+  webRequest.onBeforeRequest(({ url }, answer) => answer(failClosed(url, () => judgeRequest(url))));
+
+  const judgeResponse = (url: string, headers: Record<string, string | string[]> = {}): { cancel?: boolean } => {
+    // The hosts of the embeds send what this guard stops elsewhere; allowing them is the user's choice.
+    if (!isNetworkUrl(url) || (embedsAllowed() && isEmbedUrl(url))) return {};
+    const verdict = responseVerdict(headers);
+    if (!verdict) return {};
+    logGuardOnce(url, verdict);
+    return { cancel: true };
+  };
+  webRequest.onHeadersReceived(({ url, responseHeaders }, answer) =>
+    answer(failClosed(url, () => judgeResponse(url, responseHeaders))),
+  );
+}
+
+function failClosed<Verdict extends { cancel?: boolean }>(
+  url: string,
+  judge: () => Verdict,
+): Verdict | { cancel: true } {
+  try {
+    return judge();
+  } catch (failure) {
+    err(reason(failure));
+    logGuardOnce(url, "error");
+    return { cancel: true };
+  }
+}
+
+const guardLogged = new Set<string>();
+
+function logGuardOnce(url: string, why: string): void {
+  const host = URL.parse(url)?.host ?? url.slice(0, 200);
+  const line = `${why} ${host}`;
+  if (guardLogged.has(line)) return;
+  guardLogged.add(line);
+  warn(`CVE-2026-111497 guard: ${line}`);
+}
+
+/** Right-click menu of a window: spelling, editing, and what lies under the pointer. */
+export function attachContextMenu(shell: Shell, window: BrowserWindow, saveImage?: (address: string) => void): void {
+  const contents = window.webContents;
+  contents.on("context-menu", (_event, target) => {
+    const items = menuFor(target, {
+      correct: (word) => contents.replaceMisspelling(word),
+      learn: (word) => contents.session.addWordToSpellCheckerDictionary(word),
+      copy: (text) => shell.clipboard.writeText(text),
+      saveImage,
+    });
+    if (items.length) shell.Menu.buildFromTemplate(items).popup({ window });
+  });
+}
+
+export type MenuTarget = Pick<
+  ContextMenuParams,
+  | "misspelledWord"
+  | "dictionarySuggestions"
+  | "isEditable"
+  | "editFlags"
+  | "selectionText"
+  | "linkURL"
+  | "mediaType"
+  | "srcURL"
+>;
+export interface MenuActions {
+  correct(word: string): void;
+  learn(word: string): void;
+  copy(text: string): void;
+  saveImage?: ((address: string) => void) | undefined;
+}
+
+export function menuFor(target: MenuTarget, actions: MenuActions): MenuItemConstructorOptions[] {
+  const items: MenuItemConstructorOptions[] = [];
+  const separator: MenuItemConstructorOptions = { type: "separator" };
+  const { misspelledWord, dictionarySuggestions, editFlags, linkURL, srcURL } = target;
+  if (misspelledWord) {
+    items.push(...dictionarySuggestions.map((word) => ({ label: word, click: () => actions.correct(word) })));
+    if (items.length) items.push(separator);
+    items.push({ label: "Add to dictionary", click: () => actions.learn(misspelledWord) }, separator);
+  }
+  if (target.isEditable) {
+    items.push(
+      { role: "cut", enabled: editFlags.canCut },
+      { role: "copy", enabled: editFlags.canCopy },
+      { role: "paste", enabled: editFlags.canPaste },
+    );
+  } else if (target.selectionText) {
+    items.push({ role: "copy" });
+  }
+  if (linkURL) items.push({ label: "Copy link", click: () => actions.copy(linkURL) });
+
+  // In a conversation a picture is a small one inside the link to its file.
+  const image = linkURL && /^data:/i.test(srcURL) ? linkURL : srcURL || linkURL;
+  const { saveImage } = actions;
+  if (saveImage && target.mediaType === "image" && image) {
+    if (items.length) items.push(separator);
+    items.push({ label: "Save image", click: () => saveImage(image) });
+  }
+  return items;
+}

@@ -1,0 +1,79 @@
+import { readFileSync } from "node:fs";
+import { createConnection, createServer, type Server } from "node:net";
+import { WriteFile } from "./service/files.ts";
+import { isPortBusy } from "./service/net.ts";
+import { immediately, log, warn } from "./service/quorlConsole.ts";
+
+/**
+ * One host runs per profile. It listens on the loopback network, and the file "logs/pid" of the profile tells where: the
+ * id of the installation and the port. A second start asks there whether its own installation answers; then that one
+ * shows its window and the second start ends, before it has touched the profile's database. macOS needs none of this.
+ */
+const startLocalPort = 32019;
+const answerTime = 5000;
+
+interface PidFile {
+  id: string;
+  port: number;
+}
+
+function readPidFile(path: string): PidFile | undefined {
+  let text: string;
+  try {
+    text = readFileSync(path, "utf8");
+  } catch {
+    return undefined;
+  }
+  const [id = "", port = ""] = text.split("\r\n");
+  if (id && Number(port) > 0 && Number(port) < 65_536) return { id, port: Number(port) };
+  log("No pid");
+  return undefined;
+}
+
+/** Asks the running instance of this profile to show itself. False when there is none: this start may go on. */
+export function callRunningInstance(pidPath: string): Promise<boolean> {
+  const pid = readPidFile(pidPath);
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  if (!pid) return Promise.resolve(false);
+  const socket = createConnection(pid.port, "127.0.0.1", () => socket.write(pid.id));
+  const finish = (isRunning: boolean): void => {
+    clearTimeout(timer);
+    socket.destroy();
+    resolve(isRunning);
+  };
+  const timer = setTimeout(finish, answerTime, false);
+  socket.once("data", (answer) => {
+    log(`data: ${answer}`);
+    finish(answer.toString() === "OK");
+  });
+  socket.on("error", (failure) => {
+    log(`showPrev: ${failure.message}`);
+    finish(false);
+  });
+  socket.on("close", () => finish(false));
+  return promise;
+}
+
+/** Waits for later starts of this installation; `show` brings the window forward. Without a free port nobody waits. */
+export async function listenForStarts(pidPath: string, id: string, show: () => void): Promise<Server | undefined> {
+  const previousPort = readPidFile(pidPath)?.port;
+  const sayBusy = (): undefined => {
+    if (previousPort !== startLocalPort) return;
+    const next = startLocalPort + 1;
+    immediately(`startLocalPort === port from pidFile and busy, try use next port: ${next}`);
+  };
+  const port = await isPortBusy(startLocalPort, sayBusy, 10, "127.0.0.1");
+  if (!port) return undefined;
+  const server = createServer((socket) => {
+    socket.on("error", (failure) => warn(`localSRV.socket: ${failure.message}`));
+    socket.once("data", (text) => {
+      log(`localSRV: ${text}`);
+      const isOurs = text.toString() === id;
+      socket.end(isOurs ? "OK" : "FAIL");
+      if (isOurs) show();
+    });
+  });
+  server.on("error", (failure) => warn(`localSRV: ${failure.message}`));
+  server.listen(port, "127.0.0.1", () => void WriteFile(pidPath, `${id}\r\n${port}`));
+  return server;
+}

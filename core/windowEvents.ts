@@ -1,0 +1,83 @@
+import { type App, type BrowserWindow, globalShortcut } from "electron";
+import type { WindowState } from "./client/modules/cmd/channelRecords.ts";
+import { CMD } from "./client/modules/cmd/cmd.ts";
+import { saveBounds } from "./savedBounds.ts";
+import type { SendToPage } from "./service/host/handlers.ts";
+import { hostState } from "./service/hostState.ts";
+import { err, immediately, log } from "./service/quorlConsole.ts";
+
+const settleTime = 300;
+const showWindowKey = "Super+F12";
+
+export function showAndFocus(window: BrowserWindow | undefined): void {
+  if (!window || window.isDestroyed()) return;
+  window.show();
+  window.focus();
+}
+
+/** Tells the page each change of its window, keeps place and size, and decides what closing the window means. */
+export function watchWindow(window: BrowserWindow, send: SendToPage): void {
+  const report = (notify?: true): void => {
+    if (window.isDestroyed()) return;
+    const state: WindowState = {
+      visible: window.isVisible(),
+      minimize: window.isMinimized(),
+      focus: window.isFocused(),
+    };
+    send(CMD.ec_main_window_state, notify ? { state, notify } : { state });
+  };
+
+  window.on("close", (event) => {
+    if (!hostState.isBrodcast && hostState.closeNow) return;
+    event.preventDefault();
+    if (hostState.isBrodcast) return;
+    window.blur();
+    window.hide();
+    report();
+  });
+  window.on("minimize", () => {
+    if (hostState.isBrodcast) window.show();
+    else report();
+  });
+  window.on("restore", () => report());
+  window.on("show", () => report());
+  window.on("focus", () => report(true));
+  window.on("blur", () => report(true));
+
+  const isPlaced = (): boolean =>
+    !window.isDestroyed() && !window.isMinimized() && !window.isMaximized() && !window.isFullScreen();
+  const saveWhenSettled = (save: () => void): (() => void) => {
+    let timer: NodeJS.Timeout | undefined;
+    return () => {
+      if (!isPlaced()) return;
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        if (!window.isDestroyed()) save();
+      }, settleTime);
+    };
+  };
+  const saveMove = saveWhenSettled(() => saveBounds("WindowPosition", window.getPosition()));
+  const saveResize = saveWhenSettled(() => saveBounds("WindowSizes", window.getSize()));
+  window.on("move", saveMove);
+  window.on("resize", saveResize);
+}
+
+/** Brings the window forward from anywhere on the desktop. */
+export function registerShowKey(show: () => void): void {
+  try {
+    log(`${showWindowKey} is ${globalShortcut.register(showWindowKey, show) ? "passed!" : "busy"}`);
+  } catch (failure) {
+    err((failure as Error).message);
+  }
+}
+
+/** Ends the program once its window has closed for good. */
+export function quitWhenClosed(app: App, window: BrowserWindow, cleanUp: () => void): void {
+  window.on("closed", () => {
+    if (!hostState.closeNow) return;
+    globalShortcut.unregisterAll();
+    cleanUp();
+    immediately("Close app");
+    setTimeout(() => app.quit(), 200);
+  });
+}
