@@ -1,5 +1,4 @@
-/** Loads the client settings from the host, and applies those that change the page. */
-import { type ClientSettings, clientSettingsDefaults } from "../../source/service/clientSettings.ts";
+import { clientSettingsDefaults } from "../../source/service/clientSettings.ts";
 import { ovConst } from "../../source/service/ovConst.ts";
 import type { HostAnswer } from "../cmd/channels.ts";
 import type { CMD } from "../cmd/cmd.ts";
@@ -10,8 +9,6 @@ declare module "../ovtools/other/ovComponents.ts" {
   interface RootMembers {
     /** Number of the emoji set; its name when it has no number. */
     smileSetNumb: string;
-    /** The chosen size of pictures in a conversation. */
-    thumbsSize: (typeof ovConst.imageSize)[string];
   }
 }
 
@@ -42,23 +39,4 @@ function withNumber(key: string, value: unknown): unknown {
   if (typeof preset === "string" && !/^\d+$/.test(preset)) return value;
   const number = Number.parseInt(String(value), 10);
   return Number.isNaN(number) ? value : number;
-}
-
-const fontSizes: Record<string, string> = { 0: "85%", 1: "100%", 2: "110%", 3: "120%" };
-const messageTexts = ["messageText", "messageUserName", "messageKanban"].map((name) => `._messagesFontSize .${name}`);
-const fontRule = new CSSStyleSheet();
-
-/** Makes the page look as the settings say. */
-export function applySettings(root: RootScope): void {
-  const settings: ClientSettings = ovConst.ClientSettings;
-  const size = fontSizes[settings.SpecialMessagesFontSize];
-  fontRule.replaceSync(size ? `${messageTexts.join()} { font-size: ${size}; }` : "");
-  if (!document.adoptedStyleSheets.includes(fontRule)) document.adoptedStyleSheets.push(fontRule);
-
-  const sendButton = document.getElementById("btnSendText");
-  if (sendButton) sendButton.hidden = !settings.GeneralShowSendButton;
-  document.body.classList.toggle("blobMode", settings.GeneralMessageViewStyle === "blob");
-
-  root.thumbsSize = ovConst.imageSize[settings.SysEventsImagesThumbsSize] ?? ovConst.imageSize.big!;
-  ovConst.countHistoryMessagesLoad = settings.SysEventsHistory_1_Num;
 }

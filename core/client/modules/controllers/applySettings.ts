@@ -1,0 +1,28 @@
+import { ovConst } from "../../source/service/ovConst.ts";
+import type { RootScope } from "../ovtools/other/ovComponents.ts";
+
+declare module "../ovtools/other/ovComponents.ts" {
+  interface RootMembers {
+    /** The chosen size of pictures in a conversation. */
+    thumbsSize: (typeof ovConst.imageSize)[string];
+  }
+}
+
+const fontSizes: Record<string, string> = { 0: "85%", 1: "100%", 2: "110%", 3: "120%" };
+const messageTexts = ["messageText", "messageUserName", "messageKanban"].map((name) => `._messagesFontSize .${name}`);
+const fontRule = new CSSStyleSheet();
+
+/** Makes the page look as the settings say. */
+export function applySettings(root: RootScope): void {
+  const settings = ovConst.ClientSettings;
+  const size = fontSizes[settings.SpecialMessagesFontSize];
+  fontRule.replaceSync(size ? `${messageTexts.join()} { font-size: ${size}; }` : "");
+  if (!document.adoptedStyleSheets.includes(fontRule)) document.adoptedStyleSheets.push(fontRule);
+
+  const sendButton = document.getElementById("btnSendText");
+  if (sendButton) sendButton.hidden = !settings.GeneralShowSendButton;
+  document.body.classList.toggle("blobMode", settings.GeneralMessageViewStyle === "blob");
+
+  root.thumbsSize = ovConst.imageSize[settings.SysEventsImagesThumbsSize] ?? ovConst.imageSize.big!;
+  ovConst.countHistoryMessagesLoad = settings.SysEventsHistory_1_Num;
+}

@@ -1,0 +1,37 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { ClientSettings } from "../../core/client/modules/cmd/channelRecords.ts";
+import { takeSettings } from "../../core/client/modules/controllers/takeSettings.ts";
+import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
+import "../../core/client/modules/ovtools/ovService/members.ts";
+import { ovConst } from "../../core/client/source/service/ovConst.ts";
+
+const take = (client_settings: unknown) => {
+  takeSettings({ client_settings, verdb: 3 } as ClientSettings, ovComponents.root);
+  return ovConst.ClientSettings as Record<string, unknown>;
+};
+
+test("stored settings lie over the defaults: numbers are numbers, texts stay whole", () => {
+  const settings = take({
+    SpecialMessagesFontSize: "2",
+    NetworkReconnectTime: " 15 s",
+    GeneralConfirmExit: "no",
+    AdditionalProgramCaption: "24/7 %nickname%",
+    NetworkProxyUserPass: "007",
+    ServID: "7",
+  });
+  assert.equal(settings.SpecialMessagesFontSize, 2);
+  assert.equal(settings.NetworkReconnectTime, 15);
+  assert.equal(settings.GeneralConfirmExit, "no");
+  assert.equal(settings.AdditionalProgramCaption, "24/7 %nickname%");
+  assert.equal(settings.NetworkProxyUserPass, "007");
+  assert.equal(settings.ServID, 7);
+  assert.equal(settings.SendFilesBasePort, 10000);
+  assert.equal(settings.EmbedSocialSnippets, 0, "posts of outside services wait for the user's consent");
+  assert.equal(ovConst.ClientDbVer, 3);
+});
+
+test("settings that can't be read leave what is there", () => {
+  for (const broken of ["{", "", null, [1]]) take(broken);
+  assert.equal(ovConst.ClientSettings.SpecialMessagesFontSize, 2);
+});
