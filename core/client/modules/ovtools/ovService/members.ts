@@ -1,11 +1,15 @@
+import "./ovServiceAppLinks.ts";
+import "./ovServiceCommonApps.ts";
+import { addressMembers } from "./base/addresses.ts";
 import { dataMembers } from "./base/data.ts";
+import { dateMembers } from "./base/dates.ts";
 import { sessionMembers } from "./base/session.ts";
 import { textMembers } from "./base/texts.ts";
 import { applyOvServiceModules, type OvService, ovService } from "./ovServices.ts";
 
 /** Fills the object with the members of every project and with those of the modules registered for this one. */
 export function servicesController(projectName: string, target = {} as OvService): OvService {
-  Object.assign(target, dataMembers, textMembers, sessionMembers);
+  Object.assign(target, dataMembers, textMembers, dateMembers, sessionMembers, addressMembers);
   applyOvServiceModules(target, projectName);
   return target;
 }

@@ -1,0 +1,122 @@
+/** Addresses of the server's HTTP service, whose every file address carries the session's identity, and file names. */
+import { sha1 } from "js-sha1";
+import { ovConst } from "../../../../source/service/ovConst.ts";
+
+declare module "../ovServices.ts" {
+  interface OvService extends AddressMembers {}
+}
+export type AddressMembers = typeof addressMembers;
+
+/** The host that the session runs over, as an address writes it: an IPv6 one in brackets. */
+export function hostInUse(): string {
+  const { Host, AltHost } = ovConst.ServerInfo;
+  return hostInAddress((ovConst.UserInfo.useAltAddr && AltHost) || Host || "");
+}
+
+/** The base address of the server's HTTP service, without a "/" at the end. */
+export function getLocalHostPath(): string {
+  const { HTTPS, PortNode } = ovConst.UserInfo;
+  const standard = Number(PortNode) === (HTTPS ? 443 : 80);
+  return `${HTTPS ? "https" : "http"}://${hostInUse()}${standard || !PortNode ? "" : `:${PortNode}`}`;
+}
+
+/** Appends the session's identity, without which the server gives no file. */
+export function addSidParams(address: string): string {
+  const { sid, UIN, CID } = ovConst.UserInfo;
+  return `${address}${address.includes("?") ? "&" : "?"}sid=${sid}&uin=${UIN}&cid=${CID}`;
+}
+
+/** Puts the present identity in the place of an older one at the end of a stored address. */
+export function refreshSidParams(address: string): string {
+  return address && addSidParams(address.replace(/[?&]sid=[^&]*&uin=[^&]*&cid=[^&]*$/, ""));
+}
+
+/** `place` is the path between the file service and the hash. */
+export function getFileDownloadUrl(hash: string, fileName: string, place = "/"): string {
+  return addSidParams(`${fileService()}${place}${hash}/${encodeURI(fileName.toWellFormed())}`);
+}
+
+/** `size` is a text such as "120x120". */
+export function getFileThumbUrl(hash: string, place: string | undefined, size: string): string {
+  return addSidParams(`${fileService()}${place ?? "/"}${hash}-${size}.jpg`);
+}
+
+function fileService(): string {
+  return `${getLocalHostPath()}/${ovConst.pathAliases.AliasFiles}`;
+}
+
+export function isImageHref(address: string | null | undefined): boolean {
+  const path = (address ?? "").replace(/[?#].*$/s, "").replace(/^[a-z][a-z\d+.-]*:\/\/[^/]*/i, "");
+  const name = path.slice(path.lastIndexOf("/") + 1);
+  return name.includes(".") && ["png", "jpg", "jpeg"].includes(extractFileExtension(name));
+}
+
+export function extractFileName(path: string): string {
+  return path.slice(Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1);
+}
+
+/** In lower case; a name without a dot is its own extension. */
+export function extractFileExtension(name: string | null | undefined): string {
+  return name ? name.slice(name.lastIndexOf(".") + 1).toLowerCase() : "";
+}
+
+/** The place that a file of this kind of chat belongs to. */
+export function getCurrentChantTypeForFiles(kind: string): number {
+  const { private: own, conf, forum, kanban, bbs } = ovConst.whereFiles;
+  const places: Record<string, number> = { UIN: own, UID: conf, Forum: forum, Kanban: kanban, BBS: bbs };
+  return places[kind] ?? own;
+}
+
+/** A hash that is fed piece by piece; its end gives 40 hexadecimal digits. */
+export function SHA1(): { append(data: string | number[] | ArrayBuffer | Uint8Array): void; end(): string } {
+  const hash = sha1.create();
+  return { append: (data) => void hash.update(data), end: () => hash.hex() };
+}
+
+/** Helps two clients to find each other when the chat server's own service can't. */
+const publicStunServer = "stun:stun.l.google.com:19302";
+
+/** What the server answers to whoever joins a call or a media conference. */
+export interface JoinReply {
+  TURNPort: number | string;
+  UserName: string;
+  Credential: string;
+}
+
+export function makeIceServers(join: JoinReply): RTCIceServer[] {
+  const host = hostInUse().toLowerCase();
+  const own = `${host}:${join.TURNPort}`;
+  const urls = [`stun:${own}`, `turn:${own}?transport=udp`, `turn:${own}?transport=tcp`];
+  return [
+    ...(host ? [{ urls, username: join.UserName, credential: join.Credential }] : []),
+    { urls: [publicStunServer] },
+  ];
+}
+
+export function isValidIpAddressV6(text: string): boolean {
+  const [, address] = /^\s*([\da-f:.]+)(?:%\S+)?\s*$/i.exec(text) ?? [];
+  return address !== undefined && URL.canParse(`http://[${address}]/`);
+}
+
+/** Hosts are typed by people: with brackets or without, sometimes with a port. */
+function hostInAddress(typed: string): string {
+  const host = typed.trim();
+  const bare = host.startsWith("[") ? host.slice(1).replace(/\].*$/, "") : host;
+  if (isValidIpAddressV6(bare)) return `[${bare}]`;
+  return bare.replace(/:\d*$/, "");
+}
+
+export const addressMembers = {
+  getLocalHostPath,
+  addSidParams,
+  refreshSidParams,
+  getFileDownloadUrl,
+  getFileThumbUrl,
+  isImageHref,
+  extractFileName,
+  extractFileExtension,
+  getCurrentChantTypeForFiles,
+  SHA1,
+  makeIceServers,
+  isValidIpAddressV6,
+};

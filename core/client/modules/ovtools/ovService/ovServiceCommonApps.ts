@@ -1,0 +1,135 @@
+/** Small tools that every project has. */
+import { ovConst } from "../../../source/service/ovConst.ts";
+import { hostInUse } from "./base/addresses.ts";
+import type { ListChoice } from "./base/texts.ts";
+import { ovService, registerOvServiceModule } from "./ovServices.ts";
+import { detectLang, loadErrorTexts, loadTextSource } from "./textSources.ts";
+
+declare module "./ovServices.ts" {
+  interface OvService extends CommonMembers {}
+}
+export type CommonMembers = typeof commonMembers;
+
+type Numeric = number | string;
+
+/** "1" and "0" for booleans, the text form of everything else. */
+export function convertBool(value: unknown): string {
+  return typeof value === "boolean" ? String(Number(value)) : String(value);
+}
+
+/** The piece of a text or a list from a place on; without a count the rest of it. */
+export function copy<T extends string | unknown[]>(value: T, start: number, count = 0): T {
+  return value.slice(start, count ? start + count : undefined) as T;
+}
+
+/** Removes items in place; the index -1 of a search that found nothing removes nothing. */
+export function delArrayItem(list: unknown[], index: number, count = 1): void {
+  if (index >= 0) list.splice(index, count || 1);
+}
+
+/**
+ * The base address of a service of the chat server, by default of its HTTP service. A host that brings its own port, or
+ * is written in brackets, is used as it stands.
+ */
+export function createHostPath(host?: string | null, port?: Numeric | null, noScheme = false): string {
+  const { HTTPS, PortNode } = ovConst.UserInfo;
+  const usedPort = port || PortNode;
+  const standard = Number(usedPort) === (HTTPS ? 443 : 80);
+  const name = host ? (ovService.isValidIpAddressV6(host) ? `[${host.trim()}]` : host) : hostInUse();
+  const complete = name === host && host.includes(":");
+  const authority = name + (complete || standard || !usedPort ? "" : `:${usedPort}`);
+  return noScheme ? authority : `${HTTPS ? "https" : "http"}://${authority}`;
+}
+
+/** Whether this is the own user's number. */
+export function IM(uin: Numeric | null | undefined): boolean {
+  return Number.parseInt(String(uin), 10) === Number(ovConst.UserInfo.UIN);
+}
+
+export function isBoolean(value: unknown): value is boolean {
+  return typeof value === "boolean";
+}
+
+export function isFunction(value: unknown): value is (...args: never[]) => unknown {
+  return typeof value === "function";
+}
+
+export function isHtmlElement(value: unknown): value is HTMLElement {
+  return value instanceof HTMLElement;
+}
+
+/** Whether one of the fields has the value; 1 finds "1". */
+export function InObject(value: unknown, record: object): boolean {
+  return ovService.inArrayNoStrict(value, Object.values(record)) !== -1;
+}
+
+export function isValidHostName(text: string): boolean {
+  return /^[A-Za-zА-Яа-я\d.-]*$/.test(text) || ovService.isValidIpAddressV6(text);
+}
+
+let collator = new Intl.Collator(ovConst.Lang);
+
+/** Compares for sorting: texts by the alphabet of the interface's language. */
+export function sortAB<T extends Numeric>(a: T, b: T, descending = false): number {
+  if (collator.resolvedOptions().locale !== ovConst.Lang) collator = new Intl.Collator(ovConst.Lang);
+  const order = typeof a === "string" && typeof b === "string" ? collator.compare(a, b) : Number(a > b) - Number(a < b);
+  return descending ? -order : order;
+}
+
+/** "2024.03.05 09:07:03" of a time of the server: texts that sort like their times. */
+export function sortableDate(time: string, noSeconds = false, dateOnly = false): string {
+  return ovService.formatDate(time, dateOnly ? "yyyy.mm.dd" : `yyyy.mm.dd hh:nn${noSeconds ? "" : ":ss"}`);
+}
+
+/** "05.03.2024", or with the time "05.03.2024 09:07:03". */
+export function toNormalDate(time: string | string[], withTime = false): string {
+  const text = typeof time === "string" ? time : time.join(".");
+  return ovService.formatDate(text, withTime ? "dd.mm.yyyy hh:nn:ss" : "dd.mm.yyyy");
+}
+
+/** The moment after a number of days, as the server takes the end of a token. */
+export function tokenExpireUTC(days: number): string {
+  return ovService.formatDate(new Date(Date.now() + days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss", true);
+}
+
+/** The texts of a range of numbers as choices of a list. */
+export function getLangItemsFromList(first: number, last: number, firstId: number): ListChoice[] {
+  const items: ListChoice[] = [];
+  for (let id = first; id <= last; id++) items.push({ id: String(id - first + firstId), value: ovService.Lang(id) });
+  return items;
+}
+
+export function GetMaritalStatusList(): ListChoice[] {
+  return getLangItemsFromList(151, 157, 1);
+}
+
+/** The countries by their names, and "Nothing selected" above them. */
+export function GetCountriesList(): ListChoice[] {
+  const countries = ovService.getLanguagesItems(100, 343, 1).sort((a, b) => sortAB(a.value, b.value));
+  return [{ id: "-1", value: ovService.Lang({ id: 140, from: "admin" }) }, ...countries];
+}
+
+const commonMembers = {
+  convertBool,
+  copy,
+  delArrayItem,
+  createHostPath,
+  IM,
+  isBoolean,
+  isFunction,
+  isHtmlElement,
+  InObject,
+  isValidHostName,
+  sortAB,
+  sortableDate,
+  toNormalDate,
+  tokenExpireUTC,
+  getLangItemsFromList,
+  GetMaritalStatusList,
+  GetCountriesList,
+  detectLang,
+  loadTextSource,
+  loadErrorTexts,
+};
+
+registerOvServiceModule("ovServiceCommonApps", () => commonMembers);
