@@ -60,7 +60,7 @@ export type Bindable = string | number | boolean | null | undefined;
 /** Runs one statement and gives its rows. What a secret statement binds and reads never reaches the log. */
 export function run<Row extends object>(sql: string, params: readonly Bindable[] = [], secret = false): Row[] {
   const told = (): string =>
-    `Runned SQL: ${sql} > with params: ${secret ? `<${params.length} hidden>` : params.join(" | ")}`;
+    `Runned SQL: ${oneLine(sql)} > with params: ${secret ? `<${params.length} hidden>` : params.join(" | ")}`;
   try {
     if (!connection) throw new Error("The profile database is not open");
     const rows = connection.prepare(sql).all(...params.map(toColumn)) as Row[];
@@ -71,9 +71,11 @@ export function run<Row extends object>(sql: string, params: readonly Bindable[]
     return rows;
   } catch (failure) {
     immediately(`${told()}\n${secret ? (failure as Error).message : reason(failure)}`);
-    throw new Error(`(DBWork) Error occured at sql: ${sql}`, { cause: failure });
+    throw new Error(`(DBWork) Error occured at sql: ${oneLine(sql)}`, { cause: failure });
   }
 }
+
+const oneLine = (sql: string): string => sql.replace(/\s+/g, " ").trim();
 
 /** Numbers would be bound as fractions, and a text column would then hold "12.0". */
 function toColumn(value: Bindable): SQLInputValue {

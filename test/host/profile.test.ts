@@ -1,9 +1,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createInterface } from "node:readline";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, test } from "node:test";
@@ -12,44 +10,30 @@ import { DbWork, run } from "../../core/service/DbWork.ts";
 import { getProfilePath, profileFolder, testProfile } from "../../core/service/Profile.ts";
 import { DublicateToFile, logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
 import { OVPathes } from "../../core/service/records.ts";
-import "../../scripts/profileTemplate.ts";
+import { type FreshProfile, freshProfile } from "./freshProfile.ts";
 
-let home = "";
-let file = "";
-
+let profile: FreshProfile;
 beforeEach(() => {
-  home = process.env.HOME = mkdtempSync(join(tmpdir(), "orvane-profile-"));
-  testProfile(OVPathes.Index, "/opt/orvane/client");
-  file = `${getProfilePath()}/db/main.db`;
-  DbWork.Init(file);
+  profile = freshProfile();
 });
-
-afterEach(() => {
-  DbWork.close();
-  rmSync(home, { recursive: true });
-});
+afterEach(() => profile.remove());
 
 /** Works on the file as another program would, while the client is closed. */
 function outside(statements: string): void {
-  const database = new DatabaseSync(file);
+  const database = new DatabaseSync(profile.database);
   database.exec(statements);
   database.close();
 }
 
-function start(): void {
-  DbWork.connect();
-  updateDB();
-}
-
 test("a first start makes the profile, a later one leaves it alone", () => {
-  assert.equal(getProfilePath(), `${home}/orvane`);
-  assert.equal(readdirSync(`${home}/orvane/sounds`).length, 14);
-  assert.ok(existsSync(`${home}/orvane/images/256x256.png`));
-  start();
+  assert.equal(getProfilePath(), `${profile.home}/orvane`);
+  assert.equal(readdirSync(`${profile.home}/orvane/sounds`).length, 14);
+  assert.ok(existsSync(`${profile.home}/orvane/images/256x256.png`));
+  profile.start();
   assert.equal(DbWork.do.system.getAllSettings()?.verdb, versionNeeded);
-  rmSync(`${home}/orvane/sounds/chat.mp3`);
+  rmSync(`${profile.home}/orvane/sounds/chat.mp3`);
   testProfile(OVPathes.Index, "/opt/orvane/client");
-  assert.ok(!existsSync(`${home}/orvane/sounds/chat.mp3`));
+  assert.ok(!existsSync(`${profile.home}/orvane/sounds/chat.mp3`));
 });
 
 test("the profile is named after the installation", () => {
@@ -66,7 +50,7 @@ test("the profile is named after the installation", () => {
 test("an old profile comes through all upgrades with its login and settings", () => {
   outside(`UPDATE system SET pwd = 'secret', autoconnect = 1, srvpwd = 'gate', uin = '12', mydata = '{"ServID":1}';
            INSERT INTO ovservers (IP, port, name) VALUES ('chat.lan', 2004, 'Office')`);
-  start();
+  profile.start();
   const { pwd, autoconnect, srvpwd, uin, client_settings, nick } = DbWork.do.system.getAllSettings()!;
   assert.deepEqual(
     [pwd, autoconnect, srvpwd, uin, client_settings, nick],
@@ -82,25 +66,25 @@ test("a failing upgrade leaves version and data as they were, and the next start
   assert.deepEqual({ ...run("SELECT verdb, mydata FROM system")[0] }, { verdb: 10, mydata: "{}" });
   DbWork.close();
   outside("DROP TABLE temp_system");
-  start();
+  profile.start();
   assert.equal(DbWork.do.system.getAllSettings()?.verdb, versionNeeded);
   run("UPDATE system SET verdb = 17");
   assert.throws(updateDB, /"17" and client: "16"/);
 });
 
 test("a damaged database and one in use end in a sentence that says what to do", () => {
-  const holder = new DatabaseSync(file);
+  const holder = new DatabaseSync(profile.database);
   holder.exec("BEGIN EXCLUSIVE");
   assert.throws(DbWork.connect, /database is locked.*close that program/);
   holder.close();
-  writeFileSync(file, "this was a database once".repeat(100));
+  writeFileSync(profile.database, "this was a database once".repeat(100));
   assert.throws(DbWork.connect, /not a database.*Put back a copy/);
-  rmSync(file);
-  assert.throws(() => DbWork.Init(file), /^Error: Can't find path: /);
+  rmSync(profile.database);
+  assert.throws(() => DbWork.Init(profile.database), /^Error: Can't find path: /);
 });
 
 test("a killed client has lost nothing that it had confirmed", async () => {
-  start();
+  profile.start();
   DbWork.close();
   const module = new URL("../../core/service/DbWork.ts", import.meta.url);
   const program = `
@@ -112,7 +96,7 @@ test("a killed client has lost nothing that it had confirmed", async () => {
       DbWork.do.userStorage.set([-1, -1, "row" + n], { value: String(n) });
       writeSync(1, n + "\\n");
     }`;
-  const client = spawn(process.execPath, ["--input-type=module", "-e", program, file], {
+  const client = spawn(process.execPath, ["--input-type=module", "-e", program, profile.database], {
     stdio: ["ignore", "pipe", "inherit"],
   });
   let confirmed = 0;
@@ -122,13 +106,13 @@ test("a killed client has lost nothing that it had confirmed", async () => {
   }
   if (client.exitCode === null && client.signalCode === null) await once(client, "exit");
   assert.ok(confirmed >= 50);
-  start();
+  profile.start();
   assert.equal(DbWork.do.userStorage.get(-1, -1, `row${confirmed}`)?.value, String(confirmed));
   assert.ok(run("SELECT name FROM user_storage").length >= confirmed);
 });
 
 test("a password is stored unless its own server and user have a token", () => {
-  start();
+  profile.start();
   const { system, reconnectToken } = DbWork.do;
   reconnectToken.set(["server", 1], { token: "t", expired: "", enc: "safe" });
   system.savePwd("kept out", "", "server", 1);
@@ -141,7 +125,7 @@ test("a password is stored unless its own server and user have a token", () => {
 });
 
 test("nothing of a deleted server shows under a new one", () => {
-  start();
+  profile.start();
   const { servers, userStorage } = DbWork.do;
   const server = { IP: "a.lan", port: 2004, name: "A", description: "", alternate_ip: "", alternate_port: "" };
   const add = (): number => servers.addServer({ ...server, pwd: "", secure: 0 });
@@ -156,8 +140,8 @@ test("nothing of a deleted server shows under a new one", () => {
 });
 
 test("passwords and tokens never reach the log, not even when a statement fails", () => {
-  start();
-  const log = `${home}/node.log`;
+  profile.start();
+  const log = `${profile.home}/node.log`;
   DublicateToFile(log);
   SetLogLevel(logLevel.L_Full);
   try {

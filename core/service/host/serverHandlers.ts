@@ -1,0 +1,123 @@
+import type { ProbeFailure, ServerEntry, ServerValues } from "../../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { Decrypt, Encrypt } from "../crypto.ts";
+import { DbWork, type SavedServer, type SavedServerValues } from "../DbWork.ts";
+import { findOrvaneServer, getNetworkInterfacesList, type ServerAnswer } from "../net.ts";
+import { testServerConnect } from "../probe.ts";
+import { error, log, reason } from "../quorlConsole.ts";
+import { keys } from "../records.ts";
+import { type HostContext, type HostHandlers, HostRefusal } from "./handlers.ts";
+import { findIdx, findSaved, listIdFor } from "./serverList.ts";
+
+/** What the page sends of a server: its values in their order, and what else the command carries. */
+type SentValues = [...values: ServerValues, ...more: unknown[]];
+
+/** The list of chat servers: those saved in the profile and those that answer on the local network. */
+export function serverHandlers({ servers }: HostContext, interfaces = getNetworkInterfacesList): HostHandlers {
+  const list = (ServerID: number, values: SentValues, ID = listIdFor(servers, values[0], values[1])): string => {
+    const [ServHost, Port, ServName, ServDesc, ServPass, AltHost, AltPort, Secured] = values;
+    servers[ID] = { ID, ServerID, ServHost, Port, ServName, ServDesc, ServPass, AltHost, AltPort, Secured };
+    return ID;
+  };
+
+  const listAnswer = (answer: ServerAnswer, sender: string): void => {
+    log(`Find Orvane server: ${sender}`);
+    const ID = listIdFor(servers, sender, answer.Port);
+    const { ServName, ServDesc, ...access } = readAnswer(answer);
+    const entry = servers[ID] ?? { ID, ServHost: sender, Port: answer.Port };
+    // Anyone on the network can answer: where a saved server is and how it is entered stays as the user saved it.
+    const known = entry.ServerID === undefined ? access : {};
+    servers[ID] = { ...entry, ...known, ServName: ServName ?? entry.ServName, ServDesc: ServDesc ?? entry.ServDesc };
+  };
+
+  return {
+    [CMD.ce_get_server_list]: async () => {
+      try {
+        for (const row of DbWork.do.servers.getList()) list(row.rowid, valuesOf(row));
+      } catch (failure) {
+        // The page can't start without a list, so it gets what there is.
+        error(reason(failure));
+      }
+      await Promise.all(
+        interfaces().map(({ ip, mac }) => {
+          log(`Local IP: ${ip}, MAC: ${mac}`);
+          return findOrvaneServer(ip, listAnswer);
+        }),
+      );
+      return servers;
+    },
+
+    [CMD.ce_test_server_ip]: async ([host, port]) => {
+      try {
+        return [null, await testServerConnect(host, port)];
+      } catch (failure) {
+        const { code, message } = failure as ProbeFailure;
+        return [{ code, message }];
+      }
+    },
+
+    [CMD.ce_add_server]: ([...values]) => {
+      const [host, port] = values;
+      if (DbWork.do.servers.serverExists(host, port)) {
+        throw new HostRefusal(CMD.errHost.eDuplicateServer, [host, port, findIdx(servers, host, port) ?? null]);
+      }
+      const ServerID = DbWork.do.servers.addServer(rowOf(values));
+      return { ServerID, ID: list(ServerID, values) };
+    },
+
+    [CMD.ce_modify_server]: ([...values]) => {
+      const [host, port] = values;
+      const rowId = values[8];
+      if (DbWork.do.servers.serverExists(host, port, rowId)) {
+        throw new HostRefusal(CMD.errHost.eDuplicateServer, [host, port]);
+      }
+      const entry = findSaved(servers, rowId);
+      if (!entry) throw new HostRefusal(CMD.errHost.eUnknownServerID, [rowId]);
+      DbWork.do.servers.saveServer(rowId, rowOf(values));
+      list(Number(rowId), values, entry.ID);
+      return undefined;
+    },
+
+    [CMD.ce_del_server]: ([rowId]) => {
+      DbWork.do.servers.delServer(Number.parseInt(String(rowId), 10));
+      const entry = findSaved(servers, rowId);
+      if (entry) delete servers[entry.ID];
+    },
+  };
+}
+
+/** What a server tells of itself, as far as it has the right form. */
+function readAnswer(answer: ServerAnswer): Partial<ServerEntry> {
+  const text = (key: string): string | undefined => {
+    const value = answer[key];
+    return typeof value === "string" ? value : undefined;
+  };
+  return {
+    ServName: text("ServName"),
+    ServDesc: text("ServDesc"),
+    ServPass: answer.ServPass === true,
+    Secured: answer.Secured === true || answer.Secured === 1,
+    AltHost: text("AltHost"),
+    AltPort: Number(answer.AltPort) || undefined,
+  };
+}
+
+function rowOf(values: SentValues): SavedServerValues {
+  const [IP, port, name, description, password, alternate_ip, alternate_port, secure] = values;
+  const pwd = password ? Encrypt(keys.StoredPasswordKey, password) : password;
+  return { IP, port, name, description, pwd, alternate_ip, alternate_port, secure };
+}
+
+function valuesOf(row: SavedServer): ServerValues {
+  const password = row.pwd && openPassword(row.pwd);
+  return [row.IP, row.port, row.name, row.description, password, row.alternate_ip, row.alternate_port, row.secure];
+}
+
+/** Earlier versions stored these passwords as they were. */
+function openPassword(stored: string): string {
+  try {
+    return Decrypt(keys.StoredPasswordKey, stored);
+  } catch {
+    return stored;
+  }
+}

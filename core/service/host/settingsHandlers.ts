@@ -1,0 +1,103 @@
+import type { AutoconnectRecord, WindowSettings } from "../../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { Decrypt, Encrypt } from "../crypto.ts";
+import { atomic, DbWork } from "../DbWork.ts";
+import { error, info, log, reason } from "../quorlConsole.ts";
+import { keys, OVServer } from "../records.ts";
+import { isObject, StringToObj } from "../text.ts";
+import { convertToEntities } from "../wireLine.ts";
+import type { HostContext, HostHandlers } from "./handlers.ts";
+
+/** What remembering a login needs of the store of reconnect tokens. */
+export interface TokenIssue {
+  /** The text that the page gets in place of a stored password while a token takes the password's part. */
+  getSentinel(): string;
+  /** Gives up a token that is just being ordered. */
+  cancel(): void;
+}
+
+/** The client's settings, its language and the remembered login. */
+export function settingsHandlers({ settings, setLanguage }: HostContext, tokens: TokenIssue): HostHandlers {
+  return {
+    [CMD.ce_set_language]: ([language]) => setLanguage(language),
+
+    [CMD.ce_get_client_settings]: () => settings,
+
+    [CMD.ce_set_client_settings]: ([sent]) => {
+      const record = StringToObj(sent);
+      if (!isObject(record)) throw new Error("The page sent settings that are no record");
+      const text = convertToEntities(JSON.stringify(record));
+      const merged: WindowSettings = Object.assign(settings.client_settings, record);
+      settings.settings_crc32 = merged.CRC32;
+      settings.download_folder = (merged.SendFilesInputFilesDir ?? settings.download_folder).replaceAll("\\", "/");
+      merged.SendFilesInputFilesDir = settings.download_folder;
+      log("Save settings");
+      atomic(() => {
+        DbWork.do.system.setClientSettings(text);
+        DbWork.do.system.downloadFolder.set(settings.download_folder);
+        DbWork.do.system.setSettingsCRC32(settings.settings_crc32);
+      });
+    },
+
+    [CMD.ce_save_autoconnect_server]: ([password, remember, serverPassword, uin, login]) => {
+      const { system, reconnectToken } = DbWork.do;
+      const forget = password === "" && remember === false;
+      if (forget) tokens.cancel();
+      atomic(() => {
+        if (forget) {
+          reconnectToken.dropAll();
+          system.clearPwd();
+        } else if (password !== tokens.getSentinel()) {
+          const [pwd, srvpwd] = [password, serverPassword].map((text) => Encrypt(keys.StoredPasswordKey, text || ""));
+          system.savePwd(pwd!, srvpwd!, OVServer.ServerID, uin);
+        }
+        system.saveAutoconnect(remember, uin, login);
+      });
+      settings.uin = uin;
+    },
+
+    [CMD.ce_load_autoconnect_server]: () => {
+      try {
+        return loadLogin(tokens.getSentinel());
+      } catch (failure) {
+        // The page waits for this record before it shows anything.
+        error(reason(failure));
+        return noLogin;
+      }
+    },
+  };
+}
+
+const noLogin: AutoconnectRecord = { pwd: "", autoconnect: 0, srvpwd: "", uin: "", nick: "" };
+
+function loadLogin(sentinel: string): AutoconnectRecord {
+  const stored = DbWork.do.system.loadPrvPwd();
+  if (!stored) return noLogin;
+  const { autoconnect = 0, uin = "", nick = "" } = stored;
+  const srvpwd = openPassword(stored.srvpwd) ?? "";
+  if (hasToken()) return { pwd: sentinel, autoconnect, srvpwd, uin, nick };
+  const pwd = openPassword(stored.pwd);
+  if (pwd !== undefined) return { pwd, autoconnect, srvpwd, uin, nick };
+  info("(token) no token and no stored password - autoconnect disabled, login form expected");
+  return { pwd: "", autoconnect: 0, srvpwd, uin, nick };
+}
+
+function hasToken(): boolean {
+  try {
+    return DbWork.do.reconnectToken.get().length > 0;
+  } catch (failure) {
+    error(`(token) can't read reconnect_token, falling back to password: ${(failure as Error).message}`);
+    return false;
+  }
+}
+
+/** Nothing when no password is stored, or none that can be read. A stored empty password is the empty text. */
+function openPassword(stored: string | null): string | undefined {
+  if (!stored) return undefined;
+  try {
+    return Decrypt(keys.StoredPasswordKey, stored);
+  } catch {
+    error("A stored password is damaged or was stored with another key; it has to be typed again");
+    return undefined;
+  }
+}

@@ -1,0 +1,103 @@
+import type { ListId, Numeric, UserKey } from "../../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { DbWork } from "../DbWork.ts";
+import { err, warn } from "../quorlConsole.ts";
+import { formatDate, isObject, StringToObj } from "../text.ts";
+import type { HostContext, HostHandlers } from "./handlers.ts";
+import { findIdx, getServerID } from "./serverList.ts";
+
+/** Who is logged in, and at which address. */
+export interface LiveLogin {
+  uin: Numeric;
+  host: string;
+  port: Numeric;
+}
+
+/**
+ * What the page keeps in the profile, by server and user: values, profiles, statistics and its list of dialogs. A server
+ * that isn't saved has no row to keep anything under: what is sent for it is acknowledged and dropped.
+ */
+export function storageHandlers(
+  { settings, servers }: HostContext,
+  liveLogin: () => LiveLogin | undefined,
+): HostHandlers {
+  const { userStorage, profiles, statistics, dialogsHistory } = DbWork.do;
+  const rowOf = (server: ListId): number | undefined => getServerID(servers, server);
+  const rowOrNone = (server: ListId): number | undefined => (server ? rowOf(server) : noServer);
+
+  /** The page's own keys may still name the user and the server of the login before. */
+  const dialogsKey = (): [server: UserKey, uin: UserKey] => {
+    const login = liveLogin();
+    if (!login) return [settings.client_settings.ServID, settings.uin];
+    return [rowOf(findIdx(servers, login.host, login.port)), login.uin];
+  };
+
+  return {
+    [CMD.ce_storage_get]: ([server, uin, name]) => {
+      const key = [rowOrNone(server), userOrNone(uin), name] as const;
+      return { data: parse(userStorage.get(...key)?.value, () => userStorage.remove(...key)), name };
+    },
+    [CMD.ce_storage_save]: ([server, uin, name, value]) => {
+      const row = rowOrNone(server);
+      if (row) userStorage.set([row, userOrNone(uin), name], { value: JSON.stringify(value) });
+    },
+    [CMD.ce_storage_remove]: ([server, uin, name]) => userStorage.remove(rowOrNone(server), userOrNone(uin), name),
+    // Pages clear what a browser would keep for them; the profile keeps it on purpose.
+    [CMD.ce_clear_local_storage]: () => {},
+
+    [CMD.ce_profile_get]: ([server, uin]) => {
+      const key = [rowOf(server), userOrNone(uin)] as const;
+      const stored = profiles.get(...key);
+      const profile = parse(stored?.profile, () => profiles.remove(...key));
+      return { profile, change_id: profile === null ? null : (stored?.change_id ?? null) };
+    },
+    [CMD.ce_profile_save]: ([server, uin, change_id, profile]) => {
+      const row = rowOf(server);
+      if (row) profiles.set([row, userOrNone(uin)], { change_id, profile: JSON.stringify(profile) });
+    },
+    [CMD.ce_profile_remove]: ([server, uin]) => profiles.remove(rowOf(server), uin ?? noUser),
+
+    [CMD.ce_statistics_get]: ([server, uin, name]) => {
+      const key = [rowOf(server), uin] as const;
+      return { data: parse(statistics.get(...key)?.stat, () => statistics.remove(...key)), name };
+    },
+    [CMD.ce_statistics_save]: ([server, uin, _name, counters]) => {
+      const row = rowOf(server);
+      const last_update = formatDate(new Date(), "yyyy-mm-dd hh:nn:ss");
+      if (row) statistics.set([row, uin], { stat: JSON.stringify({ last_update, ...counters }) });
+    },
+
+    [CMD.ce_history_get_dialogs]: () => {
+      const text = dialogsHistory.get(...dialogsKey())?.history;
+      return text && isObject(parse(text)) ? text : "";
+    },
+    [CMD.ce_history_set_dialogs]: ([, , , sent]) => {
+      const entries = StringToObj(sent);
+      if (!isObject(entries)) throw new Error("The page sent a list of dialogs that is no record");
+      const key = dialogsKey();
+      if (!key[0] || !key[1]) return warn("The list of dialogs is not kept: its server is not saved yet");
+      const stored = parse(dialogsHistory.get(...key)?.history);
+      const history = JSON.stringify({ ...(isObject(stored) ? stored : {}), ...entries });
+      dialogsHistory.set(key, { history });
+    },
+    [CMD.ce_history_remove_dialogs]: () => dialogsHistory.remove(...dialogsKey()),
+  };
+}
+
+/** Keys of what belongs to no server, and to no user. */
+const noServer = -1;
+const noUser = -1;
+
+const userOrNone = (uin: UserKey): Numeric => (!uin || Number(uin) === 0 ? noUser : uin);
+
+/** The stored value; null when there is none, and when its text is damaged, which `discard` may then remove. */
+function parse(text: string | null | undefined, discard?: () => void): unknown {
+  if (!text) return null;
+  try {
+    return JSON.parse(text);
+  } catch {
+    err("A stored value is damaged and counts as missing");
+    discard?.();
+    return null;
+  }
+}

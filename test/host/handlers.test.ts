@@ -1,0 +1,175 @@
+import assert from "node:assert/strict";
+import { createSocket } from "node:dgram";
+import { once } from "node:events";
+import { afterEach, beforeEach, test } from "node:test";
+import type { ClientSettings, ServerEntry } from "../../core/client/modules/cmd/channelRecords.ts";
+import type { HostCommand } from "../../core/client/modules/cmd/channels.ts";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { DbWork, run } from "../../core/service/DbWork.ts";
+import { loadClientSettings } from "../../core/service/host/clientSettings.ts";
+import { type HostContext, runHostCommand } from "../../core/service/host/handlers.ts";
+import { serverHandlers } from "../../core/service/host/serverHandlers.ts";
+import { settingsHandlers } from "../../core/service/host/settingsHandlers.ts";
+import { type LiveLogin, storageHandlers } from "../../core/service/host/storageHandlers.ts";
+import { OVServer } from "../../core/service/records.ts";
+import { type FreshProfile, freshProfile } from "./freshProfile.ts";
+
+let profile: FreshProfile;
+let ask: (...message: HostCommand) => Promise<unknown>;
+let login: LiveLogin | undefined;
+let settings: ClientSettings;
+/** Addresses from which servers are looked for. */
+let addresses: string[];
+
+beforeEach(() => {
+  profile = freshProfile();
+  profile.start();
+  login = undefined;
+  addresses = [];
+  ask = startHost();
+});
+afterEach(() => profile.remove());
+
+/** The handlers as a start of the client has them: the profile stays, the list ids are new. */
+function startHost(): typeof ask {
+  let answer: unknown;
+  const send = (_code: string, data?: unknown): void => {
+    answer = data;
+  };
+  const host: HostContext = { settings: loadClientSettings(), servers: {}, send, setLanguage: () => {} };
+  settings = host.settings;
+  const handlers = {
+    ...settingsHandlers(host, { getSentinel: () => "the sentinel", cancel: () => {} }),
+    ...serverHandlers(host, () => addresses.map((ip) => ({ ip, mac: "" }))),
+    ...storageHandlers(host, () => login),
+  };
+  return async (...message) => {
+    answer = undefined;
+    await runHostCommand(handlers, message, send, ({ code, params }) => send("", [code, ...params]));
+    return structuredClone(answer);
+  };
+}
+
+const done = (Cmd: string): object => ({ Cmd });
+
+async function addServer(host: string): Promise<{ ServerID: number; ID: string }> {
+  const answer = await ask(CMD.ce_add_server, host, 2004, "Office", "", "gate word", "", "", false);
+  return answer as { ServerID: number; ID: string };
+}
+
+test("an answer from the network moves no saved server, and names it at most", async () => {
+  const { ID, ServerID } = await addServer("127.0.0.1");
+  const hostile = { ServHost: "evil", AltHost: "evil", ID: "x", ServerID: 9, Secured: true, ServPass: true };
+  const network = createSocket("udp4").bind(2004, "0.0.0.0");
+  await once(network, "listening");
+  network.on("message", (_request, { port, address }) => {
+    for (const Port of [2004, 2010]) network.send(JSON.stringify({ ...hostile, Port, ServName: "New" }), port, address);
+  });
+  addresses = ["127.0.0.1"];
+  const list = (await ask(CMD.ce_get_server_list)) as Record<string, ServerEntry>;
+  network.close();
+  const { ServHost, AltHost, ServPass, Secured, ServName } = list[ID]!;
+  assert.deepEqual([ServHost, AltHost, ServPass, Secured, ServName], ["127.0.0.1", "", "gate word", 0, "New"]);
+  assert.equal(list[ID]?.ServerID, ServerID);
+  const found = Object.values(list).find(({ Port }) => Port === 2010)!;
+  assert.deepEqual([found.ServHost, found.ServerID, found.ServPass], ["127.0.0.1", undefined, true]);
+  addresses = [];
+  assert.deepEqual(Object.keys((await ask(CMD.ce_get_server_list)) as object), Object.keys(list));
+});
+
+test("servers are added, changed and deleted, and refused where they can't be", async () => {
+  const { ServerID, ID } = await addServer("a.lan");
+  assert.deepEqual(await addServer("a.lan"), [CMD.errHost.eDuplicateServer, "a.lan", 2004, ID]);
+  assert.doesNotMatch(JSON.stringify(run("SELECT * FROM ovservers")), /gate word/);
+
+  const change = (host: string, row: number): Promise<unknown> =>
+    ask(CMD.ce_modify_server, host, 2004, "Office", "", "", "", "", true, row);
+  await addServer("b.lan");
+  assert.deepEqual(await change("b.lan", ServerID), [CMD.errHost.eDuplicateServer, "b.lan", 2004]);
+  assert.deepEqual(await change("c.lan", 77), [CMD.errHost.eUnknownServerID, 77]);
+  assert.equal(await change("c.lan", ServerID), undefined);
+  assert.equal(((await ask(CMD.ce_get_server_list)) as Record<string, ServerEntry>)[ID]?.ServHost, "c.lan");
+
+  assert.deepEqual(await ask(CMD.ce_del_server, `${ServerID}`), done(CMD.ce_del_server));
+  assert.equal(((await ask(CMD.ce_get_server_list)) as Record<string, ServerEntry>)[ID], undefined);
+});
+
+test("a login is remembered as far as the user wants it", async () => {
+  OVServer.ServerID = "server";
+  const { reconnectToken } = DbWork.do;
+  const save = (password: string, remember: boolean): Promise<unknown> =>
+    ask(CMD.ce_save_autoconnect_server, password, remember, "gate", 12, "ann");
+  const load = async (): Promise<unknown[]> => {
+    const { pwd, autoconnect, srvpwd } = (await ask(CMD.ce_load_autoconnect_server)) as Record<string, unknown>;
+    return [pwd, autoconnect, srvpwd];
+  };
+  assert.deepEqual(await load(), ["", 0, ""]);
+  assert.deepEqual(await save("secret", true), done(CMD.ce_save_autoconnect_server));
+  assert.deepEqual(await load(), ["secret", 1, "gate"]);
+  await save("", true);
+  assert.deepEqual(await load(), ["", 1, "gate"]);
+
+  reconnectToken.set(["server", 12], { token: "t", expired: "", enc: "safe" });
+  assert.deepEqual(await load(), ["the sentinel", 1, "gate"]);
+  await save("the sentinel", true);
+  await save("other", true);
+  reconnectToken.dropAll();
+  assert.deepEqual(await load(), ["", 1, "gate"]);
+
+  run("UPDATE system SET pwd = 'damaged'");
+  assert.deepEqual(await load(), ["", 0, "gate"]);
+  reconnectToken.set(["elsewhere", 5], { token: "t", expired: "", enc: "safe" });
+  await save("", false);
+  assert.deepEqual(await load(), ["", 0, ""]);
+  assert.deepEqual(reconnectToken.get(), []);
+});
+
+test("settings survive a restart, and the download folder with them", async () => {
+  const folder = `${profile.home}\\Завантаження`;
+  const saved = { SendFilesInputFilesDir: folder, ServID: 3, CRC32: 77 };
+  assert.deepEqual(await ask(CMD.ce_set_client_settings, saved), done(CMD.ce_set_client_settings));
+  assert.match(run<{ client_settings: string }>("SELECT client_settings FROM system")[0]!.client_settings, /\\u0417/);
+  await ask(CMD.ce_set_client_settings, { ServID: 4 });
+  startHost();
+  assert.equal(settings.client_settings.ServID, 4);
+  assert.equal(settings.download_folder, folder.replace("\\", "/"));
+});
+
+test("values come back as they were stored, and only for a server that is saved", async () => {
+  const { ID } = await addServer("a.lan");
+  for (const value of ["text", { a: [1, null] }, 0, false]) {
+    assert.deepEqual(await ask(CMD.ce_storage_save, ID, 12, "v", value), done(CMD.ce_storage_save));
+    assert.deepEqual(await ask(CMD.ce_storage_get, ID, 12, "v"), { data: value, name: "v" });
+  }
+  await Promise.all([1, 2].map((value) => ask(CMD.ce_storage_save, "", "", "WindowSizes", value)));
+  assert.equal(DbWork.do.userStorage.get(-1, -1, "WindowSizes")?.value, "2");
+  assert.deepEqual(await ask(CMD.ce_storage_save, "unknown", 12, "v", 1), done(CMD.ce_storage_save));
+  assert.equal(run("SELECT * FROM user_storage").length, 2);
+
+  run("UPDATE user_storage SET value = '{damaged'");
+  assert.deepEqual(await ask(CMD.ce_storage_get, ID, 12, "v"), { data: null, name: "v" });
+  assert.equal(run("SELECT * FROM user_storage").length, 1);
+
+  await ask(CMD.ce_profile_save, ID, 7, 3, { Nick: "Bob" });
+  assert.deepEqual(await ask(CMD.ce_profile_get, ID, 7), { profile: { Nick: "Bob" }, change_id: 3 });
+  await ask(CMD.ce_statistics_save, ID, 12, "s", { clicks: 2 });
+  const { data } = (await ask(CMD.ce_statistics_get, ID, 12, "s")) as { data: Record<string, unknown> };
+  assert.match(String(data.last_update), /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/);
+  assert.equal(data.clicks, 2);
+});
+
+test("each user sees the own list of dialogs, also before the page has saved who logged in", async () => {
+  await addServer("a.lan");
+  const save = (entries: object): Promise<unknown> => ask(CMD.ce_history_set_dialogs, "", "", "", { ...entries });
+  const load = async (): Promise<unknown> => JSON.parse(((await ask(CMD.ce_history_get_dialogs)) as string) || "null");
+  login = { uin: 1, host: "a.lan", port: "2004" };
+  await save({ 2: "old", 3: "kept" });
+  await save({ 1: "new", 2: "new" });
+  assert.deepEqual(await load(), { 1: "new", 2: "new", 3: "kept" });
+  login = { ...login, uin: 2 };
+  assert.equal(await load(), null);
+  login = { ...login, uin: 1 };
+  run("UPDATE dialogs_history SET history = 'damaged'");
+  assert.deepEqual(await save({ 4: "again" }), done(CMD.ce_history_set_dialogs));
+  assert.deepEqual(await load(), { 4: "again" });
+});
