@@ -2,7 +2,8 @@
 //   bundle.js           the page, from core/client/bundle.ts: one classic script, to be loaded at the end of <body>
 //   main.css            the look, from core/client/styles/main.css, with the text and icon fonts beside it
 //   NAME.worker.js      each core/client/**/NAME.worker.ts: new Worker("build/NAME.worker.js")
-//   preload.js          core/preload.ts
+//   preload.js          core/preload.ts: the bridge between page and host
+//   shell.js            shell/page/main.ts: what the page needs where Electron is not installed
 // and, when it is missing, the template of new profiles (profileTemplate.ts).
 // `--watch` builds again after each change.
 import { existsSync, globSync } from "node:fs";
@@ -20,6 +21,7 @@ const entries = {
   bundle: "core/client/bundle.ts",
   main: "core/client/styles/main.css",
   preload: "core/preload.ts",
+  shell: "shell/page/main.ts",
   ...Object.fromEntries(workers.map((file) => [basename(file, ".ts"), join("core/client", file)])),
 };
 const options: BuildOptions = {

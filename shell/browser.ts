@@ -1,0 +1,128 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { EventEmitter } from "node:events";
+import type { Readable, Writable } from "node:stream";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
+import { findChromium } from "./chromium.ts";
+
+type Commands = ProtocolMapping.Commands;
+export type Events = ProtocolMapping.Events;
+
+interface Answer {
+  id?: number;
+  error?: { message: string };
+  result?: unknown;
+  method: keyof Events;
+  params: never;
+  sessionId?: string;
+}
+
+export interface BrowserSettings {
+  dataFolder: string;
+  address: string;
+  bounds: { x?: number | undefined; y?: number | undefined; width: number; height: number };
+  switches: string[];
+}
+
+/** One running Chromium, driven over the DevTools pipe; it ends with this process. Events come as "SESSION METHOD". */
+export class Browser extends EventEmitter {
+  readonly exited: Promise<void>;
+  readonly #process: ChildProcess;
+  readonly #pipe: Writable;
+  readonly #waiting = new Map<number, { resolve(result: unknown): void; reject(reason: Error): void }>();
+  #lastId = 0;
+
+  constructor(settings: BrowserSettings) {
+    super();
+    this.setMaxListeners(0);
+    const program = findChromium();
+    if (!program) throw new Error("No Chromium found: run `npm run setup`.");
+    this.#process = spawn(program, commandLine(settings), { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] });
+    this.#pipe = this.#process.stdio[3] as Writable;
+    this.#pipe.on("error", () => {});
+    this.#read(this.#process.stdio[4] as Readable);
+    this.exited = new Promise((resolve) => {
+      const end = (): void => {
+        for (const { reject } of this.#waiting.values()) reject(new Error("The browser has ended."));
+        this.#waiting.clear();
+        resolve();
+      };
+      this.#process.once("exit", end);
+      this.#process.once("error", end);
+    });
+  }
+
+  /** Sends a command to a page (by its session) or to the browser itself. */
+  send<C extends keyof Commands>(
+    method: C,
+    params: Commands[C]["paramsType"][0] | undefined,
+    sessionId?: string,
+  ): Promise<Commands[C]["returnType"]> {
+    const id = ++this.#lastId;
+    this.#pipe.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    return new Promise((resolve, reject) => this.#waiting.set(id, { resolve, reject }));
+  }
+
+  onEvent<E extends keyof Events>(session: string, event: E, handle: (data: Events[E][0], session: string) => void) {
+    this.on(`${session} ${event}`, handle);
+  }
+
+  #read(pipe: Readable): void {
+    let parts: string[] = [];
+    pipe.setEncoding("utf8");
+    pipe.on("error", () => {});
+    pipe.on("data", (text: string) => {
+      const messages = text.split("\0");
+      parts.push(messages[0] ?? "");
+      for (const next of messages.slice(1)) {
+        this.#receive(JSON.parse(parts.join("")));
+        parts = [next];
+      }
+    });
+  }
+
+  #receive({ id, error, result, method, params, sessionId = "" }: Answer): void {
+    if (id === undefined) {
+      this.emit(`${sessionId} ${method}`, params, sessionId);
+      return;
+    }
+    const request = this.#waiting.get(id);
+    this.#waiting.delete(id);
+    if (error) request?.reject(new Error(error.message));
+    else request?.resolve(result);
+  }
+}
+
+function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings): string[] {
+  const { ORVANE_DEVTOOLS_PORT: port, ORVANE_HEADLESS: headless } = process.env;
+  const { x, y, width, height } = bounds;
+  return [
+    "--remote-debugging-pipe",
+    `--user-data-dir=${dataFolder}`,
+    // The page reads text tables, sounds and workers that lie beside it.
+    "--allow-file-access-from-files",
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-default-apps",
+    "--disable-extensions",
+    "--disable-sync",
+    "--disable-pinch",
+    "--disable-features=Translate,MediaRouter",
+    // A hidden window goes on working: it plays sounds and answers the host.
+    "--disable-background-timer-throttling",
+    "--disable-backgrounding-occluded-windows",
+    "--disable-renderer-backgrounding",
+    "--autoplay-policy=no-user-gesture-required",
+    "--password-store=basic",
+    "--test-type",
+    "--class=orvaneclient",
+    `--window-size=${width},${height}`,
+    ...(x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`]),
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ...(port ? [`--remote-debugging-port=${port}`] : []),
+    ...(headless ? ["--headless", "--screen-info={1920x1080}", "--hide-scrollbars=false"] : []),
+    ...switches,
+    `--app=${address}`,
+  ];
+}

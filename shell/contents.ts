@@ -1,0 +1,230 @@
+import { EventEmitter } from "node:events";
+import { readFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import type { Browser } from "./browser.ts";
+import { record, recorded } from "./calls.ts";
+import { createCodec } from "./codec.ts";
+import { ipcMain, type PageMessageEvent } from "./ipcMain.ts";
+import type { FromHost, FromPage, PageSide } from "./page/contract.ts";
+import { session } from "./session.ts";
+
+const codec = createCodec({
+  write: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
+  read: (text) => Buffer.from(text, "base64"),
+});
+
+const pageScript = fileURLToPath(new URL("../core/client/build/shell.js", import.meta.url));
+
+type OpenHandler = (details: { url: string; frameName: string; disposition: string }) => { action: string };
+type PageMessage = { [K in keyof FromPage]: [kind: K, ...data: FromPage[K]] }[keyof FromPage];
+
+/** When somebody last touched one of the pages. */
+export const lastInput = { time: Date.now() };
+
+/** An event whose listeners can refuse what it announces. */
+export class RefusableEvent {
+  defaultPrevented = false;
+  preventDefault(): void {
+    this.defaultPrevented = true;
+  }
+}
+
+/** The page in a window: its messages, navigation and context menu. Facts about the window go out as "shell:KIND". */
+export class WebContents extends EventEmitter {
+  readonly id: number;
+  readonly session = session.defaultSession;
+  /** Where the context menu was last asked for. */
+  menuPlace = { x: 0, y: 0 };
+  readonly #preload: string | undefined;
+  #browser: Browser | undefined;
+  #page = "";
+  #openHandler: OpenHandler = () => ({ action: "allow" });
+  #outbox: string[] = [];
+  #address = "";
+
+  constructor(id: number, preload: string | undefined) {
+    super();
+    this.id = id;
+    this.#preload = preload;
+  }
+
+  /** Prepares a page that waits for its first line, then lets it go on. */
+  async attach(browser: Browser, page: string): Promise<void> {
+    this.#browser = browser;
+    this.#page = page;
+    browser.onEvent(page, "Runtime.bindingCalled", ({ payload }) => this.#take(codec.decode(payload) as PageMessage));
+    browser.onEvent(page, "Page.loadEventFired", () => this.emit("did-finish-load"));
+    browser.onEvent(page, "Page.domContentEventFired", () => this.emit("dom-ready", {}));
+    browser.onEvent(page, "Page.frameNavigated", ({ frame }) => {
+      if (frame.parentId) return;
+      this.#address = frame.url;
+      this.emit("did-navigate", {}, frame.url, 200, "OK");
+      if (frame.unreachableUrl) {
+        this.emit("did-fail-load", {}, -2, "The page could not be loaded", frame.unreachableUrl, true);
+      }
+    });
+    browser.onEvent(page, "Inspector.targetCrashed", () => {
+      this.emit("render-process-gone", {}, { reason: "crashed", exitCode: 1 });
+    });
+    await Promise.all([
+      browser.send("Page.enable", {}, page),
+      browser.send("Runtime.enable", undefined, page),
+      browser.send("Inspector.enable", undefined, page),
+      browser.send("Runtime.addBinding", { name: "orvaneShellCall" }, page),
+      browser.send("Page.addScriptToEvaluateOnNewDocument", { source: this.#startScript() }, page),
+      browser.send("Runtime.runIfWaitingForDebugger", undefined, page),
+    ]);
+  }
+
+  detach(): void {
+    this.#browser = undefined;
+  }
+
+  #startScript(): string {
+    const preload = this.#preload ? readFileSync(this.#preload, "utf8") : "";
+    return `${readFileSync(pageScript, "utf8")}
+      if (window.orvaneElectron) ((require) => {${preload}
+      })(() => window.orvaneElectron);
+      delete window.orvaneElectron;`;
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    this.#post({ channel, args });
+  }
+
+  getURL(): string {
+    return this.#address;
+  }
+
+  isDestroyed(): boolean {
+    return !this.#browser;
+  }
+
+  setWindowOpenHandler(handler: OpenHandler): void {
+    this.#openHandler = handler;
+  }
+
+  async executeJavaScript(expression: string, userGesture = false): Promise<unknown> {
+    if (!this.#browser) throw new Error("The window is closed.");
+    const options = {
+      expression,
+      userGesture,
+      awaitPromise: true,
+      returnByValue: true,
+      allowUnsafeEvalBlockedByCSP: true,
+    };
+    const { result, exceptionDetails } = await this.#browser.send("Runtime.evaluate", options, this.#page);
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  /** Calls the shell's own part in the page. */
+  ask<K extends keyof PageSide>(name: K, ...args: Parameters<PageSide[K]>): Promise<Awaited<ReturnType<PageSide[K]>>> {
+    const list = args.map((argument) => JSON.stringify(argument)).join(", ");
+    return this.executeJavaScript(`orvaneShell.${name}(${list})`, true) as Promise<Awaited<ReturnType<PageSide[K]>>>;
+  }
+
+  /** The editing commands of a context menu act where the cursor stands. */
+  async edit(command: "cut" | "copy" | "paste" | "selectAll" | "undo" | "redo"): Promise<void> {
+    const key = { type: "rawKeyDown" as const, key: "Unidentified", commands: [command] };
+    await this.#browser?.send("Input.dispatchKeyEvent", key, this.#page);
+  }
+
+  copy = () => void this.edit("copy");
+  cut = () => void this.edit("cut");
+  paste = () => void this.edit("paste");
+
+  reload(): void {
+    void this.#browser?.send("Page.reload", {}, this.#page);
+  }
+
+  #post(message: FromHost): void {
+    if (!this.#browser) return;
+    this.#outbox.push(codec.encode(message));
+    // One script for all messages of this turn: starting a script costs more than a message does.
+    if (this.#outbox.length === 1) setImmediate(() => this.#deliver());
+  }
+
+  #deliver(): void {
+    const expression = `window.orvaneShell?.receive(${JSON.stringify(this.#outbox)})`;
+    this.#outbox = [];
+    this.#browser?.send("Runtime.evaluate", { expression, silent: true }, this.#page).catch(() => {});
+  }
+
+  #take(message: PageMessage): void {
+    switch (message[0]) {
+      case "send":
+        ipcMain.emit(message[1], this.#messageEvent(), ...message[2]);
+        break;
+      case "invoke":
+        void this.#answer(message[1], () => ipcMain.answer(message[2], this.#messageEvent(), message[3]));
+        break;
+      case "filePath":
+        void this.#answer(message[1], () => this.#filePath(message[1]));
+        break;
+      case "navigate":
+        this.#navigate(message[1]);
+        break;
+      case "open":
+        this.#openHandler({ url: message[1], frameName: message[2], disposition: "foreground-tab" });
+        break;
+      case "input":
+        lastInput.time = Date.now();
+        break;
+      case "contextMenu": {
+        const { selectionText, isEditable, x, y } = message[1];
+        this.menuPlace = { x, y };
+        const editFlags = { canCut: isEditable && !!selectionText, canCopy: !!selectionText, canPaste: isEditable };
+        const unknown = { misspelledWord: "", dictionarySuggestions: [] };
+        this.emit("context-menu", new RefusableEvent(), { ...message[1], editFlags, ...unknown });
+        break;
+      }
+      default:
+        this.emit(`shell:${message[0]}`, ...message.slice(1));
+    }
+  }
+
+  #messageEvent(): PageMessageEvent {
+    return {
+      sender: this,
+      reply: (channel, ...args) => this.send(channel, ...args),
+      senderFrame: { url: this.#address },
+    };
+  }
+
+  async #answer(question: number, find: () => unknown): Promise<void> {
+    try {
+      this.#post({ question, answer: await find() });
+    } catch (failure) {
+      this.#post({ question, failure: failure instanceof Error ? failure.message : String(failure) });
+    }
+  }
+
+  async #filePath(question: number): Promise<string> {
+    const expression = `orvaneShell.file(${question})`;
+    const file = await this.#browser?.send("Runtime.evaluate", { expression }, this.#page);
+    const objectId = file?.result.objectId;
+    if (!objectId) return "";
+    const info = await this.#browser?.send("DOM.getFileInfo", { objectId }, this.#page);
+    return info?.path ?? "";
+  }
+
+  #navigate(url: string): void {
+    const event = Object.assign(new RefusableEvent(), { url, isMainFrame: true, isSameDocument: false });
+    this.emit("will-navigate", event, url);
+    if (!event.defaultPrevented) void this.#browser?.send("Page.navigate", { url }, this.#page);
+  }
+
+  openDevTools(): void {
+    record("webContents.openDevTools");
+    const port = process.env.ORVANE_DEVTOOLS_PORT;
+    console.log(
+      port ? `Developer tools: open http://127.0.0.1:${port} in a browser` : "Set ORVANE_DEVTOOLS_PORT first.",
+    );
+  }
+}
+
+Object.assign(
+  WebContents.prototype,
+  recorded("webContents", ["closeDevTools", "replaceMisspelling", "setZoomFactor", "setAudioMuted"]),
+);

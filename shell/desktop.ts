@@ -1,0 +1,192 @@
+import { spawn } from "node:child_process";
+import { EventEmitter } from "node:events";
+import { existsSync, readFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { isTested, onOrder, record, recorded } from "./calls.ts";
+import { lastInput } from "./contents.ts";
+import type { Menu } from "./menus.ts";
+import { BrowserWindow } from "./window.ts";
+
+/** A picture file, handed on as it is. */
+class NativeImage {
+  readonly #data: Buffer;
+  readonly path: string;
+
+  constructor(data: Buffer, path = "") {
+    this.#data = data;
+    this.path = path;
+  }
+
+  isEmpty = () => this.#data.length === 0;
+  toPNG = () => this.#data;
+  toDataURL = () => `data:image/png;base64,${this.#data.toString("base64")}`;
+  resize = () => this;
+  toJSON = () => this.path;
+}
+
+export const nativeImage = {
+  createEmpty: () => new NativeImage(Buffer.alloc(0)),
+  createFromPath: (path: string) => new NativeImage(existsSync(path) ? readFileSync(path) : Buffer.alloc(0), path),
+  createFromBuffer: (data: Buffer) => new NativeImage(data),
+  createFromDataURL: (address: string) => new NativeImage(Buffer.from(address.split(",")[1] ?? "", "base64")),
+};
+
+/** There is no system tray here; a test can click the icon or an entry of its menu. */
+export class Tray extends EventEmitter {
+  #menu: Menu | undefined;
+
+  constructor(image: NativeImage) {
+    super();
+    record("new Tray", image);
+    onOrder("tray", (label?: string) => {
+      const item = this.#menu?.items.find((item) => item.label === label);
+      if (item) item.click();
+      else this.emit("click");
+    });
+  }
+
+  setContextMenu(menu: Menu): void {
+    this.#menu = menu;
+    const labels = menu.items.map(({ label }) => label);
+    record("Tray.setContextMenu", labels);
+  }
+}
+
+Object.assign(
+  Tray.prototype,
+  recorded("Tray", ["destroy", "setIgnoreDoubleClickEvents", "setImage", "setPressedImage", "setTitle", "setToolTip"]),
+);
+
+interface NotificationOptions {
+  title?: string;
+  body?: string;
+  silent?: boolean;
+  icon?: string | NativeImage;
+}
+
+/** The browser shows the notification; it counts as the page's. */
+export class Notification extends EventEmitter {
+  static isSupported = () => true;
+  static #lastId = 0;
+  readonly #id = ++Notification.#lastId;
+  readonly #options: NotificationOptions;
+
+  constructor(options: NotificationOptions = {}) {
+    super();
+    this.#options = options;
+  }
+
+  show(): void {
+    const { title = "", body = "", silent = false, icon } = this.#options;
+    record("Notification.show", this.#options);
+    onOrder("notification", (event: string) => this.emit(event, {}));
+    const picture = icon instanceof NativeImage ? icon.toDataURL() : undefined;
+    const [window] = BrowserWindow.getAllWindows();
+    window?.webContents.ask("notify", this.#id, title, { body, silent, ...(picture ? { icon: picture } : {}) }).then(
+      (event) => this.emit(event, {}),
+      (fault) => this.emit("failed", {}, String(fault)),
+    );
+    this.emit("show", {});
+  }
+
+  close(): void {
+    record("Notification.close");
+    const [window] = BrowserWindow.getAllWindows();
+    window?.webContents.ask("withdraw", this.#id).catch(() => {});
+  }
+}
+
+const opener = { darwin: ["open"], win32: ["rundll32", "url.dll,FileProtocolHandler"] }[process.platform as string] ?? [
+  "xdg-open",
+];
+
+/** Hands an address or a file to the program that the desktop has for it. */
+async function open(target: string): Promise<void> {
+  const [program = "", ...args] = opener;
+  await new Promise<void>((resolve, reject) => {
+    const child = spawn(program, [...args, target], { stdio: "ignore", detached: true });
+    child.once("error", reject);
+    child.once("spawn", resolve);
+    child.unref();
+  });
+}
+
+export const shell = {
+  openExternal: async (address: string) => {
+    record("shell.openExternal", address);
+    if (!isTested) await open(address);
+  },
+  /** Answers the reason why it failed, else an empty text. */
+  openPath: async (path: string) => {
+    record("shell.openPath", path);
+    if (!existsSync(path)) return `${path} does not exist`;
+    if (isTested) return "";
+    return open(path).then(() => "", String);
+  },
+  showItemInFolder: (path: string) => {
+    record("shell.showItemInFolder", path);
+    if (!isTested) void open(dirname(path)).catch((fault) => console.error(String(fault)));
+  },
+  ...recorded("shell", ["beep"]),
+};
+
+let copied = "";
+export const clipboard = {
+  writeText: (text: string) => {
+    record("clipboard.writeText", text);
+    copied = text;
+    const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
+    const script = `navigator.clipboard.writeText(${JSON.stringify(text)})`;
+    window?.webContents.executeJavaScript(script, true).catch((fault) => console.error(`Not copied: ${fault}`));
+  },
+  readText: () => copied,
+};
+
+/** Nobody here knows of sleep or a locked screen; a test tells. Being told to end counts as the system's shutdown. */
+export const powerMonitor = Object.assign(new EventEmitter(), {
+  getSystemIdleTime: () => idleTime ?? Math.floor((Date.now() - lastInput.time) / 1000),
+  getSystemIdleState: (threshold: number) => (powerMonitor.getSystemIdleTime() >= threshold ? "idle" : "active"),
+});
+let idleTime: number | undefined;
+onOrder("idle", (seconds?: number) => {
+  idleTime = seconds;
+});
+onOrder("power", (event: string) => powerMonitor.emit(event, { preventDefault: () => {} }));
+
+const shortcuts = new Map<string, () => void>();
+onOrder("shortcut", (keys: string) => shortcuts.get(keys)?.());
+export const globalShortcut = {
+  register: (keys: string, act: () => void) => {
+    record("globalShortcut.register", keys);
+    shortcuts.set(keys, act);
+    return true;
+  },
+  isRegistered: (keys: string) => shortcuts.has(keys),
+  unregister: (keys: string) => void shortcuts.delete(keys),
+  unregisterAll: () => shortcuts.clear(),
+};
+
+/** The browser asks the user itself what to share; this stands for whatever is chosen. */
+export const desktopCapturer = {
+  getSources: async ({ types }: { types: string[] }) =>
+    types.includes("screen")
+      ? [{ id: "screen:0:0", name: "Screen", display_id: "1", thumbnail: nativeImage.createEmpty(), appIcon: null }]
+      : [],
+};
+
+const noKeyring = (): never => {
+  throw new Error("There is no protected storage in this shell.");
+};
+export const safeStorage = {
+  isEncryptionAvailable: () => false,
+  getSelectedStorageBackend: () => "unknown",
+  encryptString: noKeyring,
+  decryptString: noKeyring,
+};
+
+export const systemPreferences = {
+  getMediaAccessStatus: () => "granted",
+  askForMediaAccess: async () => true,
+};
+
+export const nativeTheme = Object.assign(new EventEmitter(), { shouldUseDarkColors: false, themeSource: "system" });

@@ -1,0 +1,21 @@
+/** What `import … from "electron"` gives where the client runs on Node.js and an installed Chromium. */
+export { app } from "./app.ts";
+export {
+  clipboard,
+  desktopCapturer,
+  globalShortcut,
+  Notification,
+  nativeImage,
+  nativeTheme,
+  powerMonitor,
+  safeStorage,
+  shell,
+  systemPreferences,
+  Tray,
+} from "./desktop.ts";
+export { dialog } from "./dialog.ts";
+export { ipcMain } from "./ipcMain.ts";
+export { Menu, MenuItem } from "./menus.ts";
+export { screen } from "./screen.ts";
+export { session } from "./session.ts";
+export { BrowserWindow } from "./window.ts";

@@ -1,0 +1,90 @@
+import type { Box, BoxAnswer, MenuRow } from "./contract.ts";
+
+// Menus and message boxes that a desktop shell draws outside the page; here they lie over it, untouched by its styles.
+const look = `
+  :host { all: initial; font: 14px/1.4 system-ui, sans-serif; }
+  dialog { font: inherit; color: light-dark(#1d2530, #e8ecf2); background: light-dark(#fff, #262c35);
+    border: 1px solid light-dark(#d4dae3, #434c59); border-radius: 10px; box-shadow: 0 12px 40px #0005; }
+  dialog::backdrop { background: #0004; }
+  .menu { margin: 0; padding: 5px; min-width: 180px; } .menu::backdrop { background: none; }
+  .menu button { display: block; width: 100%; text-align: start; background: none; }
+  .menu button:is(:hover, :focus) { background: light-dark(#e7eefb, #3a4556); outline: none; }
+  .box { padding: 20px; width: min(480px, 80vw); } .box p { white-space: pre-line; margin: 0 0 12px; }
+  .box footer { display: flex; gap: 8px; justify-content: end; margin-top: 18px; }
+  h2 { font-size: 16px; margin: 0 0 10px; } hr { border: 0; border-top: 1px solid #8884; margin: 5px; }
+  button { font: inherit; color: inherit; border: 0; border-radius: 6px; padding: 6px 14px; background: #8883; }
+  button:disabled { opacity: .45; } button:focus-visible, input:focus { outline: 2px solid #3b7cff; }
+  input { font: inherit; width: 100%; box-sizing: border-box; padding: 7px; border-radius: 6px; border: 1px solid #8888; }`;
+
+/** Gives the number of the chosen row, or -1. */
+export async function showMenu(rows: MenuRow[], x: number, y: number): Promise<number> {
+  const { dialog, closed } = open("menu", (dialog) => {
+    for (const [index, { type, label, enabled, checked }] of rows.entries()) {
+      if (type === "separator") dialog.append(document.createElement("hr"));
+      else addButton(dialog, `${checked ? "✓ " : ""}${label.replace("&", "")}`, index).disabled = !enabled;
+    }
+  });
+  const { width, height } = dialog.getBoundingClientRect();
+  dialog.style.left = `${Math.max(0, Math.min(x, innerWidth - width))}px`;
+  dialog.style.top = `${Math.max(0, Math.min(y, innerHeight - height))}px`;
+  dialog.addEventListener("pointerdown", (event) => event.target === dialog && dialog.close());
+  dialog.addEventListener("keydown", (event) => {
+    if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
+    const buttons = [...dialog.querySelectorAll<HTMLButtonElement>("button:enabled")];
+    const focused = buttons.findIndex((button) => button.matches(":focus"));
+    buttons.at((focused + (event.key === "ArrowDown" ? 1 : -1)) % buttons.length)?.focus();
+  });
+  return Number((await closed) || -1);
+}
+
+export async function showBox({ title, message, detail, buttons, input, ...ids }: Box): Promise<BoxAnswer> {
+  const field = document.createElement("input");
+  const { closed } = open("box", (dialog) => {
+    for (const [tag, text] of Object.entries({ h2: title || message, p: title ? message : "", div: detail })) {
+      if (!text) continue;
+      const part = tag === "div" ? "p" : tag;
+      dialog.append(Object.assign(document.createElement(part), { textContent: text }));
+    }
+    const footer = document.createElement("footer");
+    buttons.forEach((label, index) => {
+      const button = addButton(footer, label, index);
+      button.autofocus = index === ids.defaultId && input === undefined;
+    });
+    if (input !== undefined) {
+      Object.assign(field, { value: input, autofocus: true });
+      field.addEventListener("keydown", ({ key }) => key === "Enter" && dialog.close(`${ids.defaultId}`));
+      dialog.append(field);
+    }
+    dialog.append(footer);
+  });
+  const choice = await closed;
+  return { response: choice === "" ? ids.cancelId : Number(choice), input: field.value };
+}
+
+function open(kind: string, fill: (dialog: HTMLDialogElement) => void) {
+  const host = document.createElement("orvane-box");
+  const root = host.attachShadow({ mode: "open" });
+  const dialog = document.createElement("dialog");
+  const isDark = document.body.matches(".dark") || getComputedStyle(document.documentElement).colorScheme === "dark";
+  dialog.className = kind;
+  dialog.style.colorScheme = isDark ? "dark" : "light";
+  fill(dialog);
+  root.append(Object.assign(document.createElement("style"), { textContent: look }), dialog);
+  document.documentElement.append(host);
+  dialog.showModal();
+  const closed = new Promise<string>((resolve) => {
+    dialog.addEventListener("close", () => {
+      host.remove();
+      resolve(dialog.returnValue);
+    });
+  });
+  return { dialog, closed };
+}
+
+function addButton(parent: HTMLElement, label: string, index: number): HTMLButtonElement {
+  const button = document.createElement("button");
+  button.textContent = label;
+  button.addEventListener("click", () => button.closest("dialog")?.close(`${index}`));
+  parent.append(button);
+  return button;
+}

@@ -1,0 +1,120 @@
+// Runs in the window before everything else, and answers the preload script's `require("electron")`.
+import { createCodec } from "../codec.ts";
+import { showBox, showMenu } from "./boxes.ts";
+import type { FromHost, FromPage, PageSide } from "./contract.ts";
+import { watchPage } from "./watchPage.ts";
+
+declare global {
+  interface Window {
+    orvaneShellCall?: (text: string) => void;
+    orvaneShell: PageSide;
+    orvaneElectron?: object;
+  }
+  interface Uint8Array {
+    toBase64(): string;
+  }
+  interface Uint8ArrayConstructor {
+    fromBase64(text: string): Uint8Array;
+  }
+}
+
+type Listener = (event: object, ...args: unknown[]) => void;
+
+const callHost = window.orvaneShellCall;
+if (callHost && window === window.top) start(callHost);
+delete window.orvaneShellCall;
+
+function start(callHost: (text: string) => void): void {
+  const codec = createCodec({ write: (bytes) => bytes.toBase64(), read: (text) => Uint8Array.fromBase64(text) });
+  const listeners = new Map<string, Set<Listener>>();
+  const questions = new Map<number, PromiseWithResolvers<unknown>>();
+  const files = new Map<number, File>();
+  let lastQuestion = 0;
+
+  const tell = <K extends keyof FromPage>(kind: K, ...data: FromPage[K]): void =>
+    callHost(codec.encode([kind, ...data]));
+
+  function ask(send: (question: number) => void): Promise<unknown> {
+    const question = ++lastQuestion;
+    const waiting = Promise.withResolvers<unknown>();
+    questions.set(question, waiting);
+    send(question);
+    return waiting.promise;
+  }
+
+  function take(message: FromHost): void {
+    if ("channel" in message) {
+      for (const listener of listeners.get(message.channel) ?? []) {
+        // One listener's fault must not keep the others from hearing the message.
+        try {
+          listener({}, ...message.args);
+        } catch (fault) {
+          reportError(fault);
+        }
+      }
+      return;
+    }
+    const waiting = questions.get(message.question);
+    questions.delete(message.question);
+    files.delete(message.question);
+    if ("failure" in message) waiting?.reject(new Error(message.failure));
+    else waiting?.resolve(message.answer);
+  }
+
+  const pageSide: PageSide = {
+    receive: (messages) => {
+      for (const text of messages) take(codec.decode(text) as FromHost);
+    },
+    menu: showMenu,
+    box: showBox,
+    file: (question) => files.get(question),
+    ...notifications(),
+  };
+  Object.defineProperty(window, "orvaneShell", { value: pageSide });
+
+  window.orvaneElectron = {
+    ipcRenderer: {
+      send: (channel: string, ...args: unknown[]) => tell("send", channel, args),
+      invoke: (channel: string, ...args: unknown[]) => ask((question) => tell("invoke", question, channel, args)),
+      on: (channel: string, listener: Listener) => {
+        if (!listeners.has(channel)) listeners.set(channel, new Set());
+        listeners.get(channel)?.add(listener);
+      },
+      removeListener: (channel: string, listener: Listener) => listeners.get(channel)?.delete(listener),
+    },
+    contextBridge: {
+      exposeInMainWorld: (name: string, value: object) => Object.defineProperty(window, name, { value }),
+    },
+    webUtils: {
+      // The browser tells the path to the host only, so the answer is a promise here.
+      getPathForFile: (file: unknown) => {
+        if (!(file instanceof File)) throw new TypeError("getPathForFile: this is no File");
+        return ask((question) => {
+          files.set(question, file);
+          tell("filePath", question);
+        });
+      },
+    },
+    // The browser runs with --disable-pinch, and its zoom starts at 1.
+    webFrame: { setZoomFactor: () => {}, setVisualZoomLevelLimits: () => {} },
+  };
+  watchPage(tell);
+}
+
+function notifications(): Pick<PageSide, "notify" | "withdraw"> {
+  const shown = new Map<number, Notification>();
+  return {
+    notify: async (id, title, options) => {
+      const notification = new Notification(title, options);
+      shown.set(id, notification);
+      const end = await new Promise<"click" | "close">((resolve, reject) => {
+        notification.addEventListener("click", () => resolve("click"));
+        notification.addEventListener("close", () => resolve("close"));
+        notification.addEventListener("error", () => reject(new Error("The desktop shows no notifications.")));
+      });
+      shown.delete(id);
+      return end;
+    },
+    withdraw: (id) => shown.get(id)?.close(),
+  };
+}

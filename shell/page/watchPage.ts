@@ -1,0 +1,97 @@
+import type { FromPage, MenuTarget } from "./contract.ts";
+
+type Tell = <K extends keyof FromPage>(kind: K, ...data: FromPage[K]) => void;
+
+/** Tells the host what a desktop window would tell it: focus, place, links that lead away, the context menu. */
+export function watchPage(tell: Tell): void {
+  tell("screen", screen.availWidth, screen.availHeight, 0, 0, devicePixelRatio);
+  watchWindow(tell);
+  watchLinks(tell);
+  watchContextMenu(tell);
+}
+
+function watchWindow(tell: Tell): void {
+  addEventListener("focus", () => tell("focus", true));
+  addEventListener("blur", () => tell("focus", false));
+  if (document.hasFocus()) tell("focus", true);
+  // No event tells that a window was moved, but the pointer comes back into it afterwards.
+  for (const event of ["resize", "focus", "blur"]) addEventListener(event, () => tell("look"));
+  addEventListener("visibilitychange", () => tell("look"), true);
+  addEventListener("DOMContentLoaded", () => {
+    document.documentElement.addEventListener("pointerenter", () => tell("look"));
+    document.documentElement.addEventListener("pointerleave", () => tell("look"));
+  });
+  let lastInput = 0;
+  for (const event of ["pointermove", "pointerdown", "keydown", "wheel"]) {
+    addEventListener(
+      event,
+      () => {
+        if (performance.now() - lastInput < 1000) return;
+        lastInput = performance.now();
+        tell("input");
+      },
+      { capture: true, passive: true },
+    );
+  }
+}
+
+/** Leaving the page is for the host to decide; a reload, and a step within the page, go on by themselves. */
+function watchLinks(tell: Tell): void {
+  let isReloading = false;
+  navigation.addEventListener("navigate", (event) => {
+    if (event.navigationType === "reload") isReloading = true;
+    if (event.navigationType === "reload" || event.hashChange || event.downloadRequest !== null) return;
+    if (event.destination.sameDocument || !event.cancelable) return;
+    event.preventDefault();
+    tell("navigate", event.destination.url);
+  });
+  // Without this question the browser closes the window at once; the host answers it.
+  addEventListener("beforeunload", (event) => {
+    if (!isReloading) event.preventDefault();
+  });
+  window.open = (address = "", frameName = "") => {
+    tell("open", new URL(address, location.href).href, frameName);
+    return null;
+  };
+  const openLink = (event: MouseEvent): void => {
+    const link = event.composedPath().find((part) => part instanceof HTMLAnchorElement);
+    const opensWindow = link && (event.button === 1 || event.ctrlKey || event.shiftKey || link.target === "_blank");
+    if (event.defaultPrevented || !opensWindow || !link.href || event.button === 2) return;
+    event.preventDefault();
+    tell("open", link.href, link.target);
+  };
+  addEventListener("click", openLink);
+  addEventListener("auxclick", openLink);
+  addEventListener("keydown", (event) => {
+    const isReload = event.key === "F5" || ((event.ctrlKey || event.metaKey) && event.code === "KeyR");
+    if (isReload) event.preventDefault();
+  });
+}
+
+function watchContextMenu(tell: Tell): void {
+  addEventListener("contextmenu", (event) => {
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    tell("contextMenu", describeTarget(event));
+  });
+}
+
+function describeTarget(event: MouseEvent): MenuTarget {
+  const path = event.composedPath().filter((part) => part instanceof HTMLElement);
+  const link = path.find((part) => part instanceof HTMLAnchorElement);
+  const media = path.find((part) => part instanceof HTMLImageElement || part instanceof HTMLMediaElement);
+  const field = path.find((part) => part instanceof HTMLInputElement || part instanceof HTMLTextAreaElement);
+  const isImage = media instanceof HTMLImageElement;
+  const fieldSelection = field?.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
+  return {
+    x: event.clientX,
+    y: event.clientY,
+    linkURL: link?.href ?? "",
+    linkText: link?.textContent ?? "",
+    srcURL: media?.currentSrc ?? "",
+    mediaType: isImage ? "image" : media instanceof HTMLVideoElement ? "video" : media ? "audio" : "none",
+    hasImageContents: isImage && media.naturalWidth > 0,
+    selectionText: fieldSelection ?? getSelection()?.toString() ?? "",
+    isEditable: field ? !field.readOnly && !field.disabled : path.some((part) => part.isContentEditable),
+  };
+}

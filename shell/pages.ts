@@ -1,0 +1,94 @@
+import { readlink } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { Browser, type BrowserSettings } from "./browser.ts";
+import { paths } from "./paths.ts";
+import { session } from "./session.ts";
+
+export interface OpenPage {
+  browser: Browser;
+  /** The name under which the browser takes commands for this page. */
+  session: string;
+  target: string;
+  /** Its first script has not run yet. */
+  isWaiting: boolean;
+}
+
+export const switches: string[] = [];
+
+let running: Browser | undefined;
+const openings: ((page: OpenPage) => void)[] = [];
+
+/** Opens a window of its own on an address; the page waits for `Runtime.runIfWaitingForDebugger`. */
+export async function openPage(address: string, bounds: BrowserSettings["bounds"]): Promise<OpenPage> {
+  const opened = new Promise<OpenPage>((resolve) => openings.push(resolve));
+  if (running) {
+    const { x: left, y: top, width, height } = bounds;
+    await running.send("Target.createTarget", { url: address, newWindow: true, left, top, width, height });
+    return opened;
+  }
+  const dataFolder = join(paths.sessionData ?? paths.userData ?? "", "browser");
+  await endOfPredecessor(dataFolder);
+  const browser = new Browser({ dataFolder, address, bounds, switches });
+  running = browser;
+  const ended = browser.exited.then(() => {
+    running = undefined;
+    throw new Error("The browser ended before it showed a window.");
+  });
+  ended.catch(() => {});
+  // Sent before the browser is up, so that its first page already waits for the scripts that belong in it.
+  const prepared = Promise.all([
+    session.defaultSession.guard(browser),
+    grantPermissions(browser),
+    browser.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+  ]);
+  prepared.catch(() => {});
+  browser.onEvent("", "Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
+    const { targetId: target, type, openerId } = targetInfo;
+    const opening = type === "page" && !openerId ? openings.shift() : undefined;
+    if (opening) opening({ browser, session: sessionId, target, isWaiting: waitingForDebugger });
+    else void browser.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
+    // The page asks its host instead of opening windows; whatever slips through is closed again.
+    if (type === "page" && openerId) void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
+  });
+  return Promise.race([opened, ended]);
+}
+
+export async function closeBrowser(): Promise<void> {
+  const browser = running;
+  if (!browser) return;
+  browser.send("Browser.close", undefined).catch(() => {});
+  await Promise.race([browser.exited, wait(5000)]);
+}
+
+function grantPermissions(browser: Browser): Promise<void> {
+  return browser.send("Browser.grantPermissions", {
+    permissions: [
+      "notifications",
+      "audioCapture",
+      "videoCapture",
+      "displayCapture",
+      "geolocation",
+      "clipboardReadWrite",
+      "clipboardSanitizedWrite",
+    ],
+  });
+}
+
+/** After a crash of the host its browser needs a moment to end; a second one on the same data would only call it. */
+async function endOfPredecessor(dataFolder: string): Promise<void> {
+  for (let tries = 0; tries < 100; tries++) {
+    const owner = await readlink(join(dataFolder, "SingletonLock")).catch(() => "");
+    const id = Number(owner.split("-").at(-1));
+    if (!id || !isAlive(id)) return;
+    await wait(50);
+  }
+}
+
+function isAlive(id: number): boolean {
+  try {
+    return process.kill(id, 0);
+  } catch {
+    return false;
+  }
+}

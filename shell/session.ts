@@ -1,0 +1,88 @@
+import { EventEmitter } from "node:events";
+import type { Protocol } from "devtools-protocol";
+import type { Browser } from "./browser.ts";
+import { recorded } from "./calls.ts";
+
+interface RequestVerdict {
+  cancel?: boolean;
+  redirectURL?: string;
+}
+
+type Headers = Record<string, string[]>;
+type Decide<Details> = (details: Details, answer: (verdict: RequestVerdict) => void) => void;
+type Request = { url: string; method: string; resourceType: string };
+type Response = Request & { statusCode: number; responseHeaders: Headers };
+
+/** Lets the host see and stop what the window fetches over the network. Web sockets don't pass here. */
+class WebRequest {
+  #onRequest: Decide<Request> | undefined;
+  #onResponse: Decide<Response> | undefined;
+
+  onBeforeRequest(...args: unknown[]): void {
+    this.#onRequest = args.at(-1) as Decide<Request> | undefined;
+  }
+
+  onHeadersReceived(...args: unknown[]): void {
+    this.#onResponse = args.at(-1) as Decide<Response> | undefined;
+  }
+
+  async decide(paused: Protocol.Fetch.RequestPausedEvent): Promise<RequestVerdict> {
+    const { request, resourceType, responseStatusCode, responseHeaders = [] } = paused;
+    const details = { url: request.url, method: request.method, resourceType: resourceTypes[resourceType] ?? "other" };
+    if (responseStatusCode === undefined) return ask(this.#onRequest, details);
+    const headers: Headers = {};
+    for (const { name, value } of responseHeaders) headers[name] = [...(headers[name] ?? []), value];
+    return ask(this.#onResponse, { ...details, statusCode: responseStatusCode, responseHeaders: headers });
+  }
+}
+
+const resourceTypes: Partial<Record<Protocol.Network.ResourceType, string>> = {
+  Document: "mainFrame",
+  Stylesheet: "stylesheet",
+  Script: "script",
+  Image: "image",
+  Font: "font",
+  XHR: "xhr",
+  Fetch: "xhr",
+  Ping: "ping",
+  Media: "media",
+};
+
+const ask = <Details>(decide: Decide<Details> | undefined, details: Details): Promise<RequestVerdict> =>
+  new Promise((resolve) => (decide ? decide(details, resolve) : resolve({})));
+
+class Session extends EventEmitter {
+  readonly webRequest = new WebRequest();
+
+  /** All pages, frames and workers of a browser that has not opened any yet. */
+  async guard(browser: Browser): Promise<void> {
+    browser.onEvent("", "Fetch.requestPaused", async (paused) => {
+      const { requestId, responseErrorReason } = paused;
+      const verdict = responseErrorReason ? {} : await this.webRequest.decide(paused);
+      const url = verdict.redirectURL ? { url: verdict.redirectURL } : {};
+      const carryOut = verdict.cancel
+        ? browser.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" })
+        : browser.send("Fetch.continueRequest", { requestId, ...url });
+      // The page may have dropped the request meanwhile.
+      await carryOut.catch(() => {});
+    });
+    const stages = ["Request", "Response"] as const;
+    await browser.send("Fetch.enable", {
+      patterns: stages.map((requestStage) => ({ urlPattern: "http*", requestStage })),
+    });
+  }
+}
+
+Object.assign(
+  Session.prototype,
+  recorded("session", [
+    "setPermissionRequestHandler",
+    "setPermissionCheckHandler",
+    "setDisplayMediaRequestHandler",
+    "setSpellCheckerLanguages",
+    "addWordToSpellCheckerDictionary",
+    "setCertificateVerifyProc",
+  ]),
+);
+
+export const session = { defaultSession: new Session() };

@@ -1,0 +1,293 @@
+import { EventEmitter } from "node:events";
+import { pathToFileURL } from "node:url";
+import { onOrder, record, recorded } from "./calls.ts";
+import { RefusableEvent, WebContents } from "./contents.ts";
+import { type OpenPage, openPage } from "./pages.ts";
+import { setDisplay } from "./screen.ts";
+
+interface Bounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+interface WindowOptions extends Partial<Bounds> {
+  minWidth?: number;
+  minHeight?: number;
+  show?: boolean;
+  title?: string;
+  webPreferences?: { preload?: string };
+}
+
+type State = "normal" | "minimized" | "maximized" | "fullscreen";
+
+/** What the program as a whole must know about its windows. */
+export const windowEvents = new EventEmitter<{ closed: [left: number] }>();
+
+/** Closes a page without asking it. */
+const closeTarget = ({ browser, target }: OpenPage): void =>
+  void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
+
+let lastId = 0;
+const windows = new Set<BrowserWindow>();
+
+/**
+ * A window of the browser. There is no tray to bring a hidden window back from, so it is minimised instead, and counts
+ * as shown again once it is seen.
+ */
+export class BrowserWindow extends EventEmitter {
+  static getAllWindows = () => [...windows];
+  static getFocusedWindow = () => [...windows].find((window) => window.isFocused()) ?? null;
+  static fromWebContents = (contents: WebContents) => [...windows].find((w) => w.webContents === contents) ?? null;
+
+  readonly id = ++lastId;
+  readonly webContents: WebContents;
+  #bounds: Bounds;
+  #hasPlace: boolean;
+  #state: State = "normal";
+  #isHidden: boolean;
+  #isFocused = false;
+  #isClosing = false;
+  #isDestroyed = false;
+  #page: OpenPage | undefined;
+  #address = "";
+
+  constructor(options: WindowOptions = {}) {
+    super();
+    const { x, y, width = 800, height = 600, show = true, webPreferences } = options;
+    this.#bounds = { x: x ?? 0, y: y ?? 0, width, height };
+    this.#hasPlace = x !== undefined && y !== undefined;
+    this.#isHidden = !show;
+    this.webContents = new WebContents(this.id, webPreferences?.preload);
+    windows.add(this);
+    this.#followPage();
+    record("new BrowserWindow", options);
+  }
+
+  loadFile(path: string): Promise<void> {
+    return this.loadURL(pathToFileURL(path).href);
+  }
+
+  async loadURL(address: string): Promise<void> {
+    this.#address = address;
+    if (this.#page) {
+      await this.#page.browser.send("Page.navigate", { url: address }, this.#page.session);
+      return;
+    }
+    const loaded = new Promise<void>((resolve) => this.webContents.once("did-finish-load", () => resolve()));
+    await this.#open();
+    await loaded;
+  }
+
+  async #open(): Promise<void> {
+    const { x, y, ...size } = this.#bounds;
+    const page = await openPage(this.#address, this.#hasPlace ? this.#bounds : size);
+    this.#page = page;
+    const { browser, session, target } = page;
+    browser.onEvent("", "Target.detachedFromTarget", ({ sessionId }) => {
+      if (sessionId === session) this.#lose(page);
+    });
+    void browser.exited.then(() => this.#lose(page));
+    browser.onEvent(session, "Page.javascriptDialogOpening", ({ type }) => {
+      if (type !== "beforeunload") return;
+      const accept = this.#isClosing || this.#mayClose();
+      this.#isClosing ||= accept;
+      browser.send("Page.handleJavaScriptDialog", { accept }, session).catch(() => {});
+    });
+    await this.webContents.attach(browser, session);
+    if (!page.isWaiting) this.webContents.reload();
+    const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId: target });
+    await this.#look();
+    if (this.#isHidden) await this.#change({ windowState: "minimized" }, windowId);
+    this.emit("ready-to-show");
+  }
+
+  #followPage(): void {
+    const page = this.webContents;
+    page.on("shell:look", () => void this.#look().catch(() => {}));
+    page.on("shell:screen", setDisplay);
+    page.on("shell:focus", (focused: boolean) => {
+      if (this.#isFocused === focused) return;
+      this.#isFocused = focused;
+      this.emit(focused ? "focus" : "blur");
+    });
+    // The browser asks before it closes a window only when the page has been used; this counts as use.
+    page.on("did-finish-load", () => void page.executeJavaScript("0", true).catch(() => {}));
+  }
+
+  /** Compares the window with what was last known of it, and tells the difference. */
+  async #look(): Promise<void> {
+    if (!this.#page) return;
+    const { browser, target } = this.#page;
+    const { bounds } = await browser.send("Browser.getWindowForTarget", { targetId: target });
+    const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = "normal" } = bounds;
+    const before = { ...this.#bounds, state: this.#state };
+    this.#state = windowState;
+    if (windowState !== "minimized") this.#bounds = { x, y, width, height };
+    if (windowState !== before.state) this.#tellState(before.state);
+    if (windowState === "minimized") return;
+    if (x !== before.x || y !== before.y) this.emit("move");
+    if (width !== before.width || height !== before.height) this.emit("resize");
+  }
+
+  #tellState(before: State): void {
+    if (this.#state === "minimized") {
+      if (!this.#isHidden) this.emit("minimize");
+    } else if (before === "minimized") {
+      this.emit(this.#isHidden ? "show" : "restore");
+      this.#isHidden = false;
+    } else if (this.#state === "maximized") {
+      this.emit("maximize");
+    } else if (before === "maximized") {
+      this.emit("unmaximize");
+    } else {
+      this.emit(this.#state === "fullscreen" ? "enter-full-screen" : "leave-full-screen");
+    }
+  }
+
+  async #change(
+    bounds: { windowState: State } | Partial<Record<"left" | "top" | "width" | "height", number>>,
+    id?: number,
+  ) {
+    // The browser takes no change while it waits for the answer whether the window may close.
+    await new Promise(setImmediate);
+    const page = this.#page;
+    if (!page) return;
+    const windowId = id ?? (await page.browser.send("Browser.getWindowForTarget", { targetId: page.target })).windowId;
+    await page.browser.send("Browser.setWindowBounds", { windowId, bounds });
+    await this.#look();
+  }
+
+  #setState(state: State): void {
+    this.#change({ windowState: state }).catch((fault) => record("window state refused", state, String(fault)));
+  }
+
+  #mayClose(): boolean {
+    const event = new RefusableEvent();
+    this.emit("close", event);
+    return !event.defaultPrevented;
+  }
+
+  /** The page is gone: closed, or its browser ended. When the host refuses that, the window comes back with `show`. */
+  #lose(page: OpenPage): void {
+    if (this.#page !== page) return;
+    this.#page = undefined;
+    this.#isFocused = false;
+    this.webContents.detach();
+    if (this.#isClosing || this.#mayClose()) this.#end();
+    else this.#isHidden = true;
+  }
+
+  #end(): void {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    windows.delete(this);
+    this.emit("closed");
+    windowEvents.emit("closed", windows.size);
+  }
+
+  /** Tells whether the window is going to close. */
+  close(): boolean {
+    if (this.#isDestroyed || this.#isClosing) return true;
+    if (!this.#mayClose()) return false;
+    this.#isClosing = true;
+    if (this.#page) this.#closePage(this.#page);
+    else this.#end();
+    return true;
+  }
+
+  #closePage(page: OpenPage): void {
+    page.browser.send("Page.close", undefined, page.session).catch(() => {});
+    // A page that hangs doesn't answer, and must not keep the program from ending.
+    setTimeout(closeTarget, 2000, page).unref();
+  }
+
+  destroy(): void {
+    this.#isClosing = true;
+    if (this.#page) closeTarget(this.#page);
+    else this.#end();
+  }
+
+  show(): void {
+    const wasHidden = this.#isHidden;
+    this.#isHidden = false;
+    if (!this.#page && this.#address) void this.#open();
+    if (this.#state === "minimized") this.#setState("normal");
+    this.focus();
+    if (wasHidden) this.emit("show");
+  }
+
+  hide(): void {
+    if (this.#isHidden) return;
+    this.#isHidden = true;
+    this.#isFocused = false;
+    this.#setState("minimized");
+    this.emit("hide");
+  }
+
+  focus(): void {
+    if (this.#page) void this.#page.browser.send("Page.bringToFront", undefined, this.#page.session).catch(() => {});
+  }
+
+  setBounds(bounds: Partial<Bounds>): void {
+    this.#bounds = { ...this.#bounds, ...bounds };
+    this.#hasPlace ||= bounds.x !== undefined;
+    const { x: left, y: top, width, height } = bounds;
+    this.#change({ left, top, width, height }).catch((fault) => record("bounds refused", bounds, String(fault)));
+  }
+
+  setTitle(title: string): void {
+    void this.webContents.executeJavaScript(`document.title = ${JSON.stringify(title)}`).catch(() => {});
+  }
+
+  minimize = () => this.#setState("minimized");
+  maximize = () => this.#setState("maximized");
+  unmaximize = () => this.#setState("normal");
+  restore = () => this.#setState("normal");
+  setFullScreen = (full: boolean) => this.#setState(full ? "fullscreen" : "normal");
+  setKiosk = this.setFullScreen;
+  setSize = (width: number, height: number) => this.setBounds({ width, height });
+  setPosition = (x: number, y: number) => this.setBounds({ x, y });
+
+  getBounds = () => ({ ...this.#bounds });
+  getSize = () => [this.#bounds.width, this.#bounds.height];
+  getPosition = () => [this.#bounds.x, this.#bounds.y];
+  isDestroyed = () => this.#isDestroyed;
+  isVisible = () => !this.#isHidden && !this.#isDestroyed;
+  isMinimized = () => this.#state === "minimized" && !this.#isHidden;
+  isMaximized = () => this.#state === "maximized";
+  isFullScreen = () => this.#state === "fullscreen";
+  isKiosk = this.isFullScreen;
+  isFocused = () => this.#isFocused;
+
+  blur(): void {
+    this.#isFocused = false;
+  }
+}
+
+Object.assign(
+  BrowserWindow.prototype,
+  recorded("window", [
+    "flashFrame",
+    "moveTop",
+    "removeMenu",
+    "setAlwaysOnTop",
+    "setAutoHideMenuBar",
+    "setContentProtection",
+    "setIcon",
+    "setMenu",
+    "setMenuBarVisibility",
+    "setOverlayIcon",
+    "setSkipTaskbar",
+    "setVisibleOnAllWorkspaces",
+  ]),
+);
+
+// Events that only a desktop brings about: `window` with the name of any event, `focus` with the new state.
+onOrder("window", (event: string, ...args: unknown[]) => {
+  for (const window of windows) window.emit(event, ...args);
+});
+onOrder("focus", (focused: boolean) => {
+  for (const window of windows) window.webContents.emit("shell:focus", focused);
+});
