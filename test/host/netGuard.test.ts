@@ -1,0 +1,87 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { refreshFilesSid } from "../../core/service/host/links.ts";
+import { type MenuTarget, menuFor } from "../../core/service/host/windowHooks.ts";
+import { OVServer } from "../../core/service/records.ts";
+import { isAllowedRequest, responseVerdict } from "../../core/service/tools/netGuard.ts";
+
+test("requests go to the chat server and to the few hosts that the client needs", () => {
+  const cases: [url: string, server: string, embeds: boolean, allowed: boolean][] = [
+    ["http://chat.firm/files/a", "", false, false],
+    ["http://chat.firm/files/a", "CHAT.firm", false, true],
+    ["wss://chat.firm:9000/x", "chat.firm", false, true],
+    ["http://[FE80::1]:8080/", "fe80::1", false, true],
+    ["http://chat.firm.evil.org/", "chat.firm", true, false],
+    ["https://a.tile.openstreetmap.org/1/2/3.png", "", false, true],
+    ["http://a.tile.openstreetmap.org/1/2/3.png", "", false, false],
+    ["https://tile.openstreetmap.org/1/2/3.png", "", false, false],
+    ["https://a.tile.openstreetmap.org.evil.org/", "", true, false],
+    ["https://dl.google.com/edgedl/chrome/dict/en.bdic", "", false, true],
+    ["https://dl.google.com/other", "", false, false],
+    ["https://platform.twitter.com/widgets.js", "", false, false],
+    ["https://platform.twitter.com/widgets.js", "", true, true],
+    ["https://nottwitter.com/", "", true, false],
+    ["file:///index.html", "", false, true],
+    ["data:image/png;base64,AA", "", false, true],
+    ["http://", "", true, false],
+  ];
+  for (const [url, server, embeds, allowed] of cases) {
+    assert.equal(isAllowedRequest(url, server, embeds), allowed, `${url} with the server "${server}"`);
+  }
+});
+
+test("responses that the window's decoders must not see are told by their headers", () => {
+  const cases: [headers: Record<string, string | string[]>, verdict: string | undefined][] = [
+    [{ "Content-Encoding": "gzip, BR" }, "br"],
+    [{ "content-type": "Image/SVG+XML; charset=utf-8" }, "svg"],
+    [{ "Content-Type": ["text/plain", "multipart/x-mixed-replace; boundary=x"] }, "multipart"],
+    [{ "Content-Type": "image/png", "Content-Encoding": "gzip" }, undefined],
+  ];
+  for (const [headers, verdict] of cases) assert.equal(responseVerdict(headers), verdict, JSON.stringify(headers));
+});
+
+test("a link to the server's files carries the ids of this login, whatever it came with", (t) => {
+  const before = { ...OVServer };
+  t.after(() => Object.assign(OVServer, before));
+  Object.assign(OVServer, { ipNode: "chat.firm", PortNode: "8080", HTTPS: false, SID: "new", CID: 5 });
+  const old = "http://chat.firm:8080/files/a%20b.png?sid=old&uin=1&cid=2&thumb=1";
+  assert.equal(refreshFilesSid(old, "files", 7), "http://chat.firm:8080/files/a%20b.png?sid=new&uin=7&cid=5&thumb=1");
+  assert.equal(refreshFilesSid(old, "files", undefined), undefined);
+  for (const other of ["http://chat.firm:8080/forum/?sid=old", "http://chat.firm/files/a", "file:///files/a", ""]) {
+    assert.equal(refreshFilesSid(other, "files", undefined), other);
+  }
+});
+
+test("the context menu offers what can be done with what lies under the pointer", () => {
+  const nothing: MenuTarget = {
+    misspelledWord: "",
+    dictionarySuggestions: [],
+    isEditable: false,
+    editFlags: { canCut: true, canCopy: true, canPaste: false } as MenuTarget["editFlags"],
+    selectionText: "",
+    linkURL: "",
+    mediaType: "none",
+    srcURL: "",
+  };
+  const done: string[] = [];
+  const note = (what: string) => (text: string) => void done.push(`${what} ${text}`);
+  const actions = { correct: note("correct"), learn: note("learn"), copy: note("copy"), saveImage: note("save") };
+  const labels = (target: Partial<MenuTarget>): string[] =>
+    menuFor({ ...nothing, ...target }, actions).map((item) => {
+      (item.click as (() => void) | undefined)?.();
+      return item.label ?? item.role ?? item.type ?? "";
+    });
+  assert.deepEqual(labels({}), []);
+  assert.deepEqual(labels({ isEditable: true, misspelledWord: "helo", dictionarySuggestions: ["hello"] }), [
+    "hello",
+    "separator",
+    "Add to dictionary",
+    "separator",
+    "cut",
+    "copy",
+    "paste",
+  ]);
+  const image = { mediaType: "image", srcURL: "DATA:image/png;base64,AA", linkURL: "http://chat.firm/a.png" } as const;
+  assert.deepEqual(labels(image), ["Copy link", "separator", "Save image"]);
+  assert.deepEqual(done, ["correct hello", "learn helo", "copy http://chat.firm/a.png", "save http://chat.firm/a.png"]);
+});
