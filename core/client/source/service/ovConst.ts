@@ -60,6 +60,8 @@ export interface UserInfo {
   HWID: string;
   Domain: string;
 
+  /** The highest change number of the user directory. */
+  UsersID?: number | string;
   CompanyName?: string;
   ServerName?: string;
   ServID?: number | string;
@@ -104,6 +106,8 @@ interface SessionState {
   /** Server time at login in milliseconds since 1970, and what the local clock is ahead of it. */
   serverClock: { serverLoginMs: number; offsetMs: number };
   isWindowFocused: boolean;
+  /** Display name of the robot. Writer: the command hub. */
+  VerlaName: string;
   /** The last state that the host reported. */
   mainWindowSate: { visible: boolean; minimize: boolean; focus: boolean };
   /** Messages asked for in one request of history. */
@@ -154,6 +158,7 @@ const state: SessionState = {
   PingInterval: 10_000,
   reconnectTime: 5000,
   serverClock: { serverLoginMs: 0, offsetMs: 0 },
+  VerlaName: "Verla",
   isWindowFocused: true,
   mainWindowSate: { visible: true, minimize: false, focus: true },
   countHistoryMessagesLoad: 50,
@@ -333,7 +338,6 @@ const constants = {
 
   // The built-in robot; its dialog is "UIN-0".
   VerlaUIN: 0,
-  VerlaName: "Verla",
 
   /** The shared account of the server's common files. */
   FTP: { CommonUser: "ovuser", CommonPWD: "ovuser" },

@@ -1,6 +1,8 @@
 import "@vaadin/confirm-dialog";
 import "@vaadin/context-menu";
 import "@vaadin/notification";
+import "@vaadin/password-field";
+import "@vaadin/text-field";
 import type { ContextMenuItem } from "@vaadin/context-menu";
 import { Notification } from "@vaadin/notification";
 import { html, render, type TemplateResult } from "lit";
@@ -67,19 +69,28 @@ export function toast(message: string | TemplateResult, kind: "info" | "error" =
 }
 
 export interface Question {
-  title?: string;
+  title?: string | TemplateResult | undefined;
   message: string | TemplateResult;
   confirm: string;
   /** Without it the box only tells something. */
   cancel?: string;
   danger?: boolean;
+  /** Takes the question back; the answer is then false. */
+  signal?: AbortSignal;
 }
 
 /** Asks a question over the page; true when the user confirmed. */
 export function ask(question: Question): Promise<boolean> {
   return new Promise((resolve) => {
     const box = document.createElement("vaadin-confirm-dialog");
-    box.header = question.title ?? "";
+    if (typeof question.title === "object") {
+      const title = document.createElement("h3");
+      title.slot = "header";
+      render(question.title, title);
+      box.append(title);
+    } else {
+      box.header = question.title ?? "";
+    }
     box.confirmText = question.confirm;
     if (question.danger) box.confirmTheme = "error primary";
     if (question.cancel !== undefined) {
@@ -99,7 +110,35 @@ export function ask(question: Question): Promise<boolean> {
       resolve(confirmed);
       setTimeout(() => box.remove(), 300);
     });
+    question.signal?.addEventListener("abort", () => {
+      box.opened = false;
+    });
     document.body.append(box);
     box.opened = true;
   });
+}
+
+export interface TextQuestion {
+  label: string;
+  value?: string;
+  /** The text is not shown while it is typed. */
+  secret?: boolean;
+  confirm: string;
+  cancel: string;
+}
+
+/** Asks for a text, which may not be empty; null when the user cancelled. */
+export async function askText(question: TextQuestion): Promise<string | null> {
+  const field = document.createElement(question.secret ? "vaadin-password-field" : "vaadin-text-field");
+  field.label = question.label;
+  field.value = question.value ?? "";
+  field.required = true;
+  field.style.width = "100%";
+  setTimeout(() => field.focus(), 100);
+  const { confirm, cancel } = question;
+  while (await ask({ message: html`${field}`, confirm, cancel })) {
+    if (field.value.trim()) return field.value;
+    field.invalid = true;
+  }
+  return null;
 }

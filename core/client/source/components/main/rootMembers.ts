@@ -13,6 +13,21 @@ export interface UserActions {
 /** What a server error does beyond its message; a true answer ends the session. */
 export type ErrorAction = (params: readonly unknown[]) => boolean | undefined;
 
+/** A key with what it does; the names of `keyCodes` tell the codes. */
+export interface HotKey {
+  key: number;
+  altKey?: boolean;
+  ctrlKey?: boolean;
+  shiftKey?: boolean;
+  func: (event: KeyboardEvent) => void;
+}
+
+export interface HotKeyDispatcher {
+  addPreset(name: string, keys: readonly HotKey[], target: EventTarget): boolean;
+  removePreset(name: string): boolean;
+  clearPresetLevel(level: number): void;
+}
+
 export type RightsHook = () => void;
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -37,6 +52,9 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** The name that the user directory knows. */
     getDisplayName(uin: number): string;
     userActions: UserActions;
+
+    /** The window's one manager of hot keys. */
+    hotKeyDispatcher: HotKeyDispatcher;
 
     /** Page coordinates of the last mouse move. */
     getMouseX(): number;

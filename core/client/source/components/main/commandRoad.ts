@@ -1,0 +1,52 @@
+import type { HostCommand } from "../../../modules/cmd/channels.ts";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { CommandArgument } from "../../service/ovCmdParser/commands.ts";
+import type { OvCmdParser } from "../../service/ovCmdParser/index.ts";
+import { ovConst } from "../../service/ovConst.ts";
+
+type AnyCommand = [code: string, ...args: unknown[]];
+
+const logins: ReadonlySet<string> = new Set([CMD.Login, CMD.Register, CMD.cs_login_by_token]);
+
+interface CommandCounter {
+  setValueByCMD(code: string, ...args: unknown[]): void;
+}
+
+/** The two ends of the road that every command of the page takes. */
+export function commandRoad(
+  root: RootScope,
+  hub: OvCmdParser,
+  statistics?: CommandCounter,
+): Pick<RootScope, "SendCMDToServer" | "ProcessCMD"> {
+  function cancelLogin(): void {
+    console.log("close connect");
+    root.SendCMDToServer([CMD.ce_drop_connect], true);
+    // The next ping would bring the news; whoever cancels wants to go on at once.
+    root.ProcessCMD([CMD.sc_drop_connect, {}]);
+  }
+
+  function send([first, ...rest]: AnyCommand, internal = false): void {
+    const locked = first === ovConst.lockInterface;
+    const command = (locked ? rest : [first, ...rest]) as AnyCommand;
+    if (locked) {
+      const isLogin = logins.has(command[0]);
+      root.$broadcast("lockInterface", isLogin ? [true, cancelLogin] : [false]);
+    }
+    if (hub.addCustomCbCMD(...command)) command.pop();
+    if (internal) {
+      hub.internalSender(command as HostCommand);
+      return;
+    }
+    statistics?.setValueByCMD(...command);
+    if (hub.MultiSender(...(command as [string, ...CommandArgument[]]))) hub.runCmd(true, command);
+  }
+
+  return {
+    SendCMDToServer: send as RootScope["SendCMDToServer"],
+    ProcessCMD([code, data]) {
+      statistics?.setValueByCMD(code, data);
+      if (hub.MultiParser(code, data)) hub.runCmd(false, [code, data]);
+    },
+  };
+}

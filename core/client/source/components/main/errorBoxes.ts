@@ -1,0 +1,99 @@
+import { html, type TemplateResult } from "lit";
+import { unsafeHTML } from "lit/directives/unsafe-html.js";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { TextItems } from "../../../modules/ovtools/ovService/base/texts.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { ask, toast } from "../../ui/overlays.ts";
+import { icon } from "../../ui/pieces.ts";
+import { interfaceLock } from "./interfaceLock.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /**
+     * Tells of a failure, one box at a time. The code is the server's error number, whose help page the box links to; -1
+     * gives a box without a title. `closed` runs when the user has closed the box.
+     */
+    ErrorMsg(code: ErrorCode, text: string, params?: TextItems, closed?: () => void, button?: string): void;
+    /** Closes the open box as if it had never been there. */
+    hideAllErrors(): void;
+    /** Tells of a failure in passing. */
+    shortErrorMsg(text: string): void;
+    /** Asks whether to leave the program, and calls back when the user wants to. */
+    confirmExit(confirmed: () => void): void;
+  }
+}
+
+type ErrorCode = number | string;
+
+interface ErrorBox {
+  code: ErrorCode;
+  text: string;
+  closed?: (() => void) | undefined;
+  button?: string | undefined;
+}
+
+/** Every failure that the user has to know of, and the question before the program ends. */
+export function errorBoxes(root: RootScope): void {
+  const hideLock = interfaceLock(root);
+  const queue: ErrorBox[] = [];
+  let open: AbortController | undefined;
+
+  async function show(box: ErrorBox): Promise<void> {
+    const closing = new AbortController();
+    open = closing;
+    hideLock();
+    await ask({
+      title: box.code === -1 ? undefined : helpLink(box.code),
+      message: isConnectionLost(box) ? html`${box.text}\n\n${unsafeHTML(ovConst.loadGif)}` : box.text,
+      confirm: box.button ?? ovService.Lang(12),
+      signal: closing.signal,
+    });
+    if (closing.signal.aborted) return;
+    open = undefined;
+    root.lastError = box.code;
+    setTimeout(showNext, 20);
+    box.closed?.();
+  }
+
+  function showNext(): void {
+    if (open) return;
+    // A connection that is back needs no box that says it is being restored.
+    while (queue[0] && isConnectionLost(queue[0]) && ovConst.LoggedIn && !root.restoreConnection) queue.shift();
+    const next = queue.shift();
+    if (next) void show(next);
+  }
+
+  root.$on("ErrorMsg", (_event, [code, template, params, closed, button]) => {
+    const box = { code, text: ovService.myReplace(template, params), closed, button };
+    if (!open) void show(box);
+    else if (Number(code) < 0 || queue.at(-1)?.code !== code) queue.push(box);
+  });
+  root.$on("hideAllErrors", () => {
+    open?.abort();
+    open = undefined;
+  });
+  root.$on("shortErrorMsg", (_event, [text]) => toast(text, "error", ovConst.errMessageExpire));
+  root.$on("confirmExit", async (_event, [confirmed]) => {
+    root.exitConfirmWindow = true;
+    const question = { message: ovService.Lang(603), confirm: ovService.Lang(43), cancel: ovService.Lang(44) };
+    const leave = await ask({ ...question, danger: true });
+    root.exitConfirmWindow = false;
+    if (leave) confirmed();
+  });
+}
+
+function isConnectionLost({ code }: ErrorBox): boolean {
+  return Number(code) === CMD.Errors.Disconnected;
+}
+
+/** The title: the error's number, and the way to the server's help page about it. */
+function helpLink(code: ErrorCode): TemplateResult {
+  const page = String(code).slice(-4).padStart(4, "0");
+  const language = ovConst.Lang === "uk" ? "ua" : ovConst.Lang;
+  const address = `${ovService.getLocalHostPath()}/serverhelp/${language}/index.html?orvaneclienterrors${page}.htm`;
+  return html`<a class="errorLink" href=${address} target="_blank">
+    ${ovService.Lang(11, [code])}&nbsp;${icon("external-link")}
+  </a>`;
+}

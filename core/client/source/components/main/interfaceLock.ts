@@ -1,0 +1,67 @@
+import "@vaadin/button";
+import "@vaadin/dialog";
+import { html, nothing, render } from "lit";
+import { unsafeHTML } from "lit/directives/unsafe-html.js";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /** Covers the page while a request is under way; every call needs its release. */
+    lockInterface(canCancel?: boolean, onCancel?: () => void): void;
+    /** Releases one request, or all of them. */
+    hidelockInterface(which?: "all"): void;
+  }
+}
+
+/** Quick answers come and go without a window. */
+const showDelay = 100;
+
+/** The window that covers the page while a request is under way. Answers the way to hide it for something more urgent. */
+export function interfaceLock(root: RootScope): () => void {
+  let requests = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let lockWindow: HTMLElementTagNameMap["vaadin-dialog"] | undefined;
+
+  function hide(): void {
+    const closing = lockWindow;
+    if (!closing) return;
+    lockWindow = undefined;
+    closing.opened = false;
+    setTimeout(() => closing.remove(), 300); // the closing is still being drawn
+  }
+
+  function show(canCancel: boolean, onCancel?: () => void): void {
+    timer = undefined;
+    hide();
+    const cancel = () => {
+      hide();
+      root.dropConnectOnLogin = true;
+      onCancel?.();
+    };
+    lockWindow = document.createElement("vaadin-dialog");
+    Object.assign(lockWindow, { headerTitle: ovService.Lang(18), noCloseOnEsc: true, noCloseOnOutsideClick: true });
+    lockWindow.className = "ovWin ov-lock";
+    lockWindow.width = "260px";
+    const button = html`<vaadin-button @click=${cancel}>${ovService.Lang(33)}</vaadin-button>`;
+    render(html`${unsafeHTML(ovConst.loadGif)}${canCancel ? button : nothing}`, lockWindow);
+    document.body.append(lockWindow);
+    lockWindow.opened = true;
+  }
+
+  root.$on("lockInterface", (_event, [canCancel = false, onCancel]) => {
+    const shown = lockWindow !== undefined && requests > 0;
+    requests++;
+    if (!shown) timer ??= setTimeout(show, showDelay, canCancel, onCancel);
+  });
+  root.$on("hidelockInterface", (_event, [which]) => {
+    requests = which === "all" ? 0 : Math.max(requests - 1, 0);
+    // Without a session nobody else can be waiting.
+    if (requests > 0 && ovConst.PingTimer) return;
+    clearTimeout(timer);
+    timer = undefined;
+    hide();
+  });
+  return hide;
+}

@@ -1,0 +1,80 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { OvConnect } from "../../../modules/controllers/ovConnect.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { OvCmdParser } from "../../service/ovCmdParser/index.ts";
+import { ovConst } from "../../service/ovConst.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    StartPingTimer(): void;
+    /** Ends the session; with a reason the page says so and tries to restore it. */
+    StopPingTimer(reason?: string): void;
+    /** Arms the next login attempt, unless one is under way or the user is about to log in. */
+    ReconnectLoop(): void;
+  }
+}
+
+interface KeepAliveParts {
+  connect: Pick<OvConnect, "StartPingTimer" | "StopPingTimer">;
+  hub: Pick<OvCmdParser, "runCmd" | "forgetServerRequests">;
+  statistics?: { saveStat(serverId: string | null, uin: number): void } | undefined;
+}
+
+/** Keeps the session alive with pings, and logs in again when it was lost. Answers the way to stop trying. */
+export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAliveParts): () => void {
+  let reconnectTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function onStop(): void {
+    Object.assign(ovConst, { LoggedIn: false, PingTimer: null, SessionID: "" });
+    hub.forgetServerRequests();
+    root.$broadcast("disableGlobalHotKeys");
+  }
+
+  function onError(reason: unknown): void {
+    onStop();
+    showReconnectNotice(root, true);
+    hub.runCmd(false, [CMD.sc_error, { ErrNum: CMD.Errors.NetworkError, Params: [String(reason || "")] }]);
+  }
+
+  function reconnect(): void {
+    reconnectTimer = undefined;
+    console.log("Reconnect!");
+    root.$broadcast("clearUserForUID");
+    root.$broadcast("clearConfOnReconnect");
+    const { login, pwd, servPwd, rm } = ovConst.LoginInfo;
+    root.SendCMDToServer([ovConst.lockInterface, CMD.Login, login, pwd, servPwd, rm]);
+  }
+
+  root.$on("StartPingTimer", () => {
+    ovConst.PingTimer ??= connect.StartPingTimer(ovConst.PingInterval, { onError, onStop });
+  });
+  root.$on("StopPingTimer", (_event, [reason]) => {
+    if (!ovConst.PingTimer) return;
+    if (ovConst.LoggedIn) statistics?.saveStat(ovConst.ServerInfo.ID, ovConst.UserInfo.UIN);
+    connect.StopPingTimer(reason);
+    ovConst.PingTimer = null;
+  });
+  root.$on("ReconnectLoop", () => {
+    if (ovConst.PingTimer || root.restoreConnection || !root.loginFormHidden || root.systemSuspened) return;
+    root.restoreConnection = true;
+    const seconds = Number(ovConst.ClientSettings.NetworkReconnectTime);
+    reconnectTimer ??= setTimeout(reconnect, seconds ? seconds * 1000 : ovConst.reconnectTime);
+  });
+  return () => clearTimeout(reconnectTimer);
+}
+
+/**
+ * Tells that the connection is being restored, and goes about it. The user can break it off; with `forget` the next start
+ * then waits for him to log in.
+ */
+export function showReconnectNotice(root: RootScope, forget: boolean): void {
+  root.restoreConnection = false;
+  root.$broadcast("ReconnectLoop");
+  const message = `${ovService.Error(CMD.Errors.Disconnected)}\n${ovService.Lang(539)}`;
+  const stop = () => {
+    if (forget) ovService.ClearSessionSettings(true, true);
+    location.reload();
+  };
+  root.$broadcast("ErrorMsg", [CMD.Errors.Disconnected, message, [], stop, ovService.Lang(540)]);
+}

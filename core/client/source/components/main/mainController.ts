@@ -1,0 +1,109 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { initClientData } from "../../../modules/controllers/initClientData.ts";
+import type { OvConnect } from "../../../modules/controllers/ovConnect.ts";
+import { cLog } from "../../../modules/ovtools/console_logging/consoleMirror.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { OvStatistics } from "../../../modules/ovtools/other/ovStatistics.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { OvCmdParser } from "../../service/ovCmdParser/index.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { commandRoad } from "./commandRoad.ts";
+import { errorBoxes } from "./errorBoxes.ts";
+import { keepAlive } from "./keepAlive.ts";
+import { rightsHooks, toolInView } from "./rightsAndTools.ts";
+import { userActions } from "./userActions.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /** Loads the texts of a language, given as `detectLang` does; then the first screen shows in it. */
+    ChangLanguage(path: string, language: string): void;
+    /** Calls back with the size of the visible page whenever it has changed. */
+    windowResize(resized: (width: number, height: number) => void): void;
+  }
+}
+
+interface Parts {
+  hub: OvCmdParser;
+  connect: OvConnect;
+  statistics?: OvStatistics;
+}
+
+/** Makes the shared scope the page's root interface, joins the page to the host and starts with the language. */
+export function mainController(root: RootScope, { hub, connect, statistics }: Parts): void {
+  Object.assign(root, commandRoad(root, hub, statistics), rightsHooks(), toolInView(root), {
+    userActions: userActions(root),
+    getDisplayName: (uin) => root.$broadcast("getUserSmallInfo", [uin])?.DisplayName ?? "",
+    ErrorActions: { 11: dropPartner, 17: dropPartner },
+    HostErrors: {},
+    needFoto: false,
+    dropConnectOnLogin: false,
+    restoreConnection: false,
+    loginFormHidden: false,
+    systemSuspened: false,
+    lastError: null,
+    exitConfirmWindow: false,
+    LoginIsFinished: false,
+    skipInitialDialogOpen: false,
+  } satisfies Partial<RootScope>);
+  trackMouse(root);
+  trackSize(root);
+  errorBoxes(root);
+  const stopReconnect = keepAlive(root, { connect, hub, statistics });
+  const clientData = initClientData(root, statistics);
+  cLog((kind, text) => root.SendCMDToServer([CMD.ce_console_log, kind, text], true));
+
+  root.$on("ChangLanguage", async (_event, [, language]) => {
+    ovConst.Lang = language;
+    document.documentElement.lang = language;
+    const sources = ["admin", "common", "chat"].map((source) => ovService.loadTextSource(source));
+    await Promise.all([ovService.loadErrorTexts(), ...sources]);
+    await clientData.prepareActions(language);
+  });
+  addEventListener("beforeunload", () => {
+    stopReconnect();
+    root.SendCMDToServer([CMD.ce_stop_ftp_server], true);
+    if (ovConst.LoggedIn) root.SendCMDToServer([CMD.cs_quit, ovConst.SessionID]);
+  });
+  const { login, ...remembered } = ovService.LoadSessionSettings();
+  Object.assign(ovConst.LoginInfo, remembered, { login: login ?? "" });
+  root.$broadcast(
+    "ChangLanguage",
+    ovService.detectLang(String(ovService.storage.get(ovConst.storageFields.lang) ?? "")),
+  );
+
+  /** The partner does not take messages, or there is no such user (any more). */
+  function dropPartner([uin]: readonly unknown[]): undefined {
+    if (ovConst.LoggedIn) {
+      root.$broadcast("removeDialogFromList", [Number(uin)]);
+    } else {
+      root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
+      root.$broadcast("showLogin");
+    }
+  }
+}
+
+function trackMouse(root: RootScope): void {
+  let x = 0;
+  let y = 0;
+  const moved = ({ pageX, pageY }: MouseEvent) => {
+    x = pageX;
+    y = pageY;
+  };
+  document.addEventListener("mousemove", moved, { passive: true });
+  document.addEventListener("mouseenter", moved);
+  root.getMouseX = () => x;
+  root.getMouseY = () => y;
+}
+
+function trackSize(root: RootScope): void {
+  const listeners: ((width: number, height: number) => void)[] = [];
+  const measure = () => {
+    root.wndSize = { width: innerWidth, height: innerHeight };
+  };
+  measure();
+  root.$on("windowResize", (_event, [resized]) => void listeners.push(resized));
+  addEventListener("resize", () => {
+    measure();
+    for (const resized of listeners) resized(root.wndSize.width, root.wndSize.height);
+  });
+}

@@ -1,0 +1,24 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { chatAliases } from "./constants.ts";
+import type { UserActions } from "./rootMembers.ts";
+
+/** The first of the actions that a click on drawn markup can start. */
+export function userActions(root: RootScope): UserActions {
+  let spinning: ReturnType<typeof setTimeout> | undefined;
+  return {
+    showUserGeolocation: () => root.$broadcast("showUserGeoposition"),
+    openUserProfile(uin) {
+      if (!ovService.checkRights(CMD.RS.QAllowViewRemoteUserProfile) || ovConst.UserInfo.hasInvite) return;
+      root.$broadcast("setChatViewAndTools", [{ frame: chatAliases.UserProfile, params: uin }]);
+    },
+    refreshUserProcess(icon) {
+      icon.classList.add("fa-spin");
+      root.$broadcast("getActiveProcess", [Number(root.GetChatID())]);
+      clearTimeout(spinning);
+      spinning = setTimeout(() => icon.classList.remove("fa-spin"), 5000);
+    },
+  };
+}

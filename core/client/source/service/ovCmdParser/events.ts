@@ -1,0 +1,163 @@
+/**
+ * Events that the hub sends to units whose code does not declare them yet. A unit that comes takes its own from here.
+ */
+import type {
+  DirectTransfer,
+  PluginEnvelope,
+  ProgressInfo,
+  UploadOptions,
+} from "../../../modules/cmd/channelRecords.ts";
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import type { ConferenceRecord, LocalNotice, PrivateMark, UserRecord } from "./serverRecords.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    // Login and server manager
+    enableLogin(): void;
+    addServerOnSuccessConnect(listId: string): void;
+    addNewServerByConfig(config: PlainRecord): void;
+
+    // Chat window
+    showChatWrapper(): void;
+    hideChatWrapper(): void;
+    showChatFrame(container: string): void;
+    setChatViewAndTools(view: { frame?: string; params?: unknown; tool?: string; fillArgs?: unknown[] }): void;
+    showHideMenu(show?: boolean): void;
+
+    // User directory and avatars
+    /** True when the directory takes the call; `done` follows once, with the error when the database did not open. */
+    initDB(serverId: number | string, done: (error?: unknown) => void): boolean;
+    getMaxUserID(): number;
+    setMaxUserID(changeId: number): void;
+    /** With `store` the records also go into the local database. */
+    setAllUsersInfo(users: UserRecord[], store?: boolean): void;
+    getUserSmallInfo(uin: number): UserRecord & { DisplayName: string };
+    getInfoByUserUINs(uins: string | string[], done: (users: UserRecord[]) => void): void;
+    removeUsers(uins: string | number[]): void;
+    getConfUins(uid: number, done: (rows: { UID: number; CRC32: number; UINS: string }[]) => void): void;
+    setConfUins(uid: number, crc32: number | string, uins: string): void;
+    loadAllAvatars(): void;
+
+    // Dialogs
+    setPrivatDialogsIdx(index: number): void;
+    loadPrivateDialogsList(done?: () => void): void;
+    loadHistoryDialogsList(): void;
+    getIgnoreList(done?: (list: unknown) => void): void;
+    loadUserStatuses(): void;
+    clearConfOnReconnect(): void;
+    removeDialogFromList(uin: number): void;
+    getActiveProcess(uin: number): void;
+    OpenPrivate(uin: number, opened?: () => void): void;
+    OpenConf(uid: number, password?: string): void;
+    OpenPrivateRequest(grant: PlainRecord): void;
+    OnPrivateMessage(message: PlainRecord): void;
+    OnConfMessage(message: PlainRecord): void;
+    onConfHistory(history: PlainRecord): void;
+    drawHistoryMessages(history: PlainRecord): void;
+    addNewConfData(conference: ConferenceRecord): void;
+    confUserList(uid: number, users: UserRecord[], uins: string | string[], replace?: boolean): void;
+    confLeaveUser(who: { UID: number; UIN?: number; UINS?: string }): void;
+    confKickUser(kick: PlainRecord, quiet?: boolean): void;
+    onlineOfflineUsers(changes: { Online?: string; Offline?: string; States?: string }): void;
+    changeUserState(change: { UIN: number; State: number }): void;
+    on_private_read_notify(mark: PrivateMark): void;
+    on_private_got_notify(mark: PrivateMark): void;
+    on_conf_read(mark: { UID: number; ID: number }): void;
+    on_mainWindowFocused(): void;
+    clearAllDialogsMessages(): void;
+    clearAllConfMessages(): void;
+    /** By dialog id: "UIN-12". */
+    selectDialog(id: string): void;
+
+    // Conversation view
+    addCustomMSG(notice: LocalNotice): void;
+    onTypingNotify(who: { UIN: number; UID?: number }): void;
+    quickMessagesList(templates: Record<string, string>): void;
+    restoreMessage(): void;
+    focusToEnterChat(): void;
+    clearNotificationBlink(): void;
+    showUserGeoposition(): void;
+    showNotifyMessage(show: boolean, text: string, title: string, silent: boolean, uin: number): void;
+    on_sc_integrations(integrations: PlainRecord): void;
+
+    // Calls and conferences with sound or picture
+    resetStartOrphans(): void;
+    stopCurrentCall(): void;
+    clearUserForUID(): void;
+    conf_status_change(status: { UID: number; State: number; Invoker?: number; Data?: unknown }): void;
+    media_conf_leave(who: PlainRecord): void;
+    media_conf_user_joined(who: PlainRecord): void;
+    media_conf_broadcast(message: PlainRecord): void;
+    webinar_action(action: PlainRecord): void;
+    grant_access_media(access: { type: string; res: boolean }): void;
+    sc_media_call(call: PlainRecord): void;
+    sc_media_call_start_ok(call: PlainRecord): void;
+    sc_media_call_accept(call: PlainRecord): void;
+    sc_media_call_reject(call: PlainRecord): void;
+    sc_media_call_close(call: PlainRecord): void;
+    sc_media_call_error(call: PlainRecord): void;
+    sc_media_call_busy(call: PlainRecord): void;
+    sc_media_ready(call: PlainRecord): void;
+    sc_media_offer(call: PlainRecord): void;
+    sc_media_answer(call: PlainRecord): void;
+    sc_media_ice_candidate(call: PlainRecord): void;
+    sc_media_change_settings(call: PlainRecord): void;
+    sc_media_incoming_call_missed(call: PlainRecord): void;
+    sc_media_incoming_call_accepted_by_another_cid(): void;
+    sc_media_conf(conference: PlainRecord): void;
+
+    // Files
+    on_file_request_transfer(request: PlainRecord): void;
+    on_file_direct_upload_accept(acceptance: PlainRecord): void;
+    on_file_direct_download_file_received(file: PlainRecord): void;
+    on_file_direct_download_complete(): void;
+    on_files_transfer_progress(progress: { percent: number | string; size: string; text: string }): void;
+    on_file_upload_aborted(uin?: number): void;
+    on_file_download_start(rayID: string, kind: "http" | "ftp", path?: string): void;
+    on_file_download_progress(progress: ProgressInfo): void;
+    on_file_download_complete(path: string): void;
+    on_file_download_aborted(rayID: string): void;
+    on_file_download_file_not_found(url: string): void;
+    on_file_upload_prepare_start(): void;
+    on_file_upload_prepare_progress(progress: { percent: number | string }): void;
+    on_file_check_exist(file: { info: UploadOptions }): void;
+    on_file_upload_start(): void;
+    on_file_upload_progress(progress: ProgressInfo): void;
+    on_file_upload_complete(file: UploadOptions): void;
+    on_file_upload_error(error: { code: number; msg: string }): void;
+    on_file_direct_upload_wait_accept(transfer: DirectTransfer): void;
+    on_file_direct_upload_complete(transfer: DirectTransfer): void;
+    on_file_direct_receive_client_disconnected(uin: number | string, allOK: boolean): void;
+
+    // Pages
+    newCommonContactList(contacts: PlainRecord): void;
+    changeUserProfile(options: PlainRecord): void;
+    receiveBBS(): void;
+    onReceiveBroadcast(broadcast: unknown): void;
+    closeReceiveBroadcast(): void;
+    hideBroadcast(): void;
+    showConfManager(): void;
+    closeKanban(): void;
+    closeAdmin(): void;
+    closeForum(): void;
+    openKanbanUrl(url: string): void;
+    openForumUrl(url: string): void;
+    DownloadClientUpdate(server: { PortNode?: number | string; HTTPS?: boolean }): void;
+    updateChecked(update: { requestID: number | string; available: boolean; version: string }): void;
+    updateDownloaded(update: { ok: boolean }): void;
+    "pluginClient.envelope"(envelope: PluginEnvelope): void;
+    LogsChunk(chunk: unknown): void;
+  }
+  interface RootMembers {
+    /** Kind and number of the open dialog, "UIN-12"; "UIN--1" when none is open. */
+    GetChatTypeID(): string;
+    GetChatID(): number | string;
+    showWelcome(): void;
+    /** Keeps the files of a bundle that the host has downloaded. */
+    bundleFilesWriter?: { onDownloaded(bundleId: string, root: string): void };
+    SetForum(): void;
+    SetKanban(): void;
+    SetBBS(): void;
+    SetSendBroadcast(): void;
+  }
+}

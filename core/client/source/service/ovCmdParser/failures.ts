@@ -1,0 +1,142 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/controllers/askHost.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { showReconnectNotice } from "../../components/main/keepAlive.ts";
+import { ovConst } from "../ovConst.ts";
+import type { HostHandlers, HubContext, ServerHandlers } from "./hub.ts";
+import type { ServerError } from "./serverRecords.ts";
+
+const { NetworkError, Disconnected, WrongServerVersion, ConnectionLimit } = CMD.Errors;
+
+/** Errors that end a session that is under way; before the login is through, every error does. */
+const fatalErrors = new Set([3, 4, 14, 15, 21, 23, 24, 44, 60, 71, 79, 80, 81, 82, 92]);
+
+function isFatalError(number: number): boolean {
+  return !ovConst.LoggedIn || fatalErrors.has(number);
+}
+
+/** Messages that could not be forwarded: told in passing. */
+const isForwardError = (number: number) => number >= 412 && number <= 416;
+
+/** The server's errors, and the end of the connection or of the program, whoever brings the news. */
+export function failureHandlers(context: HubContext): { server: ServerHandlers; host: HostHandlers } {
+  const { root } = context;
+
+  function onError({ ErrNum, Params = [], PortNode, HTTPS }: Partial<ServerError>): void {
+    const number = Number.parseInt(String(ErrNum), 10) || NetworkError;
+    const params = Params.map(String);
+    const text = ovService.Error(number) ?? "";
+    if (!ovConst.LoggedIn && PortNode !== undefined) Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
+    console.warn(`ERR [${number}]: ${ovService.myReplace(text, params)}`);
+    if (isForwardError(number)) {
+      root.$broadcast("shortErrorMsg", [text ? ovService.myReplace(text, params) : ovService.Lang(993)]);
+      return;
+    }
+
+    const act = () => root.ErrorActions[number]?.(params);
+    if (act() || isFatalError(number)) root.$broadcast("StopPingTimer");
+    const show = (closed: () => void) => root.$broadcast("ErrorMsg", [number, text, params, closed]);
+
+    // The action may have ended the session or brought the login form back.
+    if (ovConst.LoggedIn || !root.loginFormHidden) {
+      if (number === NetworkError && (root.loginFormHidden || context.registered)) return;
+      show(() => {
+        if (!ovConst.LoggedIn) root.$broadcast("enableLogin");
+        else if (isFatalError(number)) location.reload();
+        root.$broadcast("hidelockInterface", ["all"]);
+        act();
+        root.$broadcast("focusToEnterChat");
+      });
+    } else if (root.restoreConnection && number !== WrongServerVersion && number !== ConnectionLimit) {
+      showReconnectNotice(root, false);
+    } else {
+      const { restoreConnection } = root;
+      if (restoreConnection) root.$broadcast("hideAllErrors");
+      show(() => {
+        root.$broadcast("hidelockInterface", ["all"]);
+        act();
+        root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
+        if (restoreConnection || ovConst.LoggedIn) location.reload();
+        else root.$broadcast("showLogin");
+      });
+    }
+  }
+
+  function onDrop(): void {
+    // Until the local database is open a finished login does not count as logged in; to the user it is one.
+    const inSession = ovConst.LoggedIn || (ovConst.PingTimer && (root.restoreConnection || root.LoginIsFinished));
+    ovConst.confsGrants = {};
+    root.LoginIsFinished = false;
+    if (inSession) {
+      root.$broadcast("hideBroadcast");
+      root.$broadcast("StopPingTimer");
+      root.$broadcast("closeKanban");
+      root.$broadcast("closeAdmin");
+      root.$broadcast("closeForum");
+      root.$broadcast("stopCurrentCall");
+      root.$broadcast("clearNotificationBlink");
+      showReconnectNotice(root, true);
+    } else if (ovConst.PingTimer) {
+      onDroppedLogin();
+    } else if (Number(root.lastError) === Disconnected) {
+      showReconnectNotice(root, false);
+      tellHost(CMD.ce_client_disconnected);
+      root.$broadcast("stopCurrentCall");
+      root.$broadcast("clearNotificationBlink");
+    }
+  }
+
+  /** The login had its session id, but never came to its end. */
+  function onDroppedLogin(): void {
+    const { LoginInfo } = ovConst;
+    const cancelled = root.dropConnectOnLogin;
+    root.$broadcast("StopPingTimer");
+    root.$broadcast("setClientTitle");
+    root.$broadcast("hideChatWrapper");
+    root.$broadcast("hidelockInterface", ["all"]);
+    if (LoginInfo.rm && !cancelled) {
+      console.log("_CMD_.sc_drop_connect => login");
+      root.$broadcast("showLogin", [ovConst.Lang, true]);
+      return;
+    }
+    ovService.SaveSessionSettings(LoginInfo.login);
+    Object.assign(LoginInfo, { pwd: "", servPwd: "", rm: false });
+    const showForm = () => root.$broadcast("showLogin");
+    // Who cancelled the login knows why there is no connection.
+    if (cancelled) showForm();
+    else root.$broadcast("ErrorMsg", ["0", ovService.Lang(517), [], showForm]);
+  }
+
+  function onCloseRequest(): void {
+    const mayClose = !ovConst.LoggedIn || ovService.checkRights(CMD.RS.QAllowCloseProgram);
+    if (!mayClose || root.exitConfirmWindow) return;
+    root.$broadcast("hidelockInterface", ["all"]);
+    root.$broadcast("hideLogin");
+    root.$broadcast("hideAllErrors");
+    root.$broadcast("quitFromProgram");
+  }
+
+  return {
+    server: {
+      [CMD.sc_error]: onError,
+      [CMD.sc_drop_connect]: onDrop,
+      [CMD.sc_halt]: () => {
+        root.$broadcast("StopPingTimer");
+        console.log("ProcessCMD[_CMD_.sc_halt]");
+        root.$broadcast("quitFromProgram", [true]);
+      },
+    },
+    host: {
+      [CMD.ec_drop_connect]: onDrop,
+      [CMD.ec_system_suspend]: () => {
+        root.systemSuspened = true;
+      },
+      [CMD.ec_system_resume]: () => {
+        root.systemSuspened = false;
+        root.$broadcast("ReconnectLoop");
+      },
+      [CMD.ec_close_program]: onCloseRequest,
+      [CMD.ec_logout]: () => root.$broadcast("logoutUser"),
+    },
+  };
+}

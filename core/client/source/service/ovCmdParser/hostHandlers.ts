@@ -1,0 +1,94 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { chatAliases } from "../../components/main/constants.ts";
+import { ovConst } from "../ovConst.ts";
+import type { HostHandlers, HubContext } from "./hub.ts";
+
+/** What the host's messages mean to the page. The plain answers to the page's own questions don't come here. */
+export function hostHandlers(context: HubContext): HostHandlers {
+  const { root, callbacks } = context;
+  const send = root.$broadcast.bind(root);
+
+  /** The server does not learn it from the user, so it is no command of his and counts nowhere. */
+  function setState(state: number, name: string): void {
+    if (!ovConst.LoggedIn) return;
+    console.log(`${name} setstate ${state === ovConst.states.away ? "away" : "online"}`);
+    ovConst.UserInfo.onlineState = state;
+    context.connect.SendDataToServer({ CMD: CMD.cs_set_state, Data: `${ovConst.SessionID}\r${state}` });
+    send("setClientTitle");
+  }
+
+  return {
+    // Answers
+    [CMD.ec_complete_command]: ({ Cmd }) => callbacks.resolve(Cmd, undefined),
+    [CMD.ec_error]: (error) => root.HostErrors[error.code]?.(error),
+    [CMD.ec_get_server_list]: (servers) => {
+      send("addServerHostToList", [servers]);
+      callbacks.resolve(CMD.ce_get_server_list, servers);
+    },
+    [CMD.ec_test_server_ip]: (result) => {
+      send("hidelockInterface");
+      callbacks.resolve(CMD.ce_test_server_ip, result);
+    },
+
+    // The window and the desktop around it
+    [CMD.ec_main_window_state]: ({ state, notify }) => {
+      ovConst.isWindowFocused = state.focus;
+      ovConst.mainWindowSate = state;
+      if (notify && state.focus) send("on_mainWindowFocused");
+    },
+    [CMD.ec_enter_to_idle]: () => setState(ovConst.states.away, "ec_enter_to_idle"),
+    [CMD.ec_quit_from_idle]: () => setState(ovConst.states.online, "ec_quit_from_idle"),
+    [CMD.ec_open_dialog]: ({ itemID }) => {
+      if (itemID) send("selectDialog", [String(itemID)]);
+    },
+    [CMD.ec_open_local_kanban]: (url) => {
+      send("selectDialog", [chatAliases.Kanban]);
+      send("openKanbanUrl", [url]);
+    },
+    [CMD.ec_open_local_forum]: (url) => {
+      send("openForumUrl", [url]);
+      send("selectDialog", [chatAliases.Forum]);
+    },
+    [CMD.ec_grant_access_media]: (access) => send("grant_access_media", [access]),
+
+    // Updates and plugins
+    [CMD.ec_download_update]: (server) => {
+      send("hidelockInterface", ["all"]);
+      send("hideLogin");
+      send("hideAllErrors");
+      console.log("Start updating!");
+      send("DownloadClientUpdate", [server]);
+      send("hideChatWrapper");
+    },
+    [CMD.ec_check_update]: (update) => send("updateChecked", [update]),
+    [CMD.ec_update_downloaded]: (update) => send("updateDownloaded", [update]),
+    [CMD.ec_plugin_msg]: (envelope) => send("pluginClient.envelope", [envelope]),
+
+    // Downloads
+    [CMD.ec_file_download_start]: (transfer) => send("on_file_download_start", transfer),
+    [CMD.ec_file_download_progress]: (progress) => send("on_file_download_progress", [progress]),
+    [CMD.ec_file_download_complete]: (path) => send("on_file_download_complete", [path]),
+    [CMD.ec_file_download_aborted]: (rayID) => send("on_file_download_aborted", [rayID]),
+    [CMD.ec_file_download_file_not_found]: (url) => send("on_file_download_file_not_found", [url]),
+    [CMD.ec_bundlefiles_downloaded]: ({ BundleID, Root }) => {
+      if (BundleID) root.bundleFilesWriter?.onDownloaded(BundleID, Root);
+    },
+
+    // Uploads
+    [CMD.ec_file_upload_prepare_start]: () => send("on_file_upload_prepare_start"),
+    [CMD.ec_file_upload_prepare_progress]: (progress) => send("on_file_upload_prepare_progress", [progress]),
+    [CMD.ec_file_check_exist]: (file) => send("on_file_check_exist", [file]),
+    [CMD.ec_file_upload_start]: () => send("on_file_upload_start"),
+    [CMD.ec_file_upload_progress]: (progress) => send("on_file_upload_progress", [progress]),
+    [CMD.ec_file_upload_complete]: (file) => send("on_file_upload_complete", [file]),
+    [CMD.ec_file_upload_aborted]: () => send("on_file_upload_aborted"),
+    [CMD.ec_file_upload_error]: (error) => send("on_file_upload_error", [error]),
+
+    // Files straight from user to user
+    [CMD.ec_file_direct_upload_start]: (transfer) => send("on_file_direct_upload_wait_accept", [transfer]),
+    [CMD.ec_file_direct_upload_progress]: (progress) => send("on_file_upload_progress", [progress]),
+    [CMD.ec_file_direct_upload_complete]: (transfer) => send("on_file_direct_upload_complete", [transfer]),
+    [CMD.ec_file_direct_receive_client_disconnected]: ({ UIN, allOK }) =>
+      send("on_file_direct_receive_client_disconnected", [UIN, allOK]),
+  };
+}

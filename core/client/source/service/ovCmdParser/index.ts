@@ -1,0 +1,192 @@
+import type { HostBridge } from "../../../modules/cmd/bridge.ts";
+import { type HostCommand, type HostMessage, hostReplies } from "../../../modules/cmd/channels.ts";
+import { isCommandCode } from "../../../modules/cmd/cmd.ts";
+import { ECMD } from "../../../modules/cmd/ecmd.ts";
+import { isSecretCMD } from "../../../modules/cmd/secretCommands.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ObjToString, StringToObj } from "../../../modules/ovtools/ovService/base/data.ts";
+import { ovConst } from "../ovConst.ts";
+import type { AnswerCallback, CommandArgument } from "./commands.ts";
+import { failureHandlers } from "./failures.ts";
+import { hostHandlers } from "./hostHandlers.ts";
+import type { HostHandlers, HubContext, LoginStatistics, ServerHandlers, SpecialSenders } from "./hub.ts";
+import { PendingCallbacks } from "./pendingCallbacks.ts";
+import { serverHandlers } from "./serverHandlers.ts";
+import { sessionSenders } from "./sessionSenders.ts";
+import { sessionHandlers } from "./sessionStart.ts";
+import { serverReplyMap } from "./tables.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /** The page is ready for the host's messages. */
+    prepareHost(): void;
+    /** What "traffic_log" carries: one of `traffic_type`. */
+    traffic_view(mode: number): void;
+    /** A command that passed, for whoever watches the traffic. */
+    traffic_log(isIncoming: boolean, text: string): void;
+  }
+}
+
+interface HubParts {
+  bridge: HostBridge;
+  statistics?: LoginStatistics;
+  emojiList?: { load(): void };
+}
+
+type Incoming = [code: string, ...data: unknown[]];
+
+/** The codes of host commands; their answers do not depend on a session. */
+const hostRequests = new Set<unknown>(
+  Object.entries(ECMD).flatMap(([name, code]) => (name.startsWith("ce_") ? [code] : [])),
+);
+const requestOfHostReply = new Map<string, string>(
+  Object.entries(hostReplies).map(([request, reply]) => [reply, request]),
+);
+
+/**
+ * The command hub: every command of the page passes here on its way out, and every command that arrives finds its
+ * handler, or the callback that waits for it, here.
+ */
+export class OvCmdParser {
+  readonly #context: HubContext;
+  readonly #specialSenders: SpecialSenders;
+  readonly #incomingHandlers: ServerHandlers;
+  readonly #hostHandlers: HostHandlers;
+  readonly #queue: Incoming[] = [];
+  #busy = false;
+  #trafficMode: number = ovConst.traffic_type.off;
+
+  constructor(connect: HubContext["connect"], root: RootScope, { bridge, statistics, emojiList }: HubParts) {
+    const callbacks = new PendingCallbacks();
+    const context: HubContext = { root, connect, callbacks, registered: false, statistics, emojiList };
+    const failures = failureHandlers(context);
+    this.#context = context;
+    this.#specialSenders = sessionSenders(context);
+    this.#incomingHandlers = { ...serverHandlers(context), ...sessionHandlers(context), ...failures.server };
+    this.#hostHandlers = { ...hostHandlers(context), ...failures.host };
+
+    root.$on("traffic_view", (_, [mode]) => {
+      this.#trafficMode = mode;
+    });
+    root.$on("prepareHost", () => this.#openChannels(bridge));
+  }
+
+  /** Sends a plain server command; true when it has a sender of its own, or is none. */
+  MultiSender(code: string, ...args: CommandArgument[]): boolean {
+    if (code in this.#specialSenders || !isCommandCode(code)) return true;
+    const payload = args.join("\r");
+    this.#context.connect.SendDataToServer({ CMD: code, Data: payload });
+    this.#mirror(false, code, payload);
+    return false;
+  }
+
+  /** Runs the sender of an outgoing command at once, or the handler of an incoming one when its turn has come. */
+  runCmd(isSend: boolean, command: Incoming): void {
+    const where = isSend ? "SendCMDToServer" : "ProcessCMD";
+    if (!Array.isArray(command)) {
+      console.error(`${where}: no incoming arguments`);
+      return;
+    }
+    const [code, ...args] = command;
+    if (!(isSend ? this.#specialSenders : this.#incomingHandlers)[code]) {
+      console.warn(`${where}:${code} not found!`);
+    } else if (isSend) {
+      (this.#specialSenders[code] as (...args: unknown[]) => void)(...args);
+    } else if (this.#busy) {
+      this.#queue.push(command);
+    } else {
+      this.#handle(code, args);
+    }
+  }
+
+  /** Gives a reply to the callback that waits for it; true when the command is no reply. */
+  MultiParser(code: string, data: unknown): boolean {
+    const request = serverReplyMap[code];
+    if (!request) return true;
+    this.#context.root.$broadcast("hidelockInterface");
+    this.#context.callbacks.resolve(request, StringToObj(data));
+    this.#mirror(true, code, data);
+    return false;
+  }
+
+  /** Sends a host command. */
+  internalSender(command: HostCommand): void {
+    if (!this.#context.bridge) throw new Error("The host handler is not initialized: a host command came too early");
+    this.#context.bridge.send("ce_CMD", command);
+  }
+
+  /** Keeps the function that closes a command for its answer; true when there was one. */
+  addCustomCbCMD(code: string, ...args: unknown[]): true | undefined {
+    const callback = args.at(-1);
+    if (typeof callback !== "function") return undefined;
+    this.#context.callbacks.add(code, callback as AnswerCallback<unknown>);
+    return true;
+  }
+
+  /** Forgets the oldest callback of a request that failed. */
+  shiftFirstCMD(code: string): void {
+    this.#context.callbacks.takeFirst(code, () => true);
+  }
+
+  /**
+   * The session is over, and with it every answer that the server still owed: a callback left waiting would take the
+   * answer to somebody's question of the next session. The host still answers.
+   */
+  forgetServerRequests(): void {
+    this.#context.callbacks.drop((code) => !hostRequests.has(code));
+  }
+
+  #handle(code: string, args: unknown[]): void {
+    this.#busy = true;
+    this.#mirror(true, code, args);
+    try {
+      const handler = this.#incomingHandlers[code] as (data: unknown) => void;
+      handler(StringToObj(args[0] ?? ""));
+    } catch (error) {
+      // The commands behind it must still get their turn.
+      console.error(`The handler of the server command ${code} failed: ${(error as Error).stack}`);
+    }
+    this.#release();
+  }
+
+  /** One waiting command per turn of the event loop, so that a burst of them leaves the page time to draw. */
+  #release(): void {
+    if (!this.#queue.length) {
+      this.#busy = false;
+      return;
+    }
+    setTimeout(() => {
+      const [code, ...args] = this.#queue.shift() as Incoming;
+      this.#handle(code, args);
+    }, 1);
+  }
+
+  #openChannels(bridge: HostBridge): void {
+    this.#context.bridge = bridge;
+    bridge.fixZoom();
+    bridge.on("ec_CMD", (message) => this.#receiveFromHost(message));
+    bridge.on("sc_CMD", (message) => {
+      const [first] = Object.entries(message);
+      if (first) this.#context.root.ProcessCMD(first);
+    });
+  }
+
+  #receiveFromHost([code, data]: HostMessage): void {
+    const request = requestOfHostReply.get(code);
+    const handler = this.#hostHandlers[code] as ((data: unknown) => void) | undefined;
+    if (request) this.#context.callbacks.resolve(request, data);
+    else if (handler) handler(data);
+    else console.warn(`ProcessCMD:${code} not found!`);
+  }
+
+  #mirror(isIncoming: boolean, code: string, data: unknown): void {
+    const { off, all } = ovConst.traffic_type;
+    if (this.#trafficMode === off) return;
+    let text = code;
+    if (this.#trafficMode === all) {
+      const body = ObjToString(data ?? "");
+      text += isSecretCMD(code) ? ` (${body.length})` : body;
+    }
+    this.#context.root.$broadcast("traffic_log", [isIncoming, text]);
+  }
+}

@@ -1,0 +1,289 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/controllers/askHost.ts";
+import type { EventArgs, EventName } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { chatAliases } from "../../components/main/constants.ts";
+import { ovConst } from "../ovConst.ts";
+import { joinHandlers } from "./conferenceJoin.ts";
+import type { HubContext, ServerHandlers } from "./hub.ts";
+import type { PrivateMark, UserRecord } from "./serverRecords.ts";
+import { megabytes } from "./sessionStart.ts";
+
+/** Names of the events that take one record. */
+type RecordEvent = { [N in EventName]: EventArgs<N> extends [unknown, ...unknown[]] ? N : never }[EventName];
+
+/** What the server's commands mean to the page, one row for each. */
+export function serverHandlers(context: HubContext): ServerHandlers {
+  const { root, callbacks } = context;
+  const send = root.$broadcast.bind(root);
+
+  /** Passes the record on as an event. */
+  const tell =
+    <N extends RecordEvent>(event: N) =>
+    (data: EventArgs<N>[0]): void => {
+      (send as (event: EventName, args: unknown[]) => void)(event, [data]);
+    };
+
+  /** Gives the record to the first callback that waits for one of the requests; the rest is for records nobody asked for. */
+  const answer =
+    <T>(requests: string[], otherwise?: (data: T) => void) =>
+    (data: T): void => {
+      if (!requests.some((request) => callbacks.resolve(request, data))) otherwise?.(data);
+    };
+
+  /** The answer ends the wait of whoever asked under the interface lock. */
+  const unlock =
+    <T>(then: (data: T) => void) =>
+    (data: T): void => {
+      send("hidelockInterface");
+      then(data);
+    };
+
+  /** Places of the window that the server can open, by its number for them. */
+  const open = (frame: string) => send("setChatViewAndTools", [{ frame }]);
+  const places: Record<number, (id: number) => void> = {
+    1: (uin) => send("OpenPrivate", [uin]),
+    2: (uid) => send("OpenConf", [uid]),
+    3: () => {
+      root.SetForum();
+      open(chatAliases.Forum);
+    },
+    4: () => {
+      root.SetKanban();
+      open(chatAliases.Kanban);
+    },
+    5: () => {
+      root.SetBBS();
+      open(chatAliases.BBS);
+    },
+    6: () => {
+      root.SetSendBroadcast();
+      open(chatAliases.SendBroadcast);
+    },
+    8: () => open(chatAliases.CreateConf),
+    9: () => send("showConfManager"),
+  };
+
+  const stopTransfer = ({ UIN }: { UIN: number }) => send("on_file_upload_aborted", [UIN]);
+
+  return {
+    ...joinHandlers(context),
+
+    // Messages and dialogs
+    [CMD.sc_private]: tell("OnPrivateMessage"),
+    [CMD.sc_put_msg2txt_channel]: tell("OnConfMessage"),
+    [CMD.sc_grant_private_access]: unlock(tell("OpenPrivateRequest")),
+    [CMD.sc_private_read]: answer<PrivateMark>([CMD.cs_private_msg_read], (mark) =>
+      send("on_private_read_notify", [{ ...mark, iRead: true }]),
+    ),
+    [CMD.sc_private_read_notify]: tell("on_private_read_notify"),
+    [CMD.sc_private_got_notify]: tell("on_private_got_notify"),
+    [CMD.sc_conf_read]: tell("on_conf_read"),
+    [CMD.sc_sync_private_history]: answer(
+      [CMD.cs_sync_private_history, CMD.cs_sync_private_history_last],
+      tell("drawHistoryMessages"),
+    ),
+    [CMD.sc_channel_history_messages]: unlock(answer([CMD.cs_get_channel_history_messages], tell("onConfHistory"))),
+    [CMD.sc_typing_notify]: tell("onTypingNotify"),
+    [CMD.sc_typing_notify_conf]: tell("onTypingNotify"),
+    [CMD.sc_integrations]: tell("on_sc_integrations"),
+    [CMD.sc_tech_message]: (notice: PlainRecord) => send("addCustomMSG", [{ ...notice, isTechMsg: true }]),
+    [CMD.sc_remove_conversations]: ({ Private, Conf }: { Private?: boolean; Conf?: boolean }) => {
+      if (Private) send("clearAllDialogsMessages");
+      if (Conf) send("clearAllConfMessages");
+    },
+
+    // Conferences
+    [CMD.sc_leave_txt_channel]: tell("confLeaveUser"),
+    [CMD.sc_kill_txt_ch]: ({ UID }: { UID: number }) => send("confLeaveUser", [{ UID, UIN: ovConst.UserInfo.UIN }]),
+    [CMD.sc_tech_kick]: (kick: PlainRecord) => send("confKickUser", [{ ...kick, UIN: ovConst.UserInfo.UIN }, true]),
+    [CMD.sc_conf_status_change]: tell("conf_status_change"),
+    [CMD.sc_txt_channel_give_grant]: (grant: { UID: number }) => {
+      ovConst.confsGrants[grant.UID] = grant;
+    },
+
+    // Users
+    [CMD.sc_user_state]: tell("changeUserState"),
+    [CMD.sc_just_connect_disconnect_users]: tell("onlineOfflineUsers"),
+    [CMD.sc_online_notify]: ({ UIN }: { UIN: number }) => {
+      const user = send("getUserSmallInfo", [UIN]);
+      if (!user) return;
+      const Text = ovService.Lang(651, [user.DisplayName]);
+      send("addCustomMSG", [{ UIN, inOnline: true, noBlink: true, Text }]);
+    },
+    [CMD.sc_users_changeid_data]: answer<UserRecord[]>(
+      [CMD.cs_get_users_changeid_data, CMD.cs_get_fresh_users_data],
+      (users) => {
+        callbacks.resolve(CMD.cs_set_uin_info, users);
+        send("setAllUsersInfo", [users, true]);
+      },
+    ),
+    [CMD.sc_all_users_changed]: () =>
+      root.SendCMDToServer([
+        CMD.cs_get_fresh_users_data,
+        ovConst.SessionID,
+        0,
+        (users) => {
+          if (Array.isArray(users) && users.length) send("setAllUsersInfo", [users, true]);
+        },
+      ]),
+    [CMD.sc_remove_users]: ({ UINS }: { UINS?: string }) => {
+      if (UINS) send("removeUsers", [UINS]);
+    },
+    [CMD.sc_private_info]: unlock(answer([CMD.cs_get_private_info])),
+    [CMD.sc_users_list]: unlock(answer([CMD.cs_get_users_list])),
+    [CMD.sc_get_uin_info]: unlock(answer([CMD.cs_get_uin_info])),
+    [CMD.sc_get_contacts_list]: unlock(answer([CMD.cs_get_contacts_list])),
+    [CMD.sc_get_common_contacts_list]: unlock(answer([CMD.cs_get_common_contacts_list], tell("newCommonContactList"))),
+    [CMD.sc_caches]: (caches: typeof ovConst.contactsCaches) => {
+      ovConst.contactsCaches = caches;
+    },
+    [CMD.sc_get_remote_uin_current_time]: ({ UINFrom, CIDFrom }: { UINFrom: number; CIDFrom: number }) =>
+      root.SendCMDToServer([
+        CMD.cs_send_my_current_time,
+        ovConst.SessionID,
+        UINFrom,
+        CIDFrom,
+        ovService.formatDate(new Date(), "dd.mm.yyyy.hh.nn.ss"),
+      ]),
+
+    // The server and its services
+    [CMD.sc_pong]: answer([CMD.cs_ping2]),
+    [CMD.sc_adm_command_complete]: ({ Cmd }: { Cmd: string }) => callbacks.resolve(Cmd, undefined),
+    [CMD.sc_apply_client_settings]: answer([CMD.cs_get_options_preset], tell("changeUserProfile")),
+    [CMD.sc_common_options]: (options: { MaxSelfMsgEditTime?: number; MaxUploadFileSize?: number }) => {
+      const { MaxSelfMsgEditTime, MaxUploadFileSize } = options;
+      if (MaxSelfMsgEditTime !== undefined) ovConst.UserInfo.MaxSelfMsgEditTime = Number(MaxSelfMsgEditTime);
+      if (MaxUploadFileSize !== undefined) ovConst.UserInfo.MaxUploadFileSize = megabytes(MaxUploadFileSize);
+    },
+    [CMD.sc_web_services_info]: (services: typeof ovConst.pathAliases) => {
+      ovConst.pathAliases = services;
+      tellHost(CMD.ce_web_services_info, services);
+    },
+    [CMD.sc_server_ports]: (ports: PlainRecord) => {
+      Object.assign(ovConst.UserInfo, ports);
+      tellHost(CMD.ce_server_ports, ports);
+    },
+    [CMD.sc_change_server]: (server: PlainRecord) =>
+      send("addNewServerByConfig", [
+        {
+          ServHost: server.IP1,
+          Port: server.Port1,
+          ServName: server.ServName,
+          ServPass: server.Pass,
+          AltHost: server.IP2,
+          AltPort: server.Port2,
+          Now: server.Immediately,
+        },
+      ]),
+    [CMD.sc_set_remote_client_current_place_id]: (place: { Show?: boolean; Place: number; ID: number }) => {
+      if (place.Show) tellHost(CMD.ce_show_on_top);
+      places[place.Place]?.(place.ID);
+    },
+    [CMD.sc_token_created]: (token: { Where: string; Token: string; Type?: number | string }) => {
+      const waiting = callbacks.takeFirst(
+        CMD.cs_create_token,
+        ({ tokenWhere = token.Where, tokenType }) =>
+          tokenWhere === token.Where &&
+          (tokenType === undefined || token.Type === undefined || tokenType === Number(token.Type)),
+      );
+      if (waiting) waiting(token);
+      else if (token.Where.startsWith("ftp_")) openFileArea(token.Where, token.Token);
+      else console.warn(`sc_token_created: no callback, Where=${token.Where}`);
+    },
+    [CMD.Logs]: unlock(tell("LogsChunk")),
+
+    // Broadcasts and the bulletin board
+    [CMD.sc_broadcast]: (broadcast: unknown) => {
+      send("onReceiveBroadcast", [broadcast]);
+      tellHost(CMD.ce_show_on_top, true, true);
+    },
+    [CMD.sc_close_broadcast_window]: () => send("closeReceiveBroadcast"),
+    [CMD.sc_broadcast_read_notify]: (read: Record<"ID" | "ReadedCount" | "TotalCount" | "UserNick", string>) => {
+      const Msg = ovService.Lang(643, [read.ID, read.ReadedCount, read.TotalCount, read.UserNick]);
+      send("addCustomMSG", [{ UIN: ovConst.VerlaUIN, Msg }]);
+    },
+    [CMD.sc_bbs_changed]: unlock(() => send("receiveBBS")),
+
+    // Files
+    [CMD.sc_files_offline_exists]: (files: { UIN: number }) => {
+      ovConst.offlineFiles[files.UIN] = files;
+      console.log(`Offline files: ${JSON.stringify(files)}`);
+    },
+    [CMD.sc_files_request_transfer]: (request: PlainRecord & { UIN: number; DisplayName: string }) => {
+      send("on_file_request_transfer", [request]);
+      send("showNotifyMessage", [true, ovService.Lang(600), request.DisplayName, false, request.UIN]);
+    },
+    [CMD.sc_files_transfer_accept]: tell("on_file_direct_upload_accept"),
+    [CMD.sc_files_transfer_progress]: (progress: Record<"Percents" | "TotalSize" | "CurrentTransfer", number>) =>
+      send("on_files_transfer_progress", [
+        {
+          percent: progress.Percents,
+          size: ovService.formatFileSize(progress.TotalSize),
+          text: ovService.formatFileSize(progress.CurrentTransfer),
+        },
+      ]),
+    [CMD.sc_file_internal_sended_ok_idx]: tell("on_file_direct_download_file_received"),
+    [CMD.sc_files_success_recieved]: () => send("on_file_direct_download_complete"),
+    [CMD.sc_files_transfer_deny]: stopTransfer,
+    [CMD.sc_files_transfer_abort]: stopTransfer,
+    [CMD.sc_files_request_timeout]: stopTransfer,
+    [CMD.sc_files_transfer_request_abort]: stopTransfer,
+    // The other side can't reach this client; its user learns what to do instead.
+    [CMD.sc_file_internal_send_idx]: ({ UIN }: { UIN: number }) => {
+      const message = { UIN, Msg: ovService.Lang(620), MsgType: CMD.msgType.TEXT };
+      root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify(message)]);
+    },
+
+    // Calls and conferences with sound or picture
+    [CMD.sc_media_call]: tell("sc_media_call"),
+    [CMD.sc_media_call_start_ok]: tell("sc_media_call_start_ok"),
+    [CMD.sc_media_call_accept]: tell("sc_media_call_accept"),
+    [CMD.sc_media_call_reject]: tell("sc_media_call_reject"),
+    [CMD.sc_media_call_close]: tell("sc_media_call_close"),
+    [CMD.sc_media_call_error]: tell("sc_media_call_error"),
+    [CMD.sc_media_call_busy]: tell("sc_media_call_busy"),
+    [CMD.sc_media_ready]: tell("sc_media_ready"),
+    [CMD.sc_media_offer]: tell("sc_media_offer"),
+    [CMD.sc_media_answer]: tell("sc_media_answer"),
+    [CMD.sc_media_ice_candidate]: tell("sc_media_ice_candidate"),
+    [CMD.sc_media_change_settings]: tell("sc_media_change_settings"),
+    [CMD.sc_media_incoming_call_missed]: tell("sc_media_incoming_call_missed"),
+    [CMD.sc_media_incoming_call_accepted_by_another_cid]: () => send("sc_media_incoming_call_accepted_by_another_cid"),
+    [CMD.sc_media_conf]: tell("sc_media_conf"),
+    [CMD.sc_media_conf_leave]: tell("media_conf_leave"),
+    [CMD.sc_media_conf_user_joined]: tell("media_conf_user_joined"),
+    [CMD.sc_media_conf_join]: (join: { UID?: number | string }) => {
+      const fits = ({ confUID }: { confUID?: number | string }) =>
+        join.UID === undefined || confUID === undefined || String(confUID) === String(join.UID);
+      callbacks.takeFirst(CMD.cs_media_conf_join, fits)?.(join);
+    },
+    [CMD.sc_media_conf_broadcast]: (message: PlainRecord) => {
+      if (ovService.isObjectEmpty(message)) return;
+      if (message.scope === "webinar") send("webinar_action", [webinarAction(message)]);
+      else send("media_conf_broadcast", [message]);
+    },
+  };
+}
+
+/** Opens a folder of the server's file area for which the token was made. */
+function openFileArea(where: string, token: string): void {
+  const address = ovService.createHostPath(null, ovConst.UserInfo.PortFTP, true);
+  tellHost(CMD.ce_open_ftp_url, `ftp://${where}:${token}@${address}`);
+}
+
+function webinarAction(message: PlainRecord): PlainRecord {
+  const { scope, ver, UID, action, actionId, UIN, CID, ts, payload } = message;
+  return {
+    scope,
+    ver,
+    confUID: String(UID ?? ""),
+    action,
+    actionId,
+    originUIN: UIN,
+    originCID: CID,
+    ts,
+    payload: payload ?? {},
+  };
+}

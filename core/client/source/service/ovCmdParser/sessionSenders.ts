@@ -1,0 +1,127 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../ovConst.ts";
+import type { HubContext, SpecialSenders } from "./hub.ts";
+
+/** The commands whose payload is no plain list of arguments: logins, the keep-alive and the end of a session. */
+export function sessionSenders(context: HubContext): SpecialSenders {
+  const { root, connect, callbacks } = context;
+  const send = (CMD: string, Data: unknown) => connect.SendDataToServer({ CMD, Data });
+
+  function sendLogin(login: string, pwd = "", servPwd = "", remember = false, session?: string): void {
+    prepare(login);
+    connect.SetCallBackFunctionByCMD(CMD.Login, (answer) => {
+      const [sessionID = "", ...passwords] = answer.split("\r");
+      ovConst.SessionID = sessionID;
+      context.registered = false;
+      if (passwords.length) {
+        // The host protects passwords that are to be remembered; the next login sends these forms as they are.
+        [ovConst.LoginInfo.pwd = "", ovConst.LoginInfo.servPwd = ""] = passwords;
+        if (remember) ovService.SaveSessionSettings(ovConst.LoginInfo.login, "", "", remember);
+      }
+      if (!ovConst.PingTimer) root.$broadcast("StartPingTimer");
+    });
+    ovConst.UserInfo.ClientType = root.clientSysInfo?.Client ?? "web";
+    send(CMD.Login, { ...account(pwd, servPwd, remember), SessionID: session, Style: loginStyle(pwd) });
+  }
+
+  function sendRegistration(login: string, pwd = "", servPwd = "", remember = false, Email = "", Gender = 0): void {
+    prepare(login);
+    Object.assign(ovConst.LoginInfo, { pwd, servPwd });
+    connect.SetCallBackFunctionByCMD(CMD.Register, (answer) => {
+      ovConst.SessionID = firstField(answer);
+    });
+    ovConst.UserInfo.ClientType = root.clientSysInfo?.Client ?? "web";
+    send(CMD.Register, { ...account(pwd, servPwd, remember), Email, Gender, Style: CMD.loginStyle.STANDARD });
+  }
+
+  function sendTokenLogin(Token: string): void {
+    Object.assign(ovConst.UserInfo, { ClientType: "web", TokenClient: "chat" });
+    connect.SetCallBackFunctionByCMD(CMD.cs_login_by_token, (answer) => {
+      ovConst.SessionID = firstField(answer);
+      root.$broadcast("StartPingTimer");
+    });
+    whenBlocked(() => {
+      ovService.SaveSessionSettings(ovConst.LoginInfo.login);
+      root.$broadcast("enableLogin");
+    });
+    send(CMD.cs_login_by_token, { Token, ClientType: "web", TokenClient: "chat", PingDelay: 1, ...browser() });
+  }
+
+  function checkInvitation(invitation: string): void {
+    connect.SetCallBackFunctionByCMD(CMD.sn_invite, (answer) => {
+      ovConst.confsGrants = {};
+      callbacks.resolve(CMD.ns_check_invite, answer);
+    });
+    whenBlocked();
+    send(CMD.ns_check_invite, `${invitation}\r${navigator.userAgent}`);
+  }
+
+  function prepare(login: string): void {
+    ovConst.LoginInfo.login = String(login).replace("\\", "/");
+    // A cancelled attempt says nothing about this one.
+    root.dropConnectOnLogin = false;
+    whenBlocked(() => ovService.SaveSessionSettings(ovConst.LoginInfo.login, "", "", ovConst.LoginInfo.rm));
+  }
+
+  /** The host refuses the login itself, with an error number. */
+  function whenBlocked(then?: () => void): void {
+    connect.SetCallBackFunctionByCMD(CMD.Blocked, (number) => {
+      console.warn("Blocked");
+      then?.();
+      root.$broadcast("hidelockInterface");
+      root.$broadcast("ErrorMsg", [number, ovService.Error(number) ?? ""]);
+    });
+  }
+
+  return {
+    [CMD.Login]: sendLogin,
+    [CMD.Register]: sendRegistration,
+    [CMD.cs_login_by_token]: sendTokenLogin,
+    [CMD.ns_check_invite]: checkInvitation,
+    [CMD.Ping]: (session: string) => send(CMD.Ping, session),
+    [CMD.cs_quit]: (session: string) => {
+      ovConst.LoggedIn = false;
+      root.$broadcast("setClientTitle");
+      send(CMD.cs_quit, session);
+    },
+  };
+}
+
+/** What a login and a registration tell alike. */
+function account(Pass: string, ServPass: string, RM: boolean): Record<string, unknown> {
+  const { Host, Port, AltHost, AltPort, Secured } = ovConst.ServerInfo;
+  return {
+    Host,
+    Port,
+    AltHost,
+    AltPort,
+    Secured: ovService.convertIntToBool(Secured),
+    UIN: ovConst.LoginInfo.login,
+    Pass,
+    ServPass,
+    RM,
+    PingDelay: 15,
+    ClientType: ovConst.UserInfo.ClientType,
+    ...browser(),
+  };
+}
+
+function browser(): Record<string, unknown> {
+  return {
+    UserAgent: globalThis.navigator?.userAgent ?? "",
+    Referral: globalThis.document?.referrer ?? "",
+    UTC: new Date().getTimezoneOffset() / -60,
+  };
+}
+
+/** A login with a slash names a user of the directory service: "domain/name". */
+function loginStyle(password: string): string {
+  const { AD, STANDARD, NO_PASS } = CMD.loginStyle;
+  if (ovConst.LoginInfo.login.indexOf("/") > 0) return AD;
+  return password ? STANDARD : NO_PASS;
+}
+
+function firstField(answer: string): string {
+  return answer.split("\r", 1)[0] as string;
+}

@@ -1,0 +1,192 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/controllers/askHost.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst, type UserInfo } from "../ovConst.ts";
+import type { HubContext, ServerHandlers } from "./hub.ts";
+import type { UserRecord } from "./serverRecords.ts";
+
+declare module "./commands.ts" {
+  interface ServerAnswers {
+    [CMD.cs_get_fresh_users_data]: UserRecord[];
+    [CMD.cs_get_msgtemplates]: Record<string, string>;
+  }
+}
+
+/**
+ * From the server's login record to the finished login. The rights and the end of the login may arrive before the local
+ * database is open, and the connection may be lost at any step: each step that waited asks whether its session still is
+ * the current one.
+ */
+export function sessionHandlers(context: HubContext): ServerHandlers {
+  const { root, statistics, emojiList } = context;
+  /** Set from the login record until the rights: they bring up the chat window once in a login. */
+  let chatToShow = false;
+
+  function startSession(record: Partial<UserInfo> & { CurrentDT?: string }): void {
+    const { UserInfo, ServerInfo } = ovConst;
+    const session = ovConst.SessionID;
+    root.skipInitialDialogOpen = true;
+    chatToShow = !root.restoreConnection;
+
+    Object.assign(UserInfo, record);
+    UserInfo.onlineState = Number(UserInfo.State);
+    setServerClock(record.CurrentDT);
+    ServerInfo.ID ??= UserInfo.ServID === undefined ? null : String(UserInfo.ServID);
+    UserInfo.DisplayName = UserInfo.Nick;
+    if (record.MaxUploadFileSize !== undefined) UserInfo.MaxUploadFileSize = megabytes(record.MaxUploadFileSize);
+    UserInfo.ServID ||= UserInfo.ServerID;
+    UserInfo.TechID ||= 0;
+
+    root.$broadcast("setPrivatDialogsIdx", [UserInfo.PvDlgIdx]);
+    root.$broadcast("setAllUsersInfo", [[robot(ovConst.VerlaName)]]);
+    if (root.restoreConnection) root.$broadcast("setChatViewAndTools", [{}]);
+    else root.$broadcast("hideLogin");
+    root.$broadcast("resetStartOrphans");
+
+    let opened = false;
+    const onOpen = () => {
+      if (opened || ovConst.SessionID !== session) return;
+      opened = true;
+      loadUsers(session);
+    };
+    // Without a database the login goes on and takes all users from the server.
+    if (!root.$broadcast("initDB", [UserInfo.ServID ?? "", onOpen])) onOpen();
+  }
+
+  function loadUsers(session: string): void {
+    const known = root.$broadcast("getMaxUserID") ?? 0;
+    const newest = Number(ovConst.UserInfo.UsersID ?? 0);
+    console.log(`usersID: ${known} maxID: ${newest}`);
+    root.$broadcast("loadAllAvatars");
+    if (known !== 0 && known >= newest) finishStart(session, []);
+    else root.SendCMDToServer([CMD.cs_get_fresh_users_data, session, known, (users) => finishStart(session, users)]);
+  }
+
+  function finishStart(session: string, users: UserRecord[]): void {
+    const { UserInfo, LoginInfo } = ovConst;
+    if (Array.isArray(users) && users.length) root.$broadcast("setAllUsersInfo", [users, true]);
+    if (UserInfo.UsersID) root.$broadcast("setMaxUserID", [Number(UserInfo.UsersID)]);
+    ovService.SaveSessionSettings(LoginInfo);
+    root.$broadcast("loadUserStatuses");
+    root.SendCMDToServer([CMD.cs_login_done, session]);
+    goOnline(session);
+    if (UserInfo.OptionsPresetCRC32 && UserInfo.OptionsPresetCRC32 !== ovConst.settingsCRC32) {
+      ovConst.settingsCRC32 = UserInfo.OptionsPresetCRC32;
+      root.SendCMDToServer([CMD.cs_get_options_preset, session, UserInfo.OptionsPresetID]);
+    }
+    ovConst.LoggedIn = true;
+  }
+
+  /** Who comes back is there again; only "do not disturb" outlives a login. */
+  function goOnline(session: string): void {
+    const { dnd, online } = ovConst.states;
+    const { UserInfo } = ovConst;
+    if (UserInfo.onlineState === dnd || UserInfo.onlineState === online) return;
+    console.log("Send set state online");
+    root.SendCMDToServer([CMD.cs_set_state, session, online]);
+    UserInfo.onlineState = online;
+  }
+
+  function takeRights({ RightsSet }: { RightsSet?: string }): void {
+    ovConst.MyRightsSet = [...(RightsSet ?? "")].map((right) => right !== "0");
+    if (chatToShow) {
+      chatToShow = false;
+      root.$broadcast("showChatWrapper");
+      root.$broadcast("showChatFrame", [ovConst.containers.center]);
+    }
+    root.checkAbilityByRights();
+  }
+
+  function finishLogin({ RobotNick, CID }: { RobotNick?: string; CID?: number | string }): void {
+    const { UserInfo } = ovConst;
+    if (RobotNick) {
+      ovConst.VerlaName = RobotNick;
+      root.$broadcast("setAllUsersInfo", [[robot(RobotNick)]]);
+    }
+    if (CID !== undefined) UserInfo.CID = CID;
+    root.skipInitialDialogOpen = false;
+    emojiList?.load();
+    const restored = root.restoreConnection;
+    root.$broadcast("loadPrivateDialogsList", [
+      () => {
+        if (!restored && root.GetChatTypeID() === "UIN--1") root.showWelcome();
+      },
+    ]);
+    root.$broadcast("loadHistoryDialogsList");
+    root.$broadcast("getIgnoreList");
+    root.$broadcast("enableGlobalHotKeys");
+    root.$broadcast("hideAllErrors");
+    root.$broadcast("setClientTitle");
+
+    if (restored) resumeChat();
+    else settleIn();
+
+    root.LoginIsFinished = true;
+    tellHost(CMD.ce_login_finish, UserInfo.AutoAwayTime);
+    root.$broadcast("hidelockInterface", ["all"]);
+    console.log("--------========== LOGGED IN! ==========--------");
+  }
+
+  function resumeChat(): void {
+    root.restoreConnection = false;
+    root.$broadcast("showChatWrapper");
+    root.$broadcast("showHideMenu", [false]);
+    // The chat frame puts the text back that was not sent; it has to be drawn first.
+    setTimeout(() => root.$broadcast("restoreMessage"), 100);
+    if (statistics && !statistics.isReady()) statistics.loadStat(ovConst.ServerInfo.ID, ovConst.UserInfo.UIN);
+  }
+
+  /** The first login of a start: the server and the login are remembered, and the user's own things are loaded. */
+  function settleIn(): void {
+    const { LoginInfo, ServerInfo, UserInfo, SessionID } = ovConst;
+    const servers = root.UNIT.ctrlServersManager;
+    const entry = ServerInfo.ID ? servers.getServerInfoByID(ServerInfo.ID) : null;
+    if (ServerInfo.ID && !entry?.ServerID) root.$broadcast("addServerOnSuccessConnect", [ServerInfo.ID]);
+    else if (entry?.ServerID) root.$broadcast("saveCurrentServerID", [entry.ServerID]);
+    if (LoginInfo.rm) servers.setAutoConnectInfo(LoginInfo.pwd, true, LoginInfo.servPwd);
+    else servers.setAutoConnectInfo("", false, "");
+
+    root.SendCMDToServer([
+      CMD.cs_get_msgtemplates,
+      SessionID,
+      (templates) => {
+        UserInfo.Templates = templates;
+        root.$broadcast("quickMessagesList", [templates]);
+      },
+    ]);
+    statistics?.loadStat(ServerInfo.ID, UserInfo.UIN);
+    statistics?.setValue("cl_lng", ovConst.Lang, true);
+  }
+
+  /** The new account logs in over a connection of its own. */
+  function loginAsRegistered({ UIN }: { UIN: number | string }): void {
+    const { LoginInfo } = ovConst;
+    const { pwd, servPwd, rm } = LoginInfo;
+    context.registered = true;
+    setTimeout(() => root.SendCMDToServer([CMD.Login, String(UIN), pwd, servPwd, rm, ovConst.SessionID]), 100);
+  }
+
+  return {
+    [CMD.sc_login]: startSession,
+    [CMD.sc_get_all_rights]: takeRights,
+    [CMD.sc_login_finish]: finishLogin,
+    [CMD.sc_registered]: loginAsRegistered,
+  };
+}
+
+function robot(DisplayName: string): UserRecord {
+  return { UIN: ovConst.VerlaUIN, DisplayName, ChangeID: 0, Avatar: 0, Sex: -1, TeamLead: true };
+}
+
+export function megabytes(count: number | string): number {
+  return Number(count) * 1024 * 1024;
+}
+
+/** "dd.mm.yyyy.hh.nn.ss.zzz" in UTC; anything else leaves the clock as it is. */
+function setServerClock(text: string | undefined): void {
+  const fields = (text ?? "").split(".").map(Number);
+  if (fields.length !== 7) return;
+  const [day, month, year, hours, minutes, seconds, milliseconds] = fields as [number, ...number[]];
+  const serverLoginMs = Date.UTC(year!, month! - 1, day, hours, minutes, seconds, milliseconds);
+  if (!Number.isNaN(serverLoginMs)) ovConst.serverClock = { serverLoginMs, offsetMs: Date.now() - serverLoginMs };
+}

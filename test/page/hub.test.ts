@@ -1,0 +1,166 @@
+import assert from "node:assert/strict";
+import { after, beforeEach, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import type { HostBridge } from "../../core/client/modules/cmd/bridge.ts";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { OvConnect } from "../../core/client/modules/controllers/ovConnect.ts";
+import "../../core/client/modules/ovtools/ovService/members.ts";
+import { type EventName, ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
+import { commandRoad } from "../../core/client/source/components/main/commandRoad.ts";
+import { keepAlive } from "../../core/client/source/components/main/keepAlive.ts";
+import { rightsHooks } from "../../core/client/source/components/main/rightsAndTools.ts";
+import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
+import { ovConst } from "../../core/client/source/service/ovConst.ts";
+
+const { root } = ovComponents;
+const listeners: Record<string, (message: unknown) => void> = {};
+/** What the page sent, by channel: texts to the server, arrays to the host. */
+let sent: unknown[] = [];
+/** Every event that the page raised, with its arguments. */
+let events: [name: string, ...args: unknown[]][] = [];
+
+const bridge = {
+  send: (_channel: string, message: unknown) => void sent.push(message),
+  on: (channel: string, listener: (message: never) => void) => {
+    listeners[channel] = listener as (message: unknown) => void;
+  },
+  fixZoom() {},
+} as unknown as HostBridge;
+
+const connect = new OvConnect(root, bridge);
+const hub = new OvCmdParser(connect, root, { bridge });
+Object.assign(root, commandRoad(root, hub), rightsHooks(), { ErrorActions: {}, HostErrors: {} });
+const stopReconnect = keepAlive(root, { connect, hub });
+root.$on("sendCMDToHost", (_event, request) => void sent.push(request));
+root.$broadcast("prepareHost");
+
+const broadcast = root.$broadcast.bind(root) as (name: string, args?: unknown[]) => unknown;
+root.$broadcast = ((name: EventName, args: unknown[] = []) => {
+  events.push([name, ...args]);
+  return broadcast(name, args);
+}) as typeof root.$broadcast;
+
+/** What the server says arrives like this. */
+const push = (code: string, data: unknown = {}) => listeners.sc_CMD?.({ [code]: data });
+/** What the host answers to a text arrives like this. */
+const answer = (...fields: string[]) => listeners.scPostParser?.(fields.join("\r"));
+const raised = (name: string) => events.filter(([event]) => event === name).map(([, ...args]) => args);
+
+beforeEach(() => {
+  root.$broadcast("StopPingTimer");
+  stopReconnect();
+  Object.assign(root, { restoreConnection: false, loginFormHidden: false, LoginIsFinished: false, lastError: null });
+  Object.assign(ovConst, { LoggedIn: false, SessionID: "S" });
+  Object.assign(ovConst.LoginInfo, { login: "ann", pwd: "", servPwd: "", rm: false });
+  sent = [];
+  events = [];
+});
+after(() => {
+  root.$broadcast("StopPingTimer");
+  stopReconnect();
+});
+
+test("server commands wait for their turn, also behind one that fails; answers overtake them", async () => {
+  const order: unknown[] = [];
+  root.$on("changeUserState", (_event, [{ State }]) => {
+    order.push(State);
+    if (State !== 1) return;
+    for (const later of [2, 3]) push(CMD.sc_user_state, { State: later });
+    push(CMD.sc_join_newbies_to_txt_conf, { UINS: 5 }); // no text: its handler throws
+    push(CMD.sc_user_state, { State: 4 });
+    push(CMD.sc_bbs_body, "[7]");
+  });
+  root.SendCMDToServer([CMD.cs_get_bbs, "S", (board) => order.push(board)]);
+  push(CMD.sc_user_state, { State: 1 });
+  assert.deepEqual(order, [1, [7]]);
+  push(CMD.sc_user_state, { State: 5 });
+  await pause(50);
+  assert.deepEqual(order, [1, [7], 2, 3, 4, 5]);
+});
+
+test("answers reach the callbacks of their code first in, first out, and none of an earlier session", () => {
+  const got: unknown[] = [];
+  const ask = (name: string) => root.SendCMDToServer([CMD.cs_get_bbs, "S", true, (data) => got.push([name, data])]);
+  ask("first");
+  ask("second");
+  assert.deepEqual(sent, ["0009\rS\rtrue", "0009\rS\rtrue"]);
+  push(CMD.sc_bbs_body, { n: 1 });
+  root.SendCMDToServer([CMD.ce_get_logs_list, (days) => got.push(days)], true);
+
+  root.$broadcast("StartPingTimer");
+  root.$broadcast("StopPingTimer");
+  ask("third");
+  push(CMD.sc_bbs_body, { n: 2 });
+  listeners.ec_CMD?.([CMD.ec_get_logs_list, { minDate: "a", maxDate: "b" }]);
+  assert.deepEqual(got, [["first", { n: 1 }], ["third", { n: 2 }], { minDate: "a", maxDate: "b" }]);
+});
+
+test("whoever watches the traffic sees of a secret command only its length", () => {
+  root.$broadcast("traffic_view", [ovConst.traffic_type.all]);
+  root.SendCMDToServer([CMD.cs_join_txt_channel, "S", 5, "secret"]);
+  root.SendCMDToServer([CMD.cs_set_state, "S", 1]);
+  root.$broadcast("traffic_view", [ovConst.traffic_type.off]);
+  assert.deepEqual(raised("traffic_log"), [
+    [false, "0018 (10)"],
+    [false, "0043S\r1"],
+  ]);
+});
+
+/** Opens the local database; the login waits for it. */
+let opened: () => void;
+root.$on("initDB", (_event, [, done]) => {
+  opened = done;
+  return true;
+});
+
+const loginSteps = [
+  () => answer(CMD.Login, "S1", "", ""),
+  () => push(CMD.sc_login, { UIN: 12, Nick: "Ann", State: 1, UsersID: 5, ServID: "srv", MaxUploadFileSize: "10" }),
+  () => push(CMD.sc_get_all_rights, { RightsSet: "0110" }),
+  () => opened(),
+  () => push(CMD.sc_users_changeid_data, [{ UIN: 7, DisplayName: "Bob", ChangeID: 5 }]),
+];
+
+test("a login goes its way from the host's answer to the rights and the users", () => {
+  root.SendCMDToServer([ovConst.lockInterface, CMD.Login, "home\\ann", "pwd", "", false]);
+  const login = JSON.parse(String(sent[0]).slice("login\r".length));
+  assert.deepEqual([login.UIN, login.Pass, login.Style, "SessionID" in login], ["home/ann", "pwd", "1", false]);
+  for (const step of loginSteps) step();
+  assert.equal(ovConst.LoggedIn, true);
+  assert.deepEqual(ovConst.MyRightsSet, [false, true, true, false]);
+  assert.equal(ovConst.UserInfo.MaxUploadFileSize, 10_485_760);
+  assert.equal(raised("showChatWrapper").length, 1);
+  assert.deepEqual(raised("setAllUsersInfo").at(-1), [[{ UIN: 7, DisplayName: "Bob", ChangeID: 5 }], true]);
+  // Her rest is over: she is online again.
+  assert.deepEqual(sent.slice(1), ["01F3\rS1\r0", "01F4\rS1", "0043\rS1\r0"]);
+});
+
+for (const remembered of [false, true]) {
+  for (let steps = 1; steps <= loginSteps.length; steps++) {
+    test(`a ${remembered ? "remembered" : "typed"} login that is lost after step ${steps} can be tried again`, () => {
+      root.SendCMDToServer([ovConst.lockInterface, CMD.Login, "ann", "pwd", "", remembered]);
+      ovConst.LoginInfo.rm = remembered;
+      for (const step of loginSteps.slice(0, steps)) step();
+      const wasLoggedIn = ovConst.LoggedIn;
+      root.loginFormHidden = steps > 1;
+      answer(CMD.Ping, '{"9999":{}}');
+      assert.equal(ovConst.SessionID, "");
+
+      const [box] = raised("ErrorMsg") as [code: unknown, text: string, params: unknown, closed: () => void][];
+      if (wasLoggedIn) {
+        assert.equal(root.restoreConnection, true);
+        assert.equal(box?.[0], CMD.Errors.Disconnected);
+      } else {
+        if (!remembered) box?.[3]();
+        assert.equal(raised("showLogin").length, 1);
+      }
+
+      // What the lost login still waited for comes to nothing.
+      sent = [];
+      opened?.();
+      push(CMD.sc_users_changeid_data, []);
+      assert.deepEqual(sent, []);
+      assert.equal(ovConst.LoggedIn, false);
+    });
+  }
+}
