@@ -1,6 +1,6 @@
-import { randomBytes, scryptSync, timingSafeEqual } from "node:crypto";
 import { crc32 } from "node:zlib";
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
+import { passwordFits, protect } from "./passwords.ts";
 import type { Store } from "./store.ts";
 
 /** A row of the directory. */
@@ -11,12 +11,14 @@ export interface Person {
   name: string;
   sex: number;
   lead: number;
+  /** The further members of the profile record, as JSON. */
   profile: string;
   change_id: number;
+  /** Checksum of the picture, 0 without one. */
   picture_sum: number;
   /** What the person chose last; it holds while a client of theirs is connected. */
   state: number;
-  /** What others see while no client is connected: offline, unless the organisation is a play. */
+  /** What others see while no client is connected: offline, save for people who are only played. */
   presence: number;
   list_index: number;
   /** Numbers of the rights that the person does not hold, joined by commas. */
@@ -33,8 +35,9 @@ export interface NewPerson {
   email?: string;
   sex?: number;
   lead?: boolean;
-  /** Further members of the profile record, by their names on the wire. */
+  /** Further members of the profile record, by their names on the wire; `WorkDept` makes the tree of contacts. */
   profile?: Record<string, string>;
+  /** A JPEG. */
   picture?: Buffer;
   presence?: number;
   denied?: number[];
@@ -45,8 +48,8 @@ const COLUMNS = `uin, login, email, name, sex, lead, profile, change_id, picture
 
 export function addPerson(store: Store, person: NewPerson): number {
   const { id } = store.run(
-    `INSERT INTO people (uin, login, email, password, name, sex, lead, profile, change_id, picture, picture_sum, state,
-      presence, list_index, denied, blocked) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 0, ?, 10, ?, 0)`,
+    `INSERT INTO people (uin, login, email, password, name, sex, lead, profile, words, change_id, picture, picture_sum,
+      state, presence, list_index, denied, blocked) VALUES (?, ?, ?, ?, ?, ?, ?, ?, '', ?, ?, ?, 0, ?, 10, ?, 0)`,
     person.uin ?? null,
     person.login,
     person.email ?? "",
@@ -61,6 +64,7 @@ export function addPerson(store: Store, person: NewPerson): number {
     person.presence ?? CMD.userStates.offline,
     (person.denied ?? []).join(","),
   );
+  indexWords(store, id);
   return id;
 }
 
@@ -75,27 +79,107 @@ export function findPerson(store: Store, by: { uin?: number; login?: string; ema
   return by.email ? store.row<Person>(`SELECT ${COLUMNS} FROM people WHERE email = ?`, by.email) : undefined;
 }
 
+/** People whose name, login, address, department or number holds every word of the text. */
+export function searchPeople(store: Store, text: string, limit: number): Person[] {
+  const words = text.toLowerCase().split(/\s+/).filter(Boolean).slice(0, 10);
+  if (!words.length) return [];
+  const holds = words.map(() => "instr(words, ?) > 0").join(" AND ");
+  return store.rows<Person>(
+    `SELECT ${COLUMNS} FROM people WHERE ${holds} ORDER BY uin LIMIT ?`,
+    ...words,
+    limit > 0 ? limit : -1,
+  );
+}
+
+/** The database compares only Latin letters without their case, so the words are kept in small letters. */
+function indexWords(store: Store, uin: number): void {
+  const person = personOf(store, uin);
+  if (!person) return;
+  const { WorkDept = "", WorkPosition = "" } = JSON.parse(person.profile) as Record<string, string>;
+  const words = [person.uin, person.name, person.login, person.email, WorkDept, WorkPosition].join(" ").toLowerCase();
+  store.run("UPDATE people SET words = ? WHERE uin = ?", words, uin);
+}
+
+/** Changes a person's record; everybody who holds an older one will ask for it. */
+export function changePerson(
+  store: Store,
+  uin: number,
+  changes: Pick<Person, "name" | "email" | "sex" | "profile">,
+): void {
+  store.run(
+    "UPDATE people SET name = ?, email = ?, sex = ?, profile = ?, change_id = ? WHERE uin = ?",
+    changes.name,
+    changes.email,
+    changes.sex,
+    changes.profile,
+    store.next("change id"),
+    uin,
+  );
+  indexWords(store, uin);
+}
+
+export function changePicture(store: Store, uin: number, picture: Buffer | null): void {
+  const sql = "UPDATE people SET picture = ?, picture_sum = ?, change_id = ? WHERE uin = ?";
+  store.run(sql, picture, picture ? crc32(picture) : 0, store.next("change id"), uin);
+}
+
+/** The picture as clients take it: base64 of a JPEG. */
+export function pictureOf(store: Store, uin: number): string {
+  const row = store.row<{ picture: Uint8Array | null }>("SELECT picture FROM people WHERE uin = ?", uin);
+  return row?.picture ? Buffer.from(row.picture).toString("base64") : "";
+}
+
+/** A person as the directory of every client holds them. */
+export interface DirectoryRecord {
+  UIN: number;
+  ChangeID: number;
+  DisplayName?: string;
+  Nick?: string;
+  Avatar?: number;
+  Sex?: number;
+  TeamLead?: boolean;
+}
+
+const DIRECTORY = `uin AS UIN, change_id AS ChangeID, name AS DisplayName, login AS Nick, picture_sum AS Avatar,
+  sex AS Sex, lead AS TeamLead`;
+
+/** Everybody who changed after the given change id. */
+export function changedPeople(store: Store, after: number): DirectoryRecord[] {
+  const sql = `SELECT ${DIRECTORY} FROM people WHERE change_id > ? ORDER BY change_id`;
+  const people = store.rows<DirectoryRecord>(sql, after);
+  for (const person of people) person.TeamLead = Boolean(person.TeamLead);
+  return people;
+}
+
+/** One person's record; a number that nobody has is told as a deleted user. */
+export function directoryRecord(store: Store, uin: number): DirectoryRecord {
+  const person = store.row<DirectoryRecord>(`SELECT ${DIRECTORY} FROM people WHERE uin = ?`, uin);
+  return person ? { ...person, TeamLead: Boolean(person.TeamLead) } : { UIN: uin, ChangeID: -1 };
+}
+
+export function hasRight(person: Person, right: number): boolean {
+  return !person.denied.split(",").includes(String(right));
+}
+
 /** The highest change id: a client whose directory is that far needs nothing. */
 export function lastChange(store: Store): number {
   return store.row<{ top: number | null }>("SELECT max(change_id) AS top FROM people")?.top ?? 0;
 }
 
-export function passwordFits(store: Store, uin: number, password: string): boolean {
+/**
+ * Raises the version of a person's list of dialogs. A client takes its own copy of the list while the version is the
+ * same, and counts up by one itself: so the step is longer.
+ */
+export function touchDialogList(store: Store, uin: number): number {
+  const sql = "UPDATE people SET list_index = list_index + 2 WHERE uin = ? RETURNING list_index";
+  return store.row<{ list_index: number }>(sql, uin)?.list_index ?? 0;
+}
+
+export function loginFits(store: Store, uin: number, password: string): boolean {
   const kept = store.row<{ password: string | null }>("SELECT password FROM people WHERE uin = ?", uin)?.password;
-  if (kept === undefined || kept === null) return false;
-  if (kept === "") return true;
-  const [salt = "", hash = ""] = kept.split(":");
-  return timingSafeEqual(derive(password, salt), Buffer.from(hash, "hex"));
+  return typeof kept === "string" && passwordFits(kept, password);
 }
 
 export function setPassword(store: Store, uin: number, password: string): void {
   store.run("UPDATE people SET password = ? WHERE uin = ?", protect(password), uin);
 }
-
-function protect(password: string): string {
-  if (!password) return "";
-  const salt = randomBytes(16).toString("hex");
-  return `${salt}:${derive(password, salt).toString("hex")}`;
-}
-
-const derive = (password: string, salt: string) => scryptSync(password, salt, 32, { N: 4096 });

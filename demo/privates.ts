@@ -1,74 +1,206 @@
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
-import { type Commands, type Hub, Refusal } from "./hub.ts";
-import { type Person, personOf } from "./people.ts";
+import {
+  historyOf,
+  type Marks,
+  marksOf,
+  newestHistory,
+  post,
+  previewOf,
+  privateDialog,
+  raiseMarks,
+} from "./dialogs.ts";
+import { ACCESS_DENIED, answer, type Call, type Commands, need, Refusal } from "./hub.ts";
+import { myPrivate } from "./messages.ts";
+import { personOf, touchDialogList } from "./people.ts";
 import type { Store } from "./store.ts";
 import { utcText } from "./wire.ts";
 
-export interface Posted {
-  idx: number;
-  time: number;
+const { RS } = CMD;
+
+/** No client may ask for more of the newest messages at once. */
+const LONGEST_PAGE = 100;
+
+interface Entry {
+  uin: number;
+  last: number;
+  got: number;
+  read: number;
+  peerGot: number;
+  peerRead: number;
+  change_id: number;
+  state: number;
+  presence: number;
+  author: number | null;
+  type: number | null;
+  text: string | null;
+  time: number | null;
 }
 
-/** The private dialog of two people; made when there is none yet. */
-export function privateDialog(store: Store, one: number, other: number): number {
-  const pair = [Math.min(one, other), Math.max(one, other)] as const;
-  const known = store.row<{ id: number }>("SELECT id FROM dialogs WHERE low = ? AND high = ?", ...pair);
-  if (known) return known.id;
-  const { id } = store.run("INSERT INTO dialogs (low, high) VALUES (?, ?)", ...pair);
-  for (const uin of new Set(pair)) store.run("INSERT INTO members (dialog, uin) VALUES (?, ?)", id, uin);
-  return id;
+/** A person's list of private dialogs, the latest first, each with its newest message for the preview. */
+function dialogList({ hub, store, client }: Call): object[] {
+  const entries = store.rows<Entry>(
+    `SELECT p.uin, d.last, mine.got, mine.read, peer.got AS peerGot, peer.read AS peerRead, p.change_id, p.state,
+        p.presence, m.author, m.type, m.text, m.time
+      FROM members mine
+      JOIN dialogs d ON d.id = mine.dialog AND d.low IS NOT NULL
+      JOIN members peer ON peer.dialog = d.id AND peer.uin <> mine.uin
+      JOIN people p ON p.uin = peer.uin
+      LEFT JOIN messages m ON m.dialog = d.id AND m.idx = d.last
+      WHERE mine.uin = ? AND mine.listed = 1
+      ORDER BY coalesce(m.time, 0) DESC, d.id DESC`,
+    client.uin,
+  );
+  return entries.map((entry) => ({
+    UIN: entry.uin,
+    IDMsgLast: entry.last,
+    IDMsgGot: entry.got,
+    IDMsgRead: entry.read,
+    IDMyMsgGot: entry.peerGot,
+    IDMyMsgRead: entry.peerRead,
+    ChangeID: entry.change_id,
+    State: hub.stateOf(entry),
+    ...(entry.type === null || entry.text === null || entry.time === null
+      ? {}
+      : {
+          MsgType: entry.type,
+          MsgCut: previewOf({ type: entry.type, text: entry.text }),
+          Speaker: entry.author,
+          dt: utcText(entry.time),
+        }),
+  }));
 }
 
-/** Writes a record at the end of a dialog. Its author has received and read it by writing it. */
-export function appendRecord(
-  store: Store,
-  dialog: number,
-  author: number,
-  type: number,
-  text: string,
-  time = Date.now(),
-): Posted {
-  return store.together(() => {
-    store.run("UPDATE dialogs SET last = last + 1 WHERE id = ?", dialog);
-    const idx = store.row<{ last: number }>("SELECT last FROM dialogs WHERE id = ?", dialog)?.last ?? 0;
-    store.run(
-      "INSERT INTO messages (dialog, idx, author, type, text, time) VALUES (?, ?, ?, ?, ?, ?)",
-      dialog,
-      idx,
-      author,
-      type,
-      text,
-      time,
-    );
-    store.run("UPDATE members SET got = ?, read = ? WHERE dialog = ? AND uin = ?", idx, idx, dialog, author);
-    return { idx, time };
-  });
+/** Raises the caller's mark in a private dialog, and tells the caller's devices and the other party. */
+function mark(call: Call, what: keyof Marks): object {
+  const { hub, store, client, data } = call;
+  const peer = data.int("UIN");
+  const dialog = myPrivate(call, peer);
+  const before = marksOf(store, dialog.id, client.uin)?.[what] ?? 0;
+  const upTo = raiseMarks(store, dialog, client.uin, what, data.int("ID"));
+  const read = what === "read";
+  if (upTo > before) {
+    for (const uin of [client.uin, peer]) touchDialogList(store, uin);
+    hub.tell([peer], read ? CMD.sc_private_read_notify : CMD.sc_private_got_notify, { UIN: client.uin, ID: upTo });
+  }
+  const own = { UIN: peer, ID: upTo };
+  for (const device of hub.clients(client.uin)) {
+    if (device !== client) device.send(read ? CMD.sc_private_read : CMD.sc_private_got, own);
+  }
+  return own;
 }
 
-/** Posts a private message and brings it to every device of both, the author's own included: that confirms it. */
-export function postPrivate(hub: Hub, from: Person, to: Person, type: number, text: string): Posted {
-  const posted = appendRecord(hub.store, privateDialog(hub.store, from.uin, to.uin), from.uin, type, text);
-  hub.tell([from.uin, to.uin], CMD.sc_private, {
-    Idx: posted.idx,
-    UINFrom: from.uin,
-    UINTo: to.uin,
-    Nick: from.name,
-    Msg: text,
-    MsgType: type,
-    Mod: CMD.msgMods.NONE,
-    dtUTC: utcText(posted.time),
-    StateFrom: hub.stateOf(from),
-    StateTo: hub.stateOf(to),
-    ChangeID: from.change_id,
-  });
-  return posted;
+/** The other party's marks: how far the caller's own messages have been received and read. */
+function peerMarks(store: Store, dialog: number, peer: number): object {
+  const marks = marksOf(store, dialog, peer);
+  return { IDMsgGot: marks?.got ?? 0, IDMsgRead: marks?.read ?? 0 };
 }
 
 export const privateCommands: Commands = {
-  [CMD.cs_private_msg]: ({ hub, store, client, data }) => {
-    const from = personOf(store, client.uin);
-    const to = personOf(store, data.int("UIN"));
-    if (!from || !to) throw new Refusal(CMD.Errors.UserNotExist, data.text("UIN"));
-    postPrivate(hub, from, to, data.int("MsgType"), data.text("Msg"));
+  [CMD.cs_private_request]: (call) => {
+    const { hub, store, client, data } = call;
+    need(call, RS.QPrivateOpen);
+    const peer = personOf(store, data.int("UIN"));
+    if (!peer || peer.uin === client.uin) throw new Refusal(CMD.Errors.UserNotExist, data.text("UIN"));
+    const dialog = privateDialog(store, client.uin, peer.uin);
+    const mine = marksOf(store, dialog.id, client.uin);
+    const theirs = marksOf(store, dialog.id, peer.uin);
+    store.run("UPDATE members SET listed = 1 WHERE dialog = ? AND uin = ?", dialog.id, client.uin);
+    touchDialogList(store, client.uin);
+    client.send(CMD.sc_grant_private_access, {
+      UIN: peer.uin,
+      Nick: peer.name,
+      DisplayName: peer.name,
+      Avatar: peer.picture_sum,
+      Sex: peer.sex,
+      ChangeID: peer.change_id,
+      State: hub.stateOf(peer),
+      IDMsgLast: dialog.last,
+      IDMsgGot: mine?.got ?? 0,
+      IDMsgRead: mine?.read ?? 0,
+      IDMyMsgGot: theirs?.got ?? 0,
+      IDMyMsgRead: theirs?.read ?? 0,
+    });
+  },
+
+  [CMD.cs_private_msg]: (call) => {
+    const { hub, store, client, data } = call;
+    need(call, RS.QPrivSendMessages);
+    const peer = data.int("UIN");
+    const dialog = myPrivate(call, peer);
+    const ignored = store.row<{ kinds: string }>(
+      "SELECT kinds FROM ignores WHERE owner = ? AND uin = ?",
+      peer,
+      client.uin,
+    );
+    if (ignored && /\b(all|private)\b/.test(ignored.kinds)) throw new Refusal(ACCESS_DENIED);
+    post(hub, dialog, client.uin, data.int("MsgType") || CMD.msgType.TEXT, data.text("Msg"));
+  },
+
+  [CMD.cs_get_private_dialogs]: answer(CMD.sc_private_dialogs, (call) => ({
+    DlgIdx: personOf(call.store, call.client.uin)?.list_index ?? 0,
+    Data: dialogList(call),
+  })),
+
+  [CMD.cs_del_private_dialog]: answer(CMD.sc_del_private_dialog, (call) => {
+    const peer = call.data.int("UIN");
+    const { id } = myPrivate(call, peer);
+    call.store.run("UPDATE members SET listed = 0 WHERE dialog = ? AND uin = ?", id, call.client.uin);
+    touchDialogList(call.store, call.client.uin);
+    return { UIN: peer };
+  }),
+
+  [CMD.cs_private_msg_got]: answer(CMD.sc_private_got, (call) => mark(call, "got")),
+  [CMD.cs_private_msg_read]: answer(CMD.sc_private_read, (call) => mark(call, "read")),
+
+  [CMD.cs_private_get_dialog_msg_states]: answer(CMD.sc_private_dialog_msg_states, (call) => {
+    const peer = call.data.int("UIN");
+    return { UIN: peer, ...peerMarks(call.store, myPrivate(call, peer).id, peer) };
+  }),
+
+  [CMD.cs_sync_private_history_last]: answer(CMD.sc_sync_private_history, (call) => {
+    const peer = call.data.int("UINWith");
+    const count = Math.min(call.data.int("Count") || 50, LONGEST_PAGE);
+    return { UINWith: peer, Data: newestHistory(call.store, myPrivate(call, peer).id, count) };
+  }),
+
+  [CMD.cs_sync_private_history]: answer(CMD.sc_sync_private_history, (call) => {
+    const { data } = call;
+    const peer = data.int("UINWith");
+    const Data = historyOf(call.store, myPrivate(call, peer).id, data.text("Ranges"));
+    return { UINWith: peer, Data, ...(data.has("What") ? { What: data.text("What") } : {}) };
+  }),
+
+  [CMD.cs_typing_notify]: ({ hub, client, data }) => {
+    hub.tell([data.int("UIN")], CMD.sc_typing_notify, { UIN: client.uin });
+  },
+
+  [CMD.cs_get_users_for_redirect_dialog]: answer(
+    CMD.sc_users_list_for_redirect_dialog,
+    ({ hub, store, client, data }) => {
+      const sql = "SELECT uin AS UIN, name AS DisplayName FROM people WHERE uin NOT IN (?, ?) ORDER BY name LIMIT 1000";
+      const people = store.rows<{ UIN: number; DisplayName: string }>(sql, client.uin, data.int("UIN"));
+      return { WebSupport: false, Users: people.filter(({ UIN }) => hub.isOnline(UIN)) };
+    },
+  ),
+
+  [CMD.cs_redirect_private_talk]: (call) => {
+    const { hub, store, client, data } = call;
+    need(call, RS.QAllowRedirectDialogs);
+    const [who, by, to] = [data.int("UIN"), client.uin, data.int("UINTo")].map((uin) => personOf(store, uin));
+    if (!who || !by || !to || who.uin === to.uin) throw new Refusal(CMD.Errors.UserNotExist, data.text("UINTo"));
+    const body = {
+      UIN: who.uin,
+      UINFrom: by.uin,
+      UINTo: to.uin,
+      DisplayName: who.name,
+      DisplayNameFrom: by.name,
+      DisplayNameTo: to.name,
+    };
+    // Everybody reads it where they are: the caller's partner, and the one who takes over.
+    for (const uin of [who.uin, to.uin]) {
+      if (uin !== by.uin) {
+        post(hub, privateDialog(store, by.uin, uin), by.uin, CMD.msgType.PRIVATE_REDIRECT, JSON.stringify(body));
+      }
+    }
   },
 };

@@ -2,33 +2,47 @@ import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import type { SecureContextOptions } from "node:tls";
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
+import { callCommands, directFileCommands } from "./calls.ts";
+import { conferenceCommands, sendConferences } from "./conferences.ts";
+import { contactCommands, contactSums } from "./contacts.ts";
+import { DemoServer } from "./control.ts";
+import { directoryCommands } from "./directory.ts";
+import { answerDiscovery } from "./discovery.ts";
+import { FileStore, fileCommands } from "./files.ts";
 import { type Call, Client, type Commands, type Handler, Hub, Refusal, report } from "./hub.ts";
+import { mediaConferenceCommands } from "./mediaConferences.ts";
+import { messageCommands } from "./messages.ts";
+import { newsCommands, sendBroadcasts } from "./news.ts";
 import { addPerson, type NewPerson } from "./people.ts";
 import { privateCommands } from "./privates.ts";
 import { hello, type SessionOptions, sessionCommands } from "./session.ts";
 import { Store } from "./store.ts";
 import { greet } from "./transport.ts";
+import { startWebService, type UpdatePackage } from "./webService.ts";
 import { LineReader, type ReceivedLine } from "./wire.ts";
 
 export interface ServerOptions extends Partial<Omit<SessionOptions, "ports">> {
   /** 0 or none: a free one. */
   port?: number;
+  /** The port of the file service; 0 or none: a free one. */
+  webPort?: number;
   /** The address to listen on; none: this machine alone. */
   host?: string;
   /** Keeps everything over a restart; none: memory. */
   file?: string;
   /** Who is there when the database is new; none: ann, boris and olena, each with the login as password. */
   people?: NewPerson[];
+  /** Fills a new database further. */
+  fill?: (hub: Hub, files: FileStore) => void | Promise<void>;
   /** Certificate and key for the clients that ask for TLS. */
   tls?: SecureContextOptions;
+  /** Whether to answer clients that look for servers on the local network. */
+  discovery?: boolean;
+  /** Packages of the client's own update, such as "updatelinux.zip". */
+  updates?: Record<string, UpdatePackage>;
+  /** How often people hear who came and who left, in milliseconds. */
+  presenceInterval?: number;
   log?: (line: string) => void;
-}
-
-export interface DemoServer {
-  readonly port: number;
-  /** The user number of a login name. */
-  uin(login: string): number;
-  close(): Promise<void>;
 }
 
 export const TRIAL_PEOPLE: NewPerson[] = [
@@ -36,6 +50,18 @@ export const TRIAL_PEOPLE: NewPerson[] = [
   { login: "boris", password: "boris", name: "Борис Левченко", sex: 1 },
   { login: "olena", password: "olena", name: "Олена Коваль", sex: 2 },
 ];
+
+const DEFAULTS: Omit<SessionOptions, "ports"> = {
+  version: "2026.6.1",
+  name: "Orvane demo",
+  organisation: "Orvane demo",
+  serverPassword: "",
+  domain: "DEMO",
+  registration: true,
+  robotName: "Verla",
+  maxUploadMegabytes: 100,
+  editMinutes: 60,
+};
 
 /** Clients ping every ten seconds; one that is silent this long is gone. */
 const SILENCE = 120_000;
@@ -51,28 +77,46 @@ const BEFORE_LOGIN = new Set<string>([
 ]);
 const LOGINS = new Set<string>([CMD.cs_login, CMD.cs_login_by_token, CMD.cs_register_new_user]);
 
+/**
+ * Starts a chat server. A client hears of others (messages, states, conferences) once it has sent `cs_login_done`;
+ * the answers to its own requests come at any time.
+ */
 export async function startServer(options: ServerOptions = {}): Promise<DemoServer> {
   const store = new Store(options.file);
   const hub = new Hub(store, options.log ?? (() => {}));
-  store.together(() => {
-    if (store.row("SELECT 1 FROM people LIMIT 1")) return;
-    for (const person of options.people ?? TRIAL_PEOPLE) addPerson(store, person);
-  });
+  const files = await FileStore.open(store, options.file);
+  const isNew = !store.row("SELECT 1 FROM people LIMIT 1");
+  if (isNew) {
+    store.together(() => {
+      for (const person of options.people ?? TRIAL_PEOPLE) addPerson(store, person);
+    });
+    await options.fill?.(hub, files);
+  }
 
-  const session: SessionOptions = {
-    version: "2026.6.1",
-    name: "Orvane demo",
-    organisation: "Orvane demo",
-    serverPassword: "",
-    domain: "DEMO",
-    registration: true,
-    robotName: "Verla",
-    maxUploadMegabytes: 100,
-    editMinutes: 60,
-    ...options,
-    ports: () => ({ web: 0, ftp: 0 }),
+  const host = options.host ?? "127.0.0.1";
+  const settings = { ...DEFAULTS, ...options };
+  const web = await startWebService(hub, files, {
+    port: options.webPort ?? 0,
+    host,
+    maxUploadMegabytes: settings.maxUploadMegabytes,
+    updates: options.updates ?? {},
+  });
+  const session: SessionOptions = { ...settings, ports: () => ({ web: web.port, ftp: 0 }) };
+
+  const media = mediaConferenceCommands();
+  const commands: Commands = {
+    ...sessionCommands(session, welcome),
+    ...directoryCommands,
+    ...contactCommands,
+    ...privateCommands,
+    ...conferenceCommands,
+    ...messageCommands(session.editMinutes),
+    ...newsCommands,
+    ...callCommands(),
+    ...directFileCommands,
+    ...media.commands,
+    ...fileCommands(files, session.maxUploadMegabytes),
   };
-  const commands: Commands = { ...sessionCommands(session, () => {}), ...privateCommands };
   const handlers = new Map<string, Handler>(Object.entries(commands));
 
   const sockets = new Set<Socket>();
@@ -81,19 +125,56 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     socket.setNoDelay(true);
     socket.on("error", (error) => hub.log(`connection: ${error.message}`));
     socket.on("close", () => sockets.delete(socket));
-    greet(socket, () => ({ version: session.version, tls: options.tls }), serve);
+    greet(socket, () => ({ version: session.version, tls: options.tls, refusal: control.doorRefusal }), serve);
   });
-  server.listen(options.port ?? 0, options.host ?? "127.0.0.1");
+  const control = new DemoServer(hub, files, sockets, async () => {
+    clearInterval(presence);
+    finder?.close();
+    const closed = once(server, "close");
+    server.close();
+    for (const socket of sockets) socket.destroy();
+    await Promise.all([closed, web.close()]);
+    await files.close();
+    store.close();
+  });
+  server.listen(options.port ?? 0, host);
   await once(server, "listening");
+  control.port = (server.address() as AddressInfo).port;
+  control.webPort = web.port;
+  const presence = setInterval(() => hub.tellPresence(), options.presenceInterval ?? 3000);
+  const describe = () => ({
+    Port: control.port,
+    ServName: session.name,
+    ServPass: session.serverPassword !== "",
+    ...(options.tls ? { Secured: true } : {}),
+  });
+  const finder = options.discovery ? await answerDiscovery(host, describe) : undefined;
+  return control;
+
+  /** What a client gets once it is ready for it. */
+  function welcome(client: Client): void {
+    sendConferences(hub, client);
+    client.send(CMD.sc_common_options, {
+      MaxSelfMsgEditTime: session.editMinutes,
+      MaxUploadFileSize: session.maxUploadMegabytes,
+    });
+    client.send(CMD.sc_caches, contactSums(hub, client.uin));
+    sendBroadcasts(hub, client.uin);
+  }
 
   function serve(socket: Socket): void {
     const client = new Client(socket);
     const reader = new LineReader();
     socket.setTimeout(SILENCE, () => socket.destroy());
-    socket.on("close", () => hub.leave(client));
+    socket.on("close", () => {
+      media.left(hub, client);
+      hub.leave(client);
+    });
     socket.on("data", (chunk) => {
       try {
-        for (const line of reader.take(chunk)) handle(client, line);
+        for (const line of reader.take(chunk)) {
+          control.faults.meet(client, line, (met, refused) => handle(client, met, refused));
+        }
       } catch (error) {
         hub.log(`connection of ${client.uin || "nobody"} closed: ${error}`);
         socket.destroy();
@@ -103,7 +184,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     hello(session, hub, client);
   }
 
-  function handle(client: Client, { code, fields }: ReceivedLine): void {
+  function handle(client: Client, { code, fields }: ReceivedLine, refused?: Refusal): void {
     const call: Call = { hub, store, client, data: fields };
     const handler = handlers.get(code);
     if (!handler || (!client.uin && !BEFORE_LOGIN.has(code))) {
@@ -111,22 +192,11 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
       return;
     }
     try {
+      if (refused) throw refused;
       handler(call);
     } catch (error) {
       report(call, error);
       if (LOGINS.has(code) && error instanceof Refusal) client.socket.end();
     }
   }
-
-  return {
-    port: (server.address() as AddressInfo).port,
-    uin: (login) => store.row<{ uin: number }>("SELECT uin FROM people WHERE login = ?", login)?.uin ?? 0,
-    async close() {
-      const closed = once(server, "close");
-      server.close();
-      for (const socket of sockets) socket.destroy();
-      await closed;
-      store.close();
-    },
-  };
 }

@@ -1,7 +1,16 @@
 import { createHash, randomBytes } from "node:crypto";
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
-import { type Call, type Client, type Commands, type Hub, Refusal } from "./hub.ts";
-import { addPerson, findPerson, lastChange, type Person, passwordFits, personOf, setPassword } from "./people.ts";
+import { answer, type Call, type Client, type Commands, type Hub, Refusal } from "./hub.ts";
+import {
+  addPerson,
+  findPerson,
+  hasRight,
+  lastChange,
+  loginFits,
+  type Person,
+  personOf,
+  setPassword,
+} from "./people.ts";
 import { utcText, utcTime } from "./wire.ts";
 
 export interface SessionOptions {
@@ -23,10 +32,11 @@ export interface SessionOptions {
 const RIGHTS = 313;
 
 /** The login, in its order, and what keeps a session alive. `onReady` runs when the client takes conferences. */
-export function sessionCommands(options: SessionOptions, onReady: (hub: Hub, client: Client) => void): Commands {
+export function sessionCommands(options: SessionOptions, onReady: (client: Client) => void): Commands {
   return {
     [CMD.cs_hello]: ({ client, data }) => {
       client.packed = data.flag("Packed");
+      client.about = data.values;
       client.send(CMD.sc_accept_connection);
     },
 
@@ -41,7 +51,7 @@ export function sessionCommands(options: SessionOptions, onReady: (hub: Hub, cli
           ? undefined
           : findPerson(store, { uin, login, email });
       if (!person) throw new Refusal(CMD.Errors.UserNotExist, named);
-      if (!passwordFits(store, person.uin, data.text("Pass"))) throw new Refusal(CMD.Errors.WrongPassword);
+      if (!loginFits(store, person.uin, data.text("Pass"))) throw new Refusal(CMD.Errors.WrongPassword);
       enter(call, person);
     },
 
@@ -71,10 +81,10 @@ export function sessionCommands(options: SessionOptions, onReady: (hub: Hub, cli
       setTimeout(() => client.socket.end(), 5000).unref();
     },
 
-    [CMD.cs_login_done]: ({ hub, client }) => {
+    [CMD.cs_login_done]: ({ client }) => {
       if (client.ready) return;
       client.ready = true;
-      onReady(hub, client);
+      onReady(client);
       client.send(CMD.sc_login_finish, { RobotNick: options.robotName, CID: client.cid });
     },
 
@@ -101,10 +111,20 @@ export function sessionCommands(options: SessionOptions, onReady: (hub: Hub, cli
     },
 
     [CMD.cs_set_account_password]: ({ store, client, data }) => {
-      if (!passwordFits(store, client.uin, data.text("OldPass"))) throw new Refusal(CMD.Errors.WrongPassword);
+      if (!loginFits(store, client.uin, data.text("OldPass"))) throw new Refusal(CMD.Errors.WrongPassword);
       setPassword(store, client.uin, data.text("NewPass"));
       store.run("DELETE FROM tokens WHERE uin = ?", client.uin);
     },
+
+    // Only the own password: nobody may try out another person's here.
+    [CMD.cs_adm_check_user_pwd]: answer(CMD.sc_adm_check_user_pwd_state, ({ store, client, data }) => {
+      const fits = data.int("UIN") === client.uin && loginFits(store, client.uin, data.text("Pwd"));
+      return { Result: fits ? 0 : 1 };
+    }),
+
+    [CMD.cs_stat]: answer(CMD.sc_serv_stat, () => ({})),
+    [CMD.cs_get_options_preset]: answer(CMD.sc_apply_client_settings, () => ({})),
+    [CMD.cs_get_delayed_commands]: () => {},
   };
 
   function checkServerPassword({ data }: Call): void {
@@ -113,6 +133,11 @@ export function sessionCommands(options: SessionOptions, onReady: (hub: Hub, cli
 
   function enter({ hub, store, client }: Call, person: Person): void {
     if (person.blocked) throw new Refusal(15, person.uin);
+    if (!hub.isOnline(person.uin)) {
+      const followers = store.rows<{ owner: number }>("SELECT owner FROM follows WHERE uin = ?", person.uin);
+      const those = followers.map(({ owner }) => owner);
+      hub.tell(those, CMD.sc_online_notify, { UIN: person.uin });
+    }
     hub.enter(client, person);
     client.send(CMD.sc_login, {
       UIN: person.uin,
@@ -149,10 +174,6 @@ export function hello(options: SessionOptions, hub: Hub, client: Client): void {
     CurrentDT: `${utcText(now)}.${String(now % 1000).padStart(3, "0")}`,
     ServerVer: options.version,
   });
-}
-
-export function hasRight(person: Person, right: number): boolean {
-  return !person.denied.split(",").includes(String(right));
 }
 
 function rightsText(person: Person): string {

@@ -1,0 +1,111 @@
+import type { Socket } from "node:net";
+import { type ClientCommandCode, CMD, type ServerCommandCode } from "../core/client/modules/cmd/cmd.ts";
+import { dialogOf, type Message, post, privateDialog } from "./dialogs.ts";
+import { Faults } from "./faults.ts";
+import type { FileStore, KeptFile } from "./files.ts";
+import { type Client, type Hub, Refusal } from "./hub.ts";
+import { findPerson } from "./people.ts";
+import type { Payload } from "./wire.ts";
+
+/** A running server in the hands of whoever started it: its address, and everything that it can be told to do. */
+export class DemoServer {
+  port = 0;
+  /** The port of the file service. */
+  webPort = 0;
+  readonly faults = new Faults();
+  /** Given, the server turns every client away before the login. */
+  doorRefusal: Refusal | undefined;
+  readonly hub: Hub;
+  private readonly files: FileStore;
+  private readonly sockets: Set<Socket>;
+  private readonly stop: () => Promise<void>;
+  private closing: Promise<void> | undefined;
+
+  constructor(hub: Hub, files: FileStore, sockets: Set<Socket>, stop: () => Promise<void>) {
+    this.hub = hub;
+    this.files = files;
+    this.sockets = sockets;
+    this.stop = stop;
+  }
+
+  /** Ends the server and all its connections. With a file, the next one goes on from here. */
+  close(): Promise<void> {
+    this.closing ??= this.stop();
+    return this.closing;
+  }
+
+  /** The user number of a login name. */
+  uin(login: string): number {
+    const person = findPerson(this.hub.store, { login });
+    if (!person) throw new Error(`nobody is called ${login}`);
+    return person.uin;
+  }
+
+  clients(login: string): Client[] {
+    return this.hub.clients(this.uin(login));
+  }
+
+  /** Sends a command of the server's own to every client of a person; without a login, to everybody. */
+  push(login: string | undefined, code: ServerCommandCode, payload?: Payload): void {
+    for (const client of login === undefined ? this.hub.everyone() : this.clients(login)) client.send(code, payload);
+  }
+
+  /** Sends any bytes, a command line or not. */
+  pushRaw(login: string, text: string): void {
+    for (const client of this.clients(login)) client.write(text);
+  }
+
+  /** Says something in a private dialog, to a login name, or in a conference, to its number. */
+  say(from: string, to: string | number, text: string, type: number = CMD.msgType.TEXT): Message {
+    const author = this.uin(from);
+    const { store } = this.hub;
+    const dialog = typeof to === "number" ? dialogOf(store, to) : privateDialog(store, author, this.uin(to));
+    if (!dialog) throw new Error(`there is no conference ${to}`);
+    return post(this.hub, dialog, author, type, text);
+  }
+
+  /** Says numbered messages at an even pace, and resolves after the last. */
+  async flood(from: string, to: string | number, perSecond: number, count: number): Promise<void> {
+    const start = Date.now();
+    for (let sent = 0; sent < count; ) {
+      const due = Math.min(count, Math.floor(((Date.now() - start) * perSecond) / 1000) + 1);
+      while (sent < due) this.say(from, to, `message ${++sent}`);
+      await new Promise((resolve) => setTimeout(resolve, 5));
+    }
+  }
+
+  /** Breaks the connections of a person, or all; the server goes on. */
+  cut(login?: string): void {
+    if (login === undefined) for (const socket of this.sockets) socket.destroy();
+    else for (const client of this.clients(login)) client.socket.destroy();
+  }
+
+  /** Loses the next commands of a code. */
+  lose(code: ClientCommandCode, times = 1): void {
+    this.faults.order(code, { lost: true }, times);
+  }
+
+  /** Handles the next commands of a code this many milliseconds late. */
+  delay(code: ClientCommandCode, late: number, times = 1): void {
+    this.faults.order(code, { late }, times);
+  }
+
+  /** Refuses the next commands of a code. */
+  refuse(code: ClientCommandCode, error: number, params: (string | number)[] = [], times = 1): void {
+    this.faults.order(code, { refused: new Refusal(error, ...params) }, times);
+  }
+
+  /** Turns clients away at the door; without an error, lets them in again. */
+  refuseEverybody(error?: number, ...params: (string | number)[]): void {
+    this.doorRefusal = error === undefined ? undefined : new Refusal(error, ...params);
+  }
+
+  addFile(name: string, content: Uint8Array): Promise<KeptFile> {
+    return this.files.add(name, content);
+  }
+
+  /** Forgets the chunks of unfinished uploads. */
+  forgetUploads(): void {
+    this.files.forgetUploads();
+  }
+}

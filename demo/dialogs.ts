@@ -1,0 +1,191 @@
+import { crc32 } from "node:zlib";
+import { CMD } from "../core/client/modules/cmd/cmd.ts";
+import type { Hub } from "./hub.ts";
+import { personOf, touchDialogList } from "./people.ts";
+import type { Store } from "./store.ts";
+import { parseRanges, utcText } from "./wire.ts";
+
+/** A private dialog (with `low` and `high`, its two people) or a conference. */
+export interface Dialog {
+  id: number;
+  low: number | null;
+  high: number | null;
+  name: string;
+  topic: string;
+  password: string;
+  kind: number;
+  owner: number;
+  /** Index of the newest record; edits, deletions and reactions are records too. */
+  last: number;
+}
+
+export interface Message {
+  idx: number;
+  author: number;
+  type: number;
+  text: string;
+  mod: number;
+  time: number;
+  /** Who chose which code, in the order of their choice: a JSON list of [user number, code]. */
+  reactions: string | null;
+}
+
+export interface Marks {
+  got: number;
+  read: number;
+}
+
+/** The private dialog of two people; made when there is none yet. */
+export function privateDialog(store: Store, one: number, other: number): Dialog {
+  const pair = [Math.min(one, other), Math.max(one, other)] as const;
+  const known = store.row<Dialog>("SELECT * FROM dialogs WHERE low = ? AND high = ?", ...pair);
+  if (known) return known;
+  const { id } = store.run("INSERT INTO dialogs (low, high) VALUES (?, ?)", ...pair);
+  for (const uin of new Set(pair)) store.run("INSERT INTO members (dialog, uin, listed) VALUES (?, ?, 0)", id, uin);
+  return dialogOf(store, id) as Dialog;
+}
+
+export function dialogOf(store: Store, id: number): Dialog | undefined {
+  return store.row<Dialog>("SELECT * FROM dialogs WHERE id = ?", id);
+}
+
+export const isPrivate = (dialog: Dialog) => dialog.low !== null;
+
+export function membersOf(store: Store, dialog: number): number[] {
+  return store.rows<{ uin: number }>("SELECT uin FROM members WHERE dialog = ?", dialog).map(({ uin }) => uin);
+}
+
+export function marksOf(store: Store, dialog: number, uin: number): Marks | undefined {
+  return store.row<Marks>("SELECT got, read FROM members WHERE dialog = ? AND uin = ?", dialog, uin);
+}
+
+/** Raises a person's marks; a mark covers every record up to it. Reading is receiving. */
+export function raiseMarks(store: Store, dialog: Dialog, uin: number, what: keyof Marks, upTo: number): number {
+  const mark = Math.min(upTo, dialog.last);
+  const read = what === "read" ? mark : 0;
+  store.run(
+    "UPDATE members SET got = max(got, ?), read = max(read, ?) WHERE dialog = ? AND uin = ?",
+    mark,
+    read,
+    dialog.id,
+    uin,
+  );
+  return mark;
+}
+
+/** Checksum of a conference's members, by which a client knows that its list is current. */
+export function membersSum(members: number[]): number {
+  return crc32(members.toSorted((a, b) => a - b).join(","));
+}
+
+export function messageOf(store: Store, dialog: number, idx: number): Message | undefined {
+  return store.row<Message>("SELECT * FROM messages WHERE dialog = ? AND idx = ?", dialog, idx);
+}
+
+/** Writes a record at the end of a dialog. Its author has received and read it by writing it. */
+export function append(
+  store: Store,
+  id: number,
+  author: number,
+  type: number,
+  text: string,
+  time = Date.now(),
+): Message {
+  return store.together(() => {
+    store.run("UPDATE dialogs SET last = last + 1 WHERE id = ?", id);
+    const idx = dialogOf(store, id)?.last ?? 0;
+    store.run(
+      "INSERT INTO messages (dialog, idx, author, type, text, time) VALUES (?, ?, ?, ?, ?, ?)",
+      id,
+      idx,
+      author,
+      type,
+      text,
+      time,
+    );
+    store.run("UPDATE members SET got = ?, read = ? WHERE dialog = ? AND uin = ?", idx, idx, id, author);
+    return { idx, author, type, text, mod: CMD.msgMods.NONE, time, reactions: null };
+  });
+}
+
+/** Writes a record and brings it to every device of its people, the author's own included: that confirms it. */
+export function post(hub: Hub, dialog: Dialog, author: number, type: number, text: string): Message {
+  const { store } = hub;
+  const message = append(store, dialog.id, author, type, text);
+  const record = { Idx: message.idx, Msg: text, MsgType: type, Mod: message.mod, dtUTC: utcText(message.time) };
+  if (!isPrivate(dialog)) {
+    hub.tell(membersOf(store, dialog.id), CMD.sc_put_msg2txt_channel, { ...record, UID: dialog.id, UIN: author });
+    return message;
+  }
+  const other = dialog.low === author ? dialog.high : dialog.low;
+  const [from, to] = [personOf(store, author), personOf(store, other ?? 0)];
+  if (!from || !to) return message;
+  store.run("UPDATE members SET listed = 1 WHERE dialog = ?", dialog.id);
+  for (const uin of new Set([from.uin, to.uin])) {
+    hub.tell([uin], CMD.sc_private, {
+      ...record,
+      UINFrom: from.uin,
+      UINTo: to.uin,
+      Nick: from.name,
+      StateFrom: hub.stateOf(from),
+      StateTo: hub.stateOf(to),
+      ChangeID: from.change_id,
+      DlgIdx: touchDialogList(store, uin),
+    });
+  }
+  return message;
+}
+
+/** The newest records, oldest first. */
+export function newestHistory(store: Store, dialog: number, count: number): object[] {
+  return store
+    .rows<Message>("SELECT * FROM messages WHERE dialog = ? ORDER BY idx DESC LIMIT ?", dialog, count)
+    .reverse()
+    .map(historyRecord);
+}
+
+/** The records of ranges such as "5-7,9", oldest first. Ranges may lie where nothing is. */
+export function historyOf(store: Store, dialog: number, ranges: string): object[] {
+  const found = new Map<number, Message>();
+  for (const [from, to] of parseRanges(ranges)) {
+    const sql = "SELECT * FROM messages WHERE dialog = ? AND idx BETWEEN ? AND ?";
+    for (const message of store.rows<Message>(sql, dialog, from, to)) found.set(message.idx, message);
+  }
+  return [...found.values()].sort((a, b) => a.idx - b.idx).map(historyRecord);
+}
+
+function historyRecord(message: Message): object {
+  return {
+    UIN: message.author,
+    Idx: message.idx,
+    Msg: message.text,
+    MsgType: message.type,
+    Mod: message.mod,
+    dtUTC: utcText(message.time),
+    ...(message.reactions ? { Reactions: reactionsSummary(message.reactions) } : {}),
+  };
+}
+
+export type Choice = [uin: number, code: string];
+
+/** Who chose which code, as clients draw it: totals in the order of the first choice, then each person's own. */
+export function reactionsSummary(reactions: string | null): { Total: string[]; Details: Record<string, string> } {
+  const choices = JSON.parse(reactions ?? "[]") as Choice[];
+  const totals = new Map<string, number>();
+  for (const [, code] of choices) totals.set(code, (totals.get(code) ?? 0) + 1);
+  return {
+    Total: [...totals].map(([code, count]) => `${code}-${count}`),
+    Details: Object.fromEntries(choices.map(([uin, code]) => [uin, `${code}-`])),
+  };
+}
+
+/** The beginning of a message for the list of dialogs; of an answer, its own text. */
+export function previewOf(message: Pick<Message, "type" | "text">): string {
+  if (message.type !== CMD.msgType.REPLY) return message.text.slice(0, 50);
+  try {
+    const { Reply } = JSON.parse(message.text) as { Reply?: { Msg?: unknown } };
+    return String(Reply?.Msg ?? "").slice(0, 50);
+  } catch {
+    return message.text.slice(0, 50);
+  }
+}

@@ -1,0 +1,166 @@
+import { CMD } from "../core/client/modules/cmd/cmd.ts";
+import {
+  type Choice,
+  type Dialog,
+  dialogOf,
+  isPrivate,
+  type Message,
+  marksOf,
+  messageOf,
+  post,
+  privateDialog,
+  reactionsSummary,
+} from "./dialogs.ts";
+import { ACCESS_DENIED, type Call, type Commands, need, Refusal } from "./hub.ts";
+import { personOf } from "./people.ts";
+import { type Fields, utcText } from "./wire.ts";
+
+const { RS, msgType, msgMods, whereType } = CMD;
+
+/** The caller's private dialog with a person of the directory. */
+export function myPrivate({ store, client }: Call, peer: number): Dialog {
+  if (peer === client.uin || !personOf(store, peer)) throw new Refusal(CMD.Errors.UserNotExist, peer);
+  return privateDialog(store, client.uin, peer);
+}
+
+/** A conference that the caller is a member of. */
+export function myConference({ store, client }: Call, uid: number): Dialog {
+  const dialog = dialogOf(store, uid);
+  if (!dialog || isPrivate(dialog) || !marksOf(store, uid, client.uin)) throw new Refusal(ACCESS_DENIED);
+  return dialog;
+}
+
+/** The dialog that a pair of place and number names. */
+function placeOf(call: Call, place: number, id: number): Dialog {
+  return place === whereType.PRIVATE ? myPrivate(call, id) : myConference(call, id);
+}
+
+function existing({ store }: Call, dialog: Dialog, idx: number): Message {
+  const message = messageOf(store, dialog.id, idx);
+  if (!message || message.mod === msgMods.DELETED) throw new Refusal(ACCESS_DENIED);
+  return message;
+}
+
+/**
+ * Changes the text of one of the caller's own, fresh messages. The change is a record of its own, which clients apply;
+ * history keeps the new text only.
+ */
+function edit(call: Call, dialog: Dialog, data: Fields, minutes: number): void {
+  need(call, isPrivate(dialog) ? RS.QAllowEditSelfPrivateMessages : RS.QAllowEditSelfConfMessages);
+  const message = existing(call, dialog, data.int("ID"));
+  const text = data.text("Msg");
+  const fresh = Date.now() - message.time <= minutes * 60_000;
+  if (message.author !== call.client.uin || message.type !== msgType.TEXT || !fresh || !text) {
+    throw new Refusal(ACCESS_DENIED);
+  }
+  const sql = "UPDATE messages SET text = ?, mod = ? WHERE dialog = ? AND idx = ?";
+  call.store.run(sql, text, msgMods.MODIFIED, dialog.id, message.idx);
+  post(
+    call.hub,
+    dialog,
+    call.client.uin,
+    msgType.TEXT_MODIFY,
+    JSON.stringify({ Idx: message.idx, Type: 0, MsgNew: text }),
+  );
+}
+
+/** Deletes a message for everyone. Its text is gone; its index and a record of the deletion stay. */
+function remove(call: Call, dialog: Dialog, idx: number): void {
+  need(call, isPrivate(dialog) ? RS.QAllowRemovePrivateMessages : RS.QAllowRemoveConfMessages);
+  const message = existing(call, dialog, idx);
+  const sql = "UPDATE messages SET text = '', reactions = NULL, mod = ? WHERE dialog = ? AND idx = ?";
+  call.store.run(sql, msgMods.DELETED, dialog.id, message.idx);
+  post(call.hub, dialog, call.client.uin, msgType.ADM_DELETE_MESSAGE, JSON.stringify({ Idx: message.idx, Type: 0 }));
+}
+
+/** Sets the caller's reaction; the same code again takes it back, as no code does. */
+function react(call: Call, dialog: Dialog, idx: number, code: string): void {
+  need(call, isPrivate(dialog) ? RS.QAllowPrivateReactions : RS.QAllowConfReactions);
+  const message = existing(call, dialog, idx);
+  if (code && !/^[0-9A-F]{2,8}(-[0-9A-F]{2,8})*$/.test(code)) throw new Refusal(ACCESS_DENIED);
+  const choices = JSON.parse(message.reactions ?? "[]") as Choice[];
+  const others = choices.filter(([uin]) => uin !== call.client.uin);
+  const same = choices.some(([uin, chosen]) => uin === call.client.uin && chosen === code);
+  if (code && !same) others.push([call.client.uin, code]);
+  const reactions = others.length ? JSON.stringify(others) : null;
+  call.store.run("UPDATE messages SET reactions = ? WHERE dialog = ? AND idx = ?", reactions, dialog.id, idx);
+  const body = { Idx: idx, Reactions: reactionsSummary(reactions) };
+  post(call.hub, dialog, call.client.uin, msgType.REACTION, JSON.stringify(body));
+}
+
+/** Types that can't be forwarded: signals, notices, and the forms that only older clients send. */
+const NOT_FORWARDABLE = new Set<number>([
+  0, 2, 3, 4, 12, 13, 14, 15, 16, 17, 18, 19, 20, 22, 23, 28, 29, 30, 32, 37, 38, 39, 40, 48, 49, 51, 52, 53, 54, 55,
+  56, 57, 60, 61, 62, 63, 64, 65,
+]);
+
+/** Clients show the numbers from here to 416 as a passing note, not as a box. */
+const FORWARD_FAILED = 412;
+
+interface Target {
+  Place?: unknown;
+  ID?: unknown;
+}
+
+/** Forwards messages to several dialogs; what was forwarded before keeps its first author and place. */
+function forward(call: Call): void {
+  const { hub, store, client, data } = call;
+  const source = placeOf(call, data.int("Place"), data.int("ID"));
+  need(call, isPrivate(source) ? RS.QAllowForwardMessagesPrivate : RS.QAllowForwardMessages);
+  const bodies = data
+    .ints("IDList")
+    .map((idx) => messageOf(store, source.id, idx))
+    .filter((message) => message && message.mod !== msgMods.DELETED && !NOT_FORWARDABLE.has(message.type))
+    .map((message) => forwardBody(source, message as Message, client.uin));
+  const targets = data.object("To");
+  for (const target of Array.isArray(targets) ? (targets as Target[]) : []) {
+    const dialog = placeOf(call, Number(target.Place), Number(target.ID));
+    for (const body of bodies) post(hub, dialog, client.uin, msgType.FORWARD, body);
+    const comment = data.text("Comment");
+    if (comment) post(hub, dialog, client.uin, msgType.TEXT, comment);
+  }
+}
+
+function forwardBody(source: Dialog, message: Message, reader: number): string {
+  if (message.type === msgType.FORWARD) return message.text;
+  const peer = source.low === reader ? source.high : source.low;
+  return JSON.stringify({
+    Schema: 1,
+    AuthorUIN: message.author,
+    SourcePlace: isPrivate(source) ? whereType.PRIVATE : whereType.CONFERENCE,
+    SourceID: isPrivate(source) ? peer : source.id,
+    SourceName: source.name,
+    SourceConfType: source.kind,
+    Original: {
+      MsgType: message.type,
+      Msg: message.text,
+      Idx: message.idx,
+      dtUTC: utcText(message.time),
+      UINTo: isPrivate(source) ? (message.author === source.low ? source.high : source.low) : 0,
+    },
+  });
+}
+
+export function messageCommands(editMinutes: number): Commands {
+  return {
+    [CMD.cs_try_to_change_private_message]: (call) =>
+      edit(call, myPrivate(call, call.data.int("UIN")), call.data, editMinutes),
+    [CMD.cs_try_to_change_conf_message]: (call) =>
+      edit(call, myConference(call, call.data.int("UID")), call.data, editMinutes),
+    [CMD.cs_delete_private_message]: (call) =>
+      remove(call, myPrivate(call, call.data.int("UINWith")), call.data.int("Idx")),
+    [CMD.cs_moder_delete_conf_message]: (call) =>
+      remove(call, myConference(call, call.data.int("UID")), call.data.int("Idx")),
+    [CMD.cs_set_reaction]: (call) => {
+      const { data } = call;
+      react(call, placeOf(call, data.int("Place"), data.int("ID")), data.int("Idx"), data.text("What").toUpperCase());
+    },
+    [CMD.cs_make_forward]: (call) => {
+      try {
+        forward(call);
+      } catch (error) {
+        throw error instanceof Refusal ? new Refusal(FORWARD_FAILED) : error;
+      }
+    },
+  };
+}

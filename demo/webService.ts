@@ -1,0 +1,199 @@
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { extname } from "node:path";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { createGzip } from "node:zlib";
+import { type FileStore, isHash, type KeptFile, LostUpload, WrongContent } from "./files.ts";
+import type { Client, Hub } from "./hub.ts";
+
+/** A package of the client's own update, by the name under which clients ask for it. */
+export interface UpdatePackage {
+  version: string;
+  archive: Buffer;
+}
+
+export interface WebServiceOptions {
+  port: number;
+  host: string;
+  maxUploadMegabytes: number;
+  updates: Record<string, UpdatePackage>;
+}
+
+export interface WebService {
+  port: number;
+  close(): Promise<void>;
+}
+
+/** What a page may show or play; everything else is a file to save. */
+const TYPES: Record<string, string> = {
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".png": "image/png",
+  ".gif": "image/gif",
+  ".webp": "image/webp",
+  ".mp3": "audio/mpeg",
+  ".ogg": "audio/ogg",
+  ".wav": "audio/wav",
+  ".webm": "video/webm",
+  ".mp4": "video/mp4",
+};
+
+/** The page of a client has no origin of its own, so it must be allowed in by name. */
+const OPEN_TO_PAGES = {
+  "Access-Control-Allow-Origin": "*",
+  "Access-Control-Allow-Methods": "GET, POST, OPTIONS",
+  "Access-Control-Allow-Headers": "*",
+  "Access-Control-Max-Age": "600",
+  "X-Content-Type-Options": "nosniff",
+};
+
+class HttpRefusal extends Error {
+  readonly status: number;
+
+  constructor(status: number, message: string) {
+    super(message);
+    this.status = status;
+  }
+}
+
+/** The server's HTTP side: files go up and down here, for people who are logged in. */
+export async function startWebService(hub: Hub, files: FileStore, options: WebServiceOptions): Promise<WebService> {
+  const server = createServer((request, response) => {
+    for (const [name, value] of Object.entries(OPEN_TO_PAGES)) response.setHeader(name, value);
+    answer(request, response).catch((error: unknown) => {
+      const status = error instanceof HttpRefusal ? error.status : 500;
+      if (status === 500) hub.log(`web service: ${error}`);
+      if (response.headersSent) response.destroy();
+      else sendJson(response, status, { status: "error", message: error instanceof Error ? error.message : "" });
+    });
+  });
+  server.listen(options.port, options.host);
+  await once(server, "listening");
+  return {
+    port: (server.address() as AddressInfo).port,
+    async close() {
+      const closed = once(server, "close");
+      server.close();
+      server.closeAllConnections();
+      await closed;
+    },
+  };
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = new URL(request.url ?? "/", "http://server");
+    const [, place = "", name = ""] = url.pathname.split("/");
+    if (request.method === "OPTIONS") response.writeHead(204).end();
+    else if (place === "uploading" && request.method === "POST") await upload(request, response, url.searchParams);
+    else if (request.method !== "GET") throw new HttpRefusal(405, "unknown method");
+    else if (place === "files") await download(request, response, name, url.searchParams);
+    else if (place === "updates") sendUpdate(response, name, url.searchParams.has("version"));
+    else if (place === "serverhelp") sendHelp(response, url.search);
+    else throw new HttpRefusal(404, "no such page");
+  }
+
+  /** The login that an address names; its keys are good for as long as that login lasts. */
+  function login(query: URLSearchParams): Client {
+    const clients = hub.clients(Number(query.get("uin")));
+    const client = clients.find(({ sid, cid }) => sid === query.get("sid") && cid === query.get("cid"));
+    if (!client) throw new HttpRefusal(403, "the session is over");
+    return client;
+  }
+
+  async function upload(request: IncomingMessage, response: ServerResponse, query: URLSearchParams): Promise<void> {
+    const type = request.headers["content-type"] ?? "";
+    if (!type.startsWith("multipart/form-data")) throw new HttpRefusal(400, "not a form with a file");
+    const { sid } = login(query);
+    const hash = query.get("hash") ?? "";
+    if (!isHash(hash)) throw new HttpRefusal(400, "no hash");
+    if (query.has("cancel")) {
+      request.resume();
+      const cancelled = await files.cancel(sid, hash);
+      sendJson(response, cancelled ? 200 : 409, { status: cancelled ? "ok" : "error" });
+      return;
+    }
+    const limit = options.maxUploadMegabytes * 1024 * 1024;
+    const chunks = Number(query.get("chunks") ?? 0);
+    if (Number(request.headers["content-length"] ?? 0) > limit + 4096)
+      throw new HttpRefusal(413, "the file is too large");
+    const body = new Response(Readable.toWeb(request) as ReadableStream, { headers: { "content-type": type } });
+    const file = [...(await body.formData()).values()].find((part) => part instanceof File);
+    if (!file) throw new HttpRefusal(400, "no file in the form");
+    const content = new Uint8Array(await file.arrayBuffer());
+    try {
+      if (chunks) {
+        const chunk = Number(query.get("chunk") ?? 0);
+        const received = await files.addChunk(sid, hash, file.name, chunk, chunks, content);
+        sendJson(response, 200, { status: "ok", received });
+      } else {
+        await files.addUploaded(hash, file.name, content);
+        sendJson(response, 200, { status: "ok" });
+      }
+    } catch (error) {
+      if (error instanceof LostUpload || error instanceof WrongContent) throw new HttpRefusal(400, error.message);
+      throw error;
+    }
+  }
+
+  /** A file by its hash, or a picture's smaller copy (HASH-150x150.jpg), for which the picture itself will do. */
+  async function download(
+    request: IncomingMessage,
+    response: ServerResponse,
+    name: string,
+    query: URLSearchParams,
+  ): Promise<void> {
+    login(query);
+    const hash = name.match(/^([0-9a-f]{40})(-\d+x\d+\.jpg)?$/)?.[1];
+    const file = hash && files.find(hash);
+    if (!file) throw new HttpRefusal(404, "no such file");
+    response.setHeader("Content-Type", TYPES[extname(file.name).toLowerCase()] ?? "application/octet-stream");
+    const range = partOf(request.headers.range, file);
+    const packed =
+      !range && !TYPES[extname(file.name).toLowerCase()] && /\bgzip\b/.test(request.headers["accept-encoding"] ?? "");
+    if (packed) {
+      response.writeHead(200, { "Content-Encoding": "gzip" });
+      await pipeline(files.read(file.hash), createGzip(), response);
+    } else if (range) {
+      response.setHeader("Content-Range", `bytes ${range.start}-${range.end}/${file.size}`);
+      response.writeHead(206, { "Content-Length": range.end - range.start + 1 });
+      await pipeline(files.read(file.hash, range), response);
+    } else {
+      response.writeHead(200, { "Content-Length": file.size, "Accept-Ranges": "bytes" });
+      await pipeline(files.read(file.hash), response);
+    }
+  }
+
+  function sendUpdate(response: ServerResponse, name: string, question: boolean): void {
+    const update = options.updates[name];
+    if (question) {
+      sendJson(response, 200, { code: 0, exists: update !== undefined, version: update?.version ?? "" });
+    } else if (update) {
+      response.writeHead(200, { "Content-Type": "application/zip", "Content-Length": update.archive.length });
+      response.end(update.archive);
+    } else {
+      throw new HttpRefusal(404, "no such package");
+    }
+  }
+}
+
+function partOf(header: string | undefined, { size }: KeptFile): { start: number; end: number } | undefined {
+  const [, from = "", to = ""] = header?.match(/^bytes=(\d*)-(\d*)$/) ?? [];
+  if (!from && !to) return undefined;
+  const start = from ? Number(from) : Math.max(size - Number(to), 0);
+  const end = from && to ? Math.min(Number(to), size - 1) : size - 1;
+  return start <= end ? { start, end } : undefined;
+}
+
+/** Where the client's error boxes lead for an explanation. */
+function sendHelp(response: ServerResponse, search: string): void {
+  const number = Number(search.match(/orvaneclienterrors(\d+)/)?.[1] ?? 0);
+  response.writeHead(200, { "Content-Type": "text/html; charset=utf-8" });
+  response.end(
+    `<!doctype html><title>Error ${number}</title><h1>Error ${number}</h1><p>The demo server has no help texts.`,
+  );
+}
+
+function sendJson(response: ServerResponse, status: number, body: object): void {
+  response.writeHead(status, { "Content-Type": "application/json" }).end(JSON.stringify(body));
+}

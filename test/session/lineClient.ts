@@ -1,0 +1,97 @@
+import { once } from "node:events";
+import { connect, type Socket } from "node:net";
+import { gunzipSync } from "node:zlib";
+import { type ClientCommandCode, CMD, type ServerCommandCode } from "../../core/client/modules/cmd/cmd.ts";
+import type { DemoServer } from "../../demo/control.ts";
+
+/** The members of the server's payloads that tests read. */
+export interface Received {
+  UIN: number;
+  UID: number;
+  UINS: string;
+  ID: number;
+  Idx: number;
+  IDMsgLast: number;
+  IDMsgRead: number;
+  Msg: string;
+  MsgType: number;
+  Mod: number;
+  Reactions: object;
+  Data: Received[];
+  ConfName: string;
+  ErrNum: number;
+  Token: string;
+  Present: boolean;
+  sid: string;
+}
+
+/** A bare client that speaks the line protocol and keeps what it was sent until a test asks for it. */
+export class LineClient {
+  readonly socket: Socket;
+  private readonly lines: { code: string; data: Received }[] = [];
+  private readonly waiting: { code: string; take: (data: Received) => void }[] = [];
+  private text = "";
+  private count = 0;
+
+  private constructor(port: number) {
+    this.socket = connect(port, "127.0.0.1");
+    this.socket.setEncoding("utf8").on("data", (chunk) => this.read(String(chunk)));
+    this.socket.on("error", () => {});
+    this.socket.write('ov2026.6.1\r\n{"Secured":""}');
+  }
+
+  /** Greets the server and stops before the login. */
+  static async greet(server: DemoServer): Promise<LineClient> {
+    const client = new LineClient(server.port);
+    await client.next(CMD.sc_hello);
+    client.send(CMD.cs_hello, { ProtocolVer: "2.82", Client: "linux", Packed: true });
+    await client.next(CMD.sc_accept_connection);
+    return client;
+  }
+
+  /** Logs in, by default with the login as password, and waits until the server has said everything. */
+  static async login(server: DemoServer, login: string, password = login): Promise<LineClient> {
+    const client = await LineClient.greet(server);
+    client.send(CMD.cs_login, { UIN: -1, Nick: login, Pass: password, Style: "0" });
+    await client.next(CMD.sc_login);
+    client.send(CMD.cs_login_done);
+    await client.next(CMD.sc_login_finish);
+    return client;
+  }
+
+  send(code: ClientCommandCode, payload: object = {}): void {
+    this.count += 1;
+    this.socket.write(`\u0017\u0006${code}00${JSON.stringify({ i: this.count, ...payload })}\r\n`);
+  }
+
+  /** The next command of this code, be it here already or not. */
+  async next(code: ServerCommandCode): Promise<Received> {
+    const index = this.lines.findIndex((line) => line.code === code);
+    if (index >= 0) return this.lines.splice(index, 1)[0]?.data as Received;
+    return await new Promise((take) => this.waiting.push({ code, take }));
+  }
+
+  ask(code: ClientCommandCode, payload: object, answer: ServerCommandCode): Promise<Received> {
+    this.send(code, payload);
+    return this.next(answer);
+  }
+
+  async close(): Promise<void> {
+    this.socket.destroy();
+    if (!this.socket.closed) await once(this.socket, "close");
+  }
+
+  private read(chunk: string): void {
+    const lines = (this.text + chunk).split("\r\n");
+    this.text = lines.pop() ?? "";
+    for (const line of lines) {
+      const code = line.slice(2, 6);
+      const body =
+        line.slice(6, 8) === "80" ? gunzipSync(Buffer.from(line.slice(8), "base64")).toString() : line.slice(8);
+      const data = JSON.parse(body || "{}") as Received;
+      const index = this.waiting.findIndex((wait) => wait.code === code);
+      if (index >= 0) this.waiting.splice(index, 1)[0]?.take(data);
+      else this.lines.push({ code, data });
+    }
+  }
+}
