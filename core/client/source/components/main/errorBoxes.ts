@@ -15,7 +15,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
      * Tells of a failure, one box at a time. The code is the server's error number, whose help page the box links to; -1
      * gives a box without a title. `closed` runs when the user has closed the box.
      */
-    ErrorMsg(code: ErrorCode, text: string, params?: TextItems, closed?: () => void, button?: string): void;
+    ErrorMsg(code: ErrorCode, text: string | undefined, params?: TextItems, closed?: () => void, button?: string): void;
     /** Closes the open box as if it had never been there. */
     hideAllErrors(): void;
     /** Tells of a failure in passing. */
@@ -66,7 +66,7 @@ export function errorBoxes(root: RootScope): void {
   }
 
   root.$on("ErrorMsg", (_event, [code, template, params, closed, button]) => {
-    const box = { code, text: ovService.myReplace(template, params), closed, button };
+    const box = { code, text: ovService.myReplace(template ?? "", params), closed, button };
     if (!open) void show(box);
     else if (Number(code) < 0 || queue.at(-1)?.code !== code) queue.push(box);
   });

@@ -11,7 +11,7 @@ export interface UserActions {
 }
 
 /** What a server error does beyond its message; a true answer ends the session. */
-export type ErrorAction = (params: readonly unknown[]) => boolean | undefined;
+export type ErrorAction = (params: readonly string[]) => boolean | undefined;
 
 /** A key with what it does; the names of `keyCodes` tell the codes. */
 export interface HotKey {
