@@ -28,9 +28,12 @@ export class TInBufData {
   }
 
   AddDataToInBuf(record: PushedRecord): void {
-    if (sink) return sink(record);
-    this.records.push(record);
-    info(`Added data to InBuffer, total length:${this.records.length}`, logLevel.L_Full);
+    if (sink) {
+      sink(record);
+    } else {
+      this.records.push(record);
+      info(`Added data to InBuffer, total length:${this.records.length}`, logLevel.L_Full);
+    }
   }
 
   ClearInBufData(): void {

@@ -119,12 +119,13 @@ export interface ClientInformation {
   NetName?: string;
   Ver?: string;
   OS?: string;
-  Secured?: boolean;
+  /** Empty on a plain connection. */
+  Secured?: true | "";
   UTC?: Numeric;
   NodeRemoteIP?: string;
   NodeUserAgent?: string;
   NodeReferral?: string;
-  Interfaces?: string;
+  Interfaces?: unknown[];
 }
 
 /** Ports and ids of the current server, sent when its network settings change. */

@@ -1,0 +1,31 @@
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { WriteFile } from "../files.ts";
+import { important } from "../quorlConsole.ts";
+import { OVPathes } from "../records.ts";
+import { commandLine } from "../wireLine.ts";
+import type { RowBuilder } from "./rows.ts";
+
+const photoPrefix = "data:image/jpeg;base64,";
+
+/**
+ * Words of the page that the host answers by itself, in the same table as the commands. They send nothing of their own.
+ * A reader of local logs joins here with `CMD.History`, `CMD.Logs` and `CMD.StopLogs`.
+ */
+export const localRows: Record<string, RowBuilder> = {
+  [CMD.cLog]: ([level, text]) => {
+    important(`[ADMIN-console.${level}]: ${text}`);
+    return undefined;
+  },
+
+  /** Stores the new picture of a user in the profile, then tells the server about it. */
+  [CMD.NewFoto]: ([uin, photo], connection) => {
+    if (!/^\d+$/.test(String(uin))) throw new Error(`"${uin}" is not a user number`);
+    const FileName = `profile-foto-${uin}.jpg`;
+    const picture = Buffer.from(String(photo).slice(photoPrefix.length), "base64");
+    void WriteFile(OVPathes.Uploads + FileName, picture).then((isStored) => {
+      if (!isStored) return;
+      connection.SendDataToServer(commandLine(CMD.cs_adm_set_user_foto, JSON.stringify({ UIN: uin, FileName })));
+    });
+    return undefined;
+  },
+};

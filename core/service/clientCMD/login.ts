@@ -1,0 +1,62 @@
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import type { LoginContext } from "../loginContext.ts";
+import { isValidEmailAddress } from "../text.ts";
+import { commandLine } from "../wireLine.ts";
+
+/** The application that the host's own tokens are made for. The server refuses them for the platform's client type. */
+export const TOKEN_WHERE = "chat";
+
+/**
+ * The login command for each way to log in. They are made of the login context, never of what the page names, so they
+ * stand outside the table of commands.
+ */
+export const LoginMethods: Record<string, (context: LoginContext) => string> = {
+  [CMD.Login]: (context) =>
+    context.login &&
+    commandLine(
+      CMD.cs_login,
+      JSON.stringify({
+        ...whoLogsIn(context.login),
+        Pass: context.pass,
+        Style: context.Style || 0,
+        onlineState: context.State,
+        ServPass: context.ServPass,
+      }),
+    ),
+
+  [CMD.cs_login_by_token]: (context) =>
+    commandLine(CMD.cs_login_by_token, JSON.stringify({ Token: context.Token, Client: TOKEN_WHERE })),
+
+  [CMD.Register]: (context) =>
+    context.login &&
+    commandLine(
+      CMD.cs_register_new_user,
+      JSON.stringify({
+        Nick: context.login,
+        Pass: context.pass,
+        Gender: context.Gender,
+        Firstname: "",
+        Lastname: "",
+        Surname: "",
+        Avatar: context.Avatar,
+        Email: context.Email,
+        SecretQuestionNumber: context.SecretQuestionNumber,
+        SecretAnswer: context.SecretAnswer,
+        ServPass: context.ServPass,
+        State: 0,
+      }),
+    ),
+};
+
+/** A login text is a user number, an e-mail address, a nick, or a domain and a name. */
+function whoLogsIn(login: string): { UIN: string | number; Nick: string; Email: string; Domain: string } {
+  const nobody = { UIN: -1, Nick: "", Email: "", Domain: "" };
+  // One character before the separator makes no domain.
+  const separator = ["/", "\\"].find((character) => login.lastIndexOf(character) > 1);
+  if (separator) {
+    const [Domain = "", Nick = ""] = login.split(separator);
+    return { ...nobody, Domain, Nick };
+  }
+  if (isValidEmailAddress(login)) return { ...nobody, Email: login };
+  return /^\d+$/.test(login) ? { ...nobody, UIN: login } : { ...nobody, Nick: login };
+}

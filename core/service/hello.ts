@@ -1,0 +1,124 @@
+import { hostname, type NetworkInterfaceInfo, networkInterfaces, release, type } from "node:os";
+import type { ClientInformation, Numeric } from "../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../client/modules/cmd/cmd.ts";
+import { hostState } from "./hostState.ts";
+import type { ClientConnect } from "./ovconnect.ts";
+import { GetLogLevel, info, log, logLevel } from "./quorlConsole.ts";
+import { OVServer } from "./records.ts";
+import { versionToInt } from "./text.ts";
+import { resolveTokenLogin } from "./tokenChain.ts";
+import { commandLine } from "./wireLine.ts";
+
+/** What the server tells of itself before anything else. Every member may be missing. */
+export interface ServerHello {
+  /** The server's own identity, which tokens belong to. */
+  ID?: string;
+  HWID?: string;
+  PortNode?: Numeric;
+  HTTPS?: boolean;
+  PortFTP?: Numeric;
+  /** The organisation. */
+  Registered?: string;
+  ServName?: string;
+  /** Id of this connection for the server's file service. */
+  CID?: Numeric;
+  /** The server's clock in UTC, "dd.mm.yyyy.hh.nn.ss.zzz". */
+  CurrentDT?: string;
+  Win32NextUpdatePacketVer?: string;
+  MacUpdatePacketVer?: string;
+  LinuxUpdatePacketVer?: string;
+}
+
+/** "Accessing error to the updates packet": the user has to update by hand. */
+const updateRefused = 147;
+
+type UpdateStarter = (server: { PortNode?: Numeric; HTTPS?: boolean }) => void;
+
+let startUpdate: UpdateStarter | undefined;
+let lastHello: ClientInformation = {};
+let serverHWID = "";
+
+/** Gives the way to start the client's update, for servers that carry a newer client. */
+export function tryUpdateClient(starter: UpdateStarter): void {
+  startUpdate = starter;
+}
+
+/** What the client last told a server about itself. */
+export const clientInformation = (): ClientInformation => lastHello;
+
+/** Hardware id of the last server. */
+export const getServerHWID = (): string => serverHWID;
+
+/** Keeps the server's facts and answers with the client's, once it is settled how this login goes. */
+export function receiveHello(connection: ClientConnect, hello: ServerHello): void {
+  connection.ServerInfo = hello;
+  serverHWID = hello.HWID ?? "";
+  OVServer.ServerID = hello.ID;
+  OVServer.PortNode = hello.PortNode;
+  OVServer.HTTPS = hello.HTTPS;
+  OVServer.PortFTP = hello.PortFTP;
+  OVServer.CompanyName = hello.Registered ?? "";
+  OVServer.ServerName = hello.ServName ?? "";
+  OVServer.CID = hello.CID;
+  info(`ServerID: ${hello.ID}`);
+  if (GetLogLevel() >= logLevel.L_Full) log(`Hello:\n${JSON.stringify(hello)}`, logLevel.L_Full);
+
+  if (!resolveTokenLogin(connection)) return;
+  if (offersUpdate(hello)) {
+    if (startUpdate && !isPackaged()) {
+      startUpdate({ PortNode: hello.PortNode, HTTPS: hello.HTTPS });
+      return;
+    }
+    connection.pushError(updateRefused);
+  }
+  connection.SendDataToServer(helloLine(connection));
+}
+
+function offersUpdate(hello: ServerHello): boolean {
+  const packets: Partial<Record<string, string>> = {
+    win32: hello.Win32NextUpdatePacketVer,
+    darwin: hello.MacUpdatePacketVer,
+    linux: hello.LinuxUpdatePacketVer,
+  };
+  return versionToInt(packets[process.platform], true) > versionToInt(OVServer.ClientVersion, true);
+}
+
+/** Installed by the distribution's package manager, which alone may replace the program. */
+const isPackaged = (): boolean => process.platform === "linux" && process.execPath.startsWith("/usr/lib/");
+
+function helloLine({ UserInfo, protocolVersion }: ClientConnect): string {
+  const { ClientType, Secured, NodeUserAgent, NodeReferral } = UserInfo;
+  const hello: ClientInformation = {
+    ProtocolVer: protocolVersion,
+    Client: ClientType,
+    Packed: true,
+    MAC: macAddress(networkInterfaces()),
+    HardwareID: `${ClientType}-${hostState.myHWND}`,
+    NetName: hostname(),
+    Ver: OVServer.ClientVersion,
+    OS: hostState.linuxName || `${type()} ${release()}`,
+    Secured: Secured || "",
+    UTC: 0,
+    NodeRemoteIP: "",
+    NodeUserAgent,
+    NodeReferral,
+    Interfaces: [],
+  };
+  lastHello = hello;
+  if (GetLogLevel() >= logLevel.L_High) log(JSON.stringify(hello), logLevel.L_High);
+  hostState.isBrodcast = false;
+  return commandLine(CMD.cs_hello, JSON.stringify(hello));
+}
+
+const usualName: Partial<Record<string, string>> = { win32: "Ethernet", darwin: "en0" };
+
+/** The machine's MAC address, by which a server can also block it: never that of the loopback, which all share. */
+export function macAddress(
+  interfaces: NodeJS.Dict<NetworkInterfaceInfo[]>,
+  platform: string = process.platform,
+): string {
+  const usual = interfaces[usualName[platform] ?? "eth0"];
+  const addresses = [usual, ...Object.values(interfaces)].flatMap((list) => list?.[0] ?? []);
+  const real = addresses.find(({ internal, mac }) => !internal && mac !== "00:00:00:00:00:00") ?? addresses[0];
+  return (real?.mac ?? "").toUpperCase().replaceAll(":", "-");
+}

@@ -1,0 +1,100 @@
+import type { Numeric } from "../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../client/modules/cmd/cmd.ts";
+import { Decrypt, Encrypt, RandomHash } from "./crypto.ts";
+import { profileKey } from "./profileKey.ts";
+import { getSentinel } from "./tokenStore.ts";
+
+/** Who logs in, where and how. A connection is made from it; the login fills in the rest. */
+export interface LoginContext {
+  readonly sessionID: string;
+  /** `CMD.Login`, `CMD.Register`, or `CMD.cs_login_by_token` once a kept token takes the password's place. */
+  authType: string;
+  /** What the user typed: a number, a nick, an e-mail address or "domain/name". */
+  readonly login: string;
+  readonly pass: string;
+  readonly ServPass: string;
+  Token: string;
+  /** The user wants to be remembered. */
+  readonly RM: boolean;
+  readonly Style: unknown;
+  readonly State: number;
+
+  readonly host: string;
+  readonly port: Numeric;
+  readonly altHost: string;
+  readonly altPort: Numeric;
+  readonly Secured: boolean;
+
+  readonly ClientType: string;
+  readonly NodeUserAgent: string | undefined;
+  readonly NodeReferral: string | undefined;
+
+  readonly Gender: unknown;
+  readonly Email: unknown;
+  readonly Avatar: number;
+  readonly SecretQuestionNumber: unknown;
+  readonly SecretAnswer: unknown;
+
+  /** Known from the login on. */
+  UIN?: Numeric;
+  LoggedIn?: boolean;
+}
+
+/** Sessions of this run. */
+let sessionCount = 0;
+
+/** Reads the record that the page sends to log in or to register. */
+export function makeLoginContext(authType: string, record: Record<string, unknown>): LoginContext {
+  const text = (value: unknown): string => (value === undefined || value === null ? "" : String(value));
+  const RM = Boolean(record.RM) && record.RM !== "false";
+  sessionCount++;
+  return {
+    sessionID: sessionCount + RandomHash(50),
+    authType,
+    login: text(record.UIN),
+    ...readPasswords(text(record.Pass), text(record.ServPass), RM),
+    Token: "",
+    RM,
+    Style: record.Style,
+    State: CMD.userStates.online,
+
+    host: text(record.Host),
+    port: text(record.Port),
+    altHost: text(record.AltHost),
+    altPort: text(record.AltPort),
+    Secured: record.Secured === true,
+
+    ClientType: getClientType(),
+    NodeUserAgent: record.UserAgent === undefined ? undefined : text(record.UserAgent),
+    NodeReferral: record.Referral === undefined ? undefined : text(record.Referral),
+
+    Gender: record.Gender,
+    Email: record.Email,
+    Avatar: 0,
+    SecretQuestionNumber: record.SecretN || 0,
+    SecretAnswer: record.SecretA || 1,
+  };
+}
+
+/** Remembered passwords come back as the page got them; when one of the two doesn't, both were typed just now. */
+function readPasswords(pass: string, ServPass: string, isRemembered: boolean): { pass: string; ServPass: string } {
+  if (!isRemembered) return { pass, ServPass };
+  try {
+    return { pass: Decrypt(profileKey(), pass), ServPass: ServPass && Decrypt(profileKey(), ServPass) };
+  } catch {
+    return { pass, ServPass };
+  }
+}
+
+/** The passwords as the page keeps them for its next login: protected when the user is to be remembered. */
+export function passwordsForPage({ pass, ServPass, RM }: LoginContext): [pass: string, ServPass: string] {
+  const protect = (password: string): string =>
+    RM && password && password !== getSentinel() ? Encrypt(profileKey(), password) : password;
+  return [protect(pass), protect(ServPass)];
+}
+
+/** How the server calls this kind of client. */
+export function getClientType(platform: string = process.platform): string {
+  const { WIN32_NEXT, LINUX, MACOS } = CMD.ClientType;
+  return { win32: WIN32_NEXT, linux: LINUX, darwin: MACOS }[platform] ?? "";
+}

@@ -1,0 +1,333 @@
+import { existsSync, readFileSync } from "node:fs";
+import { connect, type Socket } from "node:net";
+import * as tls from "node:tls";
+import { gunzipSync } from "node:zlib";
+import { CMD, isCommandCode } from "../client/modules/cmd/cmd.ts";
+import { isSecretCMD } from "../client/modules/cmd/secretCommands.ts";
+import { redactSecrets } from "./crypto.ts";
+import type { ServerHello } from "./hello.ts";
+import { TInBufData } from "./inBuffer.ts";
+import type { LoginContext } from "./loginContext.ts";
+import { ProbeError, testServerConnect } from "./probe.ts";
+import { error, GetLogLevel, important, info, log, logLevel, reason, warn } from "./quorlConsole.ts";
+import { jPackage, OVPathes, OVServer } from "./records.ts";
+import { ServToClientCMD } from "./serverCMD.ts";
+import { isObject, myReplace, StringToObj, versionToInt } from "./text.ts";
+import type { TokenRequest } from "./tokenChain.ts";
+import { cancelForConnection } from "./tokenStore.ts";
+import { codeOf, convertToEntities, LineCutter, numberLine, splitLine } from "./wireLine.ts";
+
+export { clientInformation, getServerHWID, tryUpdateClient } from "./hello.ts";
+export { directSendWindowClient } from "./inBuffer.ts";
+export { getNT } from "./profileKey.ts";
+export { setRestartApp } from "./tokenChain.ts";
+
+/** The page pings every ten seconds, so a line that is silent this long is dead. */
+const silenceTime = 200_000;
+
+/** The server's certificate is asked for under this name and checked against the address that was dialled. */
+const TLS_NAME = "OrvaneServer";
+
+let currentConnect: ClientConnect | null = null;
+
+/** Starts a session. The one before it, if it is still open, lives on until its server ends it. */
+export function MakeClientConnection(context: LoginContext): ClientConnect {
+  currentConnect = new ClientConnect(context);
+  void currentConnect.open();
+  return currentConnect;
+}
+
+/** The connection that requests go to. */
+export const GetConnection = (): ClientConnect | null => currentConnect;
+
+export const GetFirstSID = (): string | null => currentConnect?.SessionID ?? null;
+
+/** Closes the current connection; with `drop` without waiting for the server. */
+export function KILL_ALL_CONNECTION(drop = false): void {
+  if (!currentConnect) return;
+  currentConnect.CloseConnection(drop);
+  important("All connections was dropped!");
+}
+
+/** One session with a chat server: its socket, its login, and its road to the page. */
+export class ClientConnect {
+  readonly UserInfo: LoginContext;
+  ServerInfo: ServerHello = {};
+  /** Character n tells right n. */
+  RightSet: string | null = null;
+  readonly SessionID: string;
+  isClosed = false;
+  /** Runs whenever the connection is closed, which may be reported more than once. */
+  onDisconnect: (() => void) | null = null;
+  protocolVersion = OVServer.ProtocolVersion;
+  readonly tokenRequests: TokenRequest[] = [];
+
+  private UsersInBuffer: TInBufData | null;
+  private socket: Socket | undefined;
+  private isOpen = false;
+  private readonly probing = new AbortController();
+  /** Lines sent so far. */
+  private i = 0;
+
+  constructor(context: LoginContext) {
+    if (GetLogLevel() >= logLevel.L_Extended) {
+      log(`User try auth and send:\n${redactSecrets(context)}`, logLevel.L_Extended);
+    }
+    this.UserInfo = context;
+    this.SessionID = context.sessionID;
+    this.UsersInBuffer = new TInBufData(context.sessionID);
+  }
+
+  /** Looks for the server at its address, then at the alternate one, and connects to the one that answers. */
+  async open(): Promise<void> {
+    const { host, port, altHost, altPort } = this.UserInfo;
+    OVServer.useAltAddr = false;
+    try {
+      await this.tryAddress(host, port);
+    } catch (first) {
+      if (this.isClosed) return;
+      if (!altHost || !altPort) return this.refuse(first);
+      error(`Error test connection1: ${failureText(first)}`);
+      error("Try alternative connection");
+      OVServer.useAltAddr = true;
+      await this.tryAddress(altHost, altPort).catch((second) => this.refuse(second));
+    }
+  }
+
+  private async tryAddress(host: string, port: number | string): Promise<void> {
+    log(`Test connect, host: ${host}:${port}`);
+    const answer = await testServerConnect(host, port, this.probing.signal);
+    const server = StringToObj(answer.slice("ovtest".length));
+    if (!isObject(server)) throw new ProbeError("the server's answer can't be read");
+    if (this.isClosed) return;
+    OVServer.ipNode = host;
+    this.protocolVersion = String(server.ProtocolVer);
+    log(`Server version: ${server.ServerVer}`);
+    if (versionToInt(server.ServerVer) < versionToInt(OVServer.MinimumVersion)) {
+      this.pushError(CMD.Errors.WrongServerVersion, [OVServer.MinimumVersion, server.ServerVer]);
+    } else {
+      this.connect(host, Number(port), String(server.ServerVer));
+    }
+  }
+
+  /** No address has a server for this client. A server that refuses tells the reason itself. */
+  private refuse(failure: unknown): void {
+    if (this.isClosed) return;
+    const refusal = failure instanceof ProbeError && failure.refusal;
+    if (refusal) {
+      const { code, payload } = splitLine(refusal.trimEnd());
+      if (currentConnect === this) this.push(code, payload);
+      this.CloseConnection(true);
+    } else {
+      error(`Error test connection2: ${failureText(failure)}`);
+      this.closeOnError(`${failureText(failure)} & ${this.UserInfo.host}:${this.UserInfo.port}`);
+    }
+  }
+
+  private connect(host: string, port: number, serverVersion: string): void {
+    const { Secured } = this.UserInfo;
+    const socket = connect({ host, port });
+    this.attach(socket);
+    socket.once("connect", () => {
+      log(`Connected to Orvane Server. Sending signature.${Secured ? " Secured" : "Normal"}`);
+      socket.write(`ov${serverVersion}\r\n${Secured ? '{"Secured":"TLSv1.2"}\r\n' : '{"Secured":""}'}`);
+      if (Secured) this.secure(socket, host);
+      else this.read(socket);
+    });
+  }
+
+  /** The handshake follows the opening on the same bytes. */
+  private secure(socket: Socket, host: string): void {
+    // From here on the secured socket watches the time and tells the end.
+    socket.setTimeout(0).removeAllListeners("close");
+    const secured = tls.connect({
+      socket,
+      servername: TLS_NAME,
+      ca: trustedCertificates(),
+      checkServerIdentity: (_name, certificate) => tls.checkServerIdentity(host, certificate),
+    });
+    this.attach(secured);
+    secured.once("secureConnect", () => {
+      log(`SSL connections! ${secured.getProtocol()}`);
+      this.read(secured);
+    });
+  }
+
+  /** Makes this socket the connection's own. Its failures are told from the first moment on. */
+  private attach(socket: Socket): void {
+    this.socket = socket;
+    socket.setNoDelay(true);
+    socket.setTimeout(silenceTime, () => socket.destroy(new Error("setHandlers: connection timeout")));
+    socket.on("error", (failure) => {
+      this.closeOnError(failureText(failure));
+      important(`Socket error: ${failureText(failure)}`);
+    });
+    socket.on("end", () => {
+      this.UsersInBuffer?.save();
+      important('"End" connections to Orvane server');
+    });
+    socket.on("close", () => {
+      important(`Client disconnected. Close sID: ${this.SessionID}`);
+      this.CloseConnection();
+    });
+  }
+
+  /** From now on lines go both ways. */
+  private read(socket: Socket): void {
+    const lines = new LineCutter();
+    this.isOpen = true;
+    socket.on("data", (chunk) => {
+      for (const line of lines.take(chunk)) {
+        if (socket.destroyed) return;
+        this.ProcessingReceivedData(line);
+      }
+    });
+  }
+
+  /** Nothing that a server sends, and no handler that fails over it, may keep the lines behind it waiting. */
+  private ProcessingReceivedData(line: string): void {
+    if (!line) {
+      warn("Processing Received DATA is empty");
+      return;
+    }
+    const { code, packed, payload } = splitLine(line);
+    if (GetLogLevel() >= logLevel.L_Full) logReceived(code, payload);
+    try {
+      const data = parse(code, packed ? unpack(payload) : payload);
+      const handler = ServToClientCMD[code];
+      if (handler && (data === "" || isObject(data))) handler(this, data || {});
+      else if (!this.ServerToClientMultiCMD(code, data)) error(`Server send unknown command: ${code}`);
+    } catch (failure) {
+      if (failure instanceof PackingError) {
+        error(`ProcessingReceivedData, unzip data: ${failure.message}`);
+        this.CloseConnection(true);
+      } else {
+        error(`The command ${code} of the server failed: ${reason(failure)}`);
+      }
+    }
+  }
+
+  /** Sends a command line. On a connection that is not open, or not any more, the line is lost. */
+  SendDataToServer(line: string | undefined, callback?: () => void): void {
+    if (!this.isOpen || !this.socket?.writable) return;
+    if (!line) {
+      error("SendDataToServer. Nothing send to server, _data is empty");
+      return;
+    }
+    if (GetLogLevel() >= logLevel.L_Full) {
+      const code = codeOf(line);
+      const shown = isSecretCMD(code) ? `CMD ${code}, length ${line.length} (hidden)` : line.trimEnd();
+      log(`Sending Data To Server: ${shown}`, logLevel.L_Full);
+    }
+    this.i++;
+    const numbered = convertToEntities(numberLine(line, this.i));
+    callback?.();
+    // A secured socket stalls when it is written to from inside its own events.
+    process.nextTick(() => {
+      if (this.socket?.writable) this.socket.write(numbered);
+    });
+  }
+
+  /** Hands a command of the server to the page as it came. False for a code that the protocol doesn't know. */
+  ServerToClientMultiCMD(code: string, data: unknown): boolean {
+    if (!isCommandCode(code)) return false;
+    log(`Received cmd: ${code}`, logLevel.L_Extended);
+    this.push(code, data);
+    return true;
+  }
+
+  push(code: string, data: unknown): void {
+    this.UsersInBuffer?.AddDataToInBuf({ [code]: data });
+  }
+
+  /** Tells the page an error of the host's own. A session that was left must not disturb the one after it. */
+  pushError(number: number, params: unknown[] = []): void {
+    if (currentConnect === this) this.push(CMD.sc_error, JSON.stringify({ ErrNum: number, Params: params }));
+  }
+
+  private closeOnError(text: string): void {
+    this.pushError(CMD.Errors.NetworkError, [text]);
+    this.CloseConnection();
+  }
+
+  /** Ends the session. What the server still sends is read to its end, unless the connection is dropped. */
+  CloseConnection(drop = false): void {
+    if (currentConnect === this) currentConnect = null;
+    this.isClosed = true;
+    this.probing.abort();
+    cancelForConnection(this);
+    this.onDisconnect?.();
+    this.UsersInBuffer?.ClearInBufData();
+    if (drop) this.UsersInBuffer = null;
+    if (!this.socket) return;
+    if (drop) this.socket.destroy();
+    else this.socket.end();
+    this.socket = undefined;
+    important(`Close socket with SessionID: ${this.SessionID}`);
+  }
+
+  checkRights(right: number): boolean {
+    return this.RightSet?.[right] === "1";
+  }
+}
+
+function logReceived(code: string, payload: string): void {
+  log(`Received CMD from server:${code}`, logLevel.L_Full);
+  if (!payload) return;
+  const shown = isSecretCMD(code) ? ` CMD ${code}, length ${payload.length} (hidden)` : payload;
+  log(`Received DATA from server:${shown}`, logLevel.L_Full);
+}
+
+class PackingError extends Error {}
+
+function unpack(payload: string): string {
+  try {
+    return gunzipSync(Buffer.from(payload, "base64")).toString();
+  } catch (failure) {
+    throw new PackingError((failure as Error).message);
+  }
+}
+
+/** A text that is not JSON stays the text it is. The parser's message quotes it, so secret commands are told without. */
+function parse(code: string, text: string): unknown {
+  if (!text || !isSecretCMD(code)) return text && StringToObj(text);
+  try {
+    return JSON.parse(text);
+  } catch {
+    error(`StringToObj: the payload of ${code} is not JSON`);
+    return text;
+  }
+}
+
+function failureText(failure: unknown): string {
+  if (failure instanceof ProbeError && failure.refusal) {
+    const refusal = StringToObj(splitLine(failure.refusal.trimEnd()).payload);
+    const text = isObject(refusal) && OVServer.ErrorText?.[String(refusal.ErrNum)];
+    if (text) return myReplace(text, (refusal as { Params?: unknown }).Params);
+  }
+  const { message, code } = failure as NodeJS.ErrnoException;
+  return message || code || "unknown connection error";
+}
+
+/**
+ * Servers on premises often have a certificate of the organisation's own authority. It counts when the system trusts
+ * it, or when its certificate lies in the profile as "ca.pem".
+ */
+function trustedCertificates(): string[] {
+  const trusted = [...tls.getCACertificates("default"), ...tls.getCACertificates("system")];
+  const path = `${OVPathes.ProfilNode}ca.pem`;
+  return existsSync(path) ? [...trusted, readFileSync(path, "utf8")] : trusted;
+}
+
+function loadErrorText(): void {
+  const path = `${OVPathes.Service}textsource/errors/client/${OVServer.Lang}.errors.json`;
+  try {
+    OVServer.ErrorText = JSON.parse(readFileSync(path, "utf8"));
+  } catch (failure) {
+    warn(`Errors of the server are logged without their texts: ${(failure as Error).message}`);
+  }
+}
+
+loadErrorText();
+info(`Client version: ${OVServer.ClientVersion}`);
+info(`Client Build: ${jPackage.buildNumber}`);

@@ -1,0 +1,87 @@
+import { CMD } from "../client/modules/cmd/cmd.ts";
+import { LoginMethods } from "./clientCMD/login.ts";
+import { redactSecrets } from "./crypto.ts";
+import { receiveHello } from "./hello.ts";
+import type { ClientConnect } from "./ovconnect.ts";
+import { GetLogLevel, important, log, logLevel, warn } from "./quorlConsole.ts";
+import { OVServer } from "./records.ts";
+import { myReplace } from "./text.ts";
+import { dropTokenAndRestart, processReconnectToken, takeToken } from "./tokenChain.ts";
+import { commandLine } from "./wireLine.ts";
+
+type ServerHandler = (connection: ClientConnect, data: Record<string, unknown>) => void;
+
+/**
+ * Commands of the server that the host takes part in. The page gets of them only what the handler pushes; every other
+ * command goes to the page as it came.
+ */
+export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
+  [CMD.sc_hello]: receiveHello,
+
+  [CMD.sc_accept_connection]: (connection) => {
+    const { UserInfo } = connection;
+    if (GetLogLevel() >= logLevel.L_Full) log(`UserInfo:\n${redactSecrets(UserInfo)}`, logLevel.L_Full);
+    connection.SendDataToServer(LoginMethods[UserInfo.authType]?.(UserInfo));
+  },
+
+  [CMD.sc_login]: (connection, record) => {
+    const { UserInfo, ServerInfo } = connection;
+    important(`User UIN: ${record.UIN} Successfully Logged In! sID: ${UserInfo.sessionID}`, logLevel.L_Full);
+    Object.assign(record, {
+      ...serverFacts(connection),
+      CompanyName: OVServer.CompanyName,
+      ServerName: OVServer.ServerName,
+      useAltAddr: OVServer.useAltAddr,
+      ServID: ServerInfo.ID,
+      CID: ServerInfo.CID,
+      CurrentDT: ServerInfo.CurrentDT,
+    });
+    OVServer.SID = String(record.sid);
+    UserInfo.UIN = String(record.UIN);
+    UserInfo.LoggedIn = true;
+    connection.push(CMD.sc_login, record);
+    processReconnectToken(connection);
+  },
+
+  [CMD.sc_get_all_rights]: (connection, record) => {
+    connection.RightSet = ` ${record.RightsSet}`;
+    connection.push(CMD.sc_get_all_rights, record);
+  },
+
+  [CMD.sc_ping]: (connection) => {
+    if (!connection.UserInfo.LoggedIn) return;
+    log("Send PONG to server!", logLevel.L_Full);
+    connection.SendDataToServer(commandLine(CMD.cs_ping));
+  },
+
+  [CMD.sc_halt]: (connection) => {
+    connection.CloseConnection();
+    important("Server send HALT. Terminate web-client session.");
+  },
+
+  [CMD.sc_error]: (connection, record) => {
+    const number = Number(record.ErrNum);
+    const isDeadToken = number === CMD.Errors.InvalidToken || number === CMD.Errors.InvalidTokenAppType;
+    if (isDeadToken && connection.UserInfo.authType === CMD.cs_login_by_token) {
+      if (dropTokenAndRestart(`server rejected token, error ${number}`)) return;
+    }
+    connection.push(CMD.sc_error, Object.assign(record, serverFacts(connection)));
+    warn(`OVServer ERROR: [${record.ErrNum}] ${myReplace(OVServer.ErrorText?.[number] ?? "", record.Params)}`);
+  },
+
+  [CMD.sc_token_created]: (connection, record) => {
+    if (!takeToken(connection, record)) connection.push(CMD.sc_token_created, record);
+  },
+
+  // The answer to a request of web gateways, which publish the picture's file: there is nobody here to get it.
+  [CMD.sc_web_user_foto_file]: (_connection, { FileName }) => {
+    if (FileName) warn(`The server offers the picture ${FileName} to a web gateway`);
+  },
+};
+
+const serverFacts = ({ ServerInfo: { HWID, PortNode, HTTPS, PortFTP } }: ClientConnect): object => ({
+  HWID,
+  PortNode,
+  HTTPS,
+  PortFTP,
+});

@@ -1,0 +1,191 @@
+import { CMD } from "../client/modules/cmd/cmd.ts";
+import { TOKEN_WHERE } from "./clientCMD/login.ts";
+import { buildCommand } from "./clientCMD.ts";
+import { DbWork } from "./DbWork.ts";
+import type { ClientConnect } from "./ovconnect.ts";
+import { error, immediately, important, info, warn } from "./quorlConsole.ts";
+import * as tokenStore from "./tokenStore.ts";
+
+/**
+ * How the client is remembered without a stored password. After a login with "remember me" the host orders a reusable
+ * token from the server, keeps it protected in the profile and wipes the password. From then on the page holds a
+ * sentinel in the password's place, and a login with the sentinel becomes a login by token. One token lives at a time.
+ */
+const TOKEN_LIFE_DAYS = 30;
+const TOKEN_REUSABLE = 1;
+
+const rows = DbWork.do.reconnectToken;
+const message = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));
+
+let restartApp: (() => void) | undefined;
+let isRestarting = false;
+
+/** Gives the way to start the client anew, for when a token turns out to be dead. */
+export function setRestartApp(restart: () => void): void {
+  restartApp = restart;
+}
+
+/**
+ * Settles, once the server has told who it is, whether this login goes by token. False when there is no way to log in
+ * at all: the client restarts then, and asks for the password.
+ */
+export function resolveTokenLogin(connection: ClientConnect): boolean {
+  const { UserInfo } = connection;
+  // A password that was typed goes to the server as such: the kept token may have died with the old password.
+  if (UserInfo.pass !== tokenStore.getSentinel()) return true;
+  try {
+    UserInfo.Token = readToken(connection);
+  } catch (failure) {
+    info(`(token) resolve: token unusable, reason - ${message(failure)}`);
+    return !dropTokenAndRestart(message(failure));
+  }
+  UserInfo.authType = CMD.cs_login_by_token;
+  info("(token) resolve: OK, login by token");
+  return true;
+}
+
+function readToken({ ServerInfo }: ClientConnect): string {
+  const [row] = rows.get();
+  if (!row) throw new Error("no stored token");
+  if (row.serv_id !== String(ServerInfo.ID)) throw new Error("token belongs to another server");
+  // Both times are the server's: the clock of this computer may be wrong.
+  const expires = tokenStore.parseServerDT(row.expired);
+  const now = tokenStore.parseServerDT(ServerInfo.CurrentDT);
+  if (!expires || !now || expires <= now) throw new Error("token expired");
+  return tokenStore.decrypt(row.token, row.enc);
+}
+
+/**
+ * Deletes the dead token and starts the client anew, once. False when the token can't be deleted: a restart would only
+ * meet it again.
+ */
+export function dropTokenAndRestart(reason: string): boolean {
+  if (isRestarting) return true;
+  important(`(token) dead token, dropping and restarting client. Reason: ${reason}`);
+  try {
+    dropAllTokens();
+  } catch (failure) {
+    immediately(`FATAL (token) can't delete dead token: ${message(failure)}`);
+    return false;
+  }
+  isRestarting = true;
+  if (restartApp) restartApp();
+  else error("(token) restart callback is not injected, client not restarted");
+  return true;
+}
+
+function dropAllTokens(): void {
+  try {
+    rows.dropAll();
+  } catch {
+    rows.dropAll();
+  }
+}
+
+/** After a login: keeps one token for this server and user, and orders it when there is none. Never fails the login. */
+export function processReconnectToken(connection: ClientConnect): void {
+  const servId = String(connection.ServerInfo.ID ?? "");
+  if (!servId) {
+    warn("(token) the server has not told who it is, no token is kept for it");
+    return;
+  }
+  const uin = String(connection.UserInfo.UIN);
+  try {
+    tokenStore.cancelIfOther(servId, uin);
+    rows.dropOther(servId, uin);
+    if (rows.get().length) {
+      clearStoredPassword();
+      return;
+    }
+    if (!connection.UserInfo.RM || tokenStore.isBusy() || tokenStore.isGivenUp()) return;
+    orderToken(connection, servId, uin);
+  } catch (failure) {
+    tokenStore.noteFailure(`sc_login token chain: ${message(failure)}`);
+  }
+}
+
+/** A password can outlive its token's arrival when the client was ended in between. */
+function clearStoredPassword(): void {
+  const stored = DbWork.do.system.loadPrvPwd();
+  if (!stored?.pwd && !stored?.srvpwd) return;
+  DbWork.do.system.clearPwd();
+  info("(token) leftover stored password cleared");
+}
+
+function orderToken(connection: ClientConnect, servId: string, uin: string): void {
+  const { CurrentDT } = connection.ServerInfo;
+  const expired = tokenStore.expiresFrom(CurrentDT, TOKEN_LIFE_DAYS);
+  // Without an expiry the server would make a token that lives for ever.
+  if (!expired) {
+    tokenStore.noteFailure(`bad server CurrentDT, order skipped: ${CurrentDT}`);
+    return;
+  }
+  const order = tokenStore.begin(connection, servId, uin, expired);
+  info(
+    `(token) order #${order.id} cs_create_token: Where=${TOKEN_WHERE}, Link='', Type=${TOKEN_REUSABLE}, Expired=${expired}, BindIP=false, BindCID=false`,
+  );
+  connection.tokenRequests.push({ type: TOKEN_REUSABLE, isOwn: true });
+  // The token is needed after a restart, which changes the connection's id and perhaps the address.
+  const args = [TOKEN_WHERE, "", TOKEN_REUSABLE, expired, false, false];
+  connection.SendDataToServer(buildCommand(CMD.cs_create_token, args, connection));
+}
+
+/** A request for a token of the chat itself, which the host orders for itself and the page for its user. */
+export interface TokenRequest {
+  type: number;
+  isOwn: boolean;
+}
+
+/** Notes what the page orders, so that its token is not taken for the host's. */
+export function notePageRequest(connection: ClientConnect, [where, , type]: readonly unknown[]): void {
+  if (where === TOKEN_WHERE) connection.tokenRequests.push({ type: Number(type) || 0, isOwn: false });
+}
+
+/** Takes the server's token when the host has ordered it. False for a token of the page. */
+export function takeToken(connection: ClientConnect, answer: Record<string, unknown>): boolean {
+  if (answer.Where !== TOKEN_WHERE) return false;
+  // Answers come in the order of the requests; newer servers also tell the kind.
+  const requests = connection.tokenRequests;
+  const sameKind = requests.findIndex(({ type }) => type === Number(answer.Type));
+  const [request] = requests.splice(Math.max(sameKind, 0), 1);
+  if (request && !request.isOwn) return false;
+
+  const order = tokenStore.accept(connection);
+  if (order) {
+    info(`(token) sc_token_created accepted for order #${order.id}`);
+    storeToken(order, String(answer.Token ?? ""));
+  } else {
+    warn("(token) sc_token_created is ours, but no matching pending operation - dropped");
+  }
+  return true;
+}
+
+/** Stores the token, and wipes the password only when the token can be read back. */
+function storeToken({ servId, uin, expired }: tokenStore.TokenOrder, token: string): void {
+  try {
+    const { data, enc } = tokenStore.encrypt(token);
+    rows.set([servId, uin], { token: data, expired, enc });
+    if (!canBeRead(token)) {
+      warn("(token) round-trip check failed, row dropped");
+      rows.drop(servId, uin);
+      tokenStore.noteFailure("store chain");
+      return;
+    }
+    info(`(token) reconnect token stored, expired ${expired}`);
+    DbWork.do.system.clearPwd();
+    info("(token) stored password cleared");
+    tokenStore.noteSuccess();
+  } catch (failure) {
+    error(`(token) store failed: ${message(failure)}`);
+    tokenStore.noteFailure("store chain");
+  }
+}
+
+function canBeRead(token: string): boolean {
+  const [row] = rows.get();
+  try {
+    return row !== undefined && token !== "" && tokenStore.decrypt(row.token, row.enc) === token;
+  } catch {
+    return false;
+  }
+}

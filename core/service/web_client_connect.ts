@@ -1,0 +1,71 @@
+import { CMD } from "../client/modules/cmd/cmd.ts";
+import { isSecretCMD } from "../client/modules/cmd/secretCommands.ts";
+import type { Argument } from "./clientCMD/rows.ts";
+import { buildCommand, ClientToServCMD } from "./clientCMD.ts";
+import { getFromErrorBuffer } from "./inBuffer.ts";
+import { makeLoginContext, passwordsForPage } from "./loginContext.ts";
+import { GetConnection, MakeClientConnection } from "./ovconnect.ts";
+import { error, log, logLevel } from "./quorlConsole.ts";
+import { isObject } from "./text.ts";
+import { notePageRequest } from "./tokenChain.ts";
+
+/** Sends one text back to the page, on "scPostParser". */
+export type Reply = (text: string) => void;
+
+/**
+ * Runs one request to the chat server: of the page, or of the host itself, which gives no reply function. The data are
+ * the session id and the command's arguments, joined by CR; for a login they are its record as JSON.
+ */
+export function UniversalParser(code: string, data = "", reply?: Reply): void {
+  if (code === CMD.Login || code === CMD.Register) {
+    logIn(code, data, reply);
+  } else {
+    const [, ...args] = data.split("\r");
+    sendDataFromClient(code === CMD.Ping ? CMD.cs_ping : code, args, reply);
+  }
+}
+
+/** The page gets its session id at once; how the login went it learns from the server's commands. */
+function logIn(authType: string, data: string, reply: Reply | undefined): void {
+  const { UserInfo } = MakeClientConnection(makeLoginContext(authType, readRecord(data)));
+  if (reply) reply([authType, UserInfo.sessionID, ...passwordsForPage(UserInfo)].join("\r"));
+  else error(`Not assigned CallBack on CMD:${authType}`);
+}
+
+function readRecord(data: string): Record<string, unknown> {
+  try {
+    const record: unknown = JSON.parse(data);
+    if (isObject(record)) return record;
+  } catch {
+    // The parser's message would quote the text, and with it the password.
+  }
+  error("StringToObj: the login of the page can't be read");
+  return {};
+}
+
+function sendDataFromClient(code: string, texts: string[], reply: Reply | undefined): void {
+  const connection = GetConnection();
+  if (!connection) {
+    error(`No client connection, receive CMD: ${code}`);
+    reply?.(`${CMD.Ping}\r${JSON.stringify({ ...getFromErrorBuffer(), [CMD.sc_drop_connect]: {} })}`);
+    return;
+  }
+  if (code === CMD.cs_ping && !connection.UserInfo.LoggedIn) return;
+  if (!ClientToServCMD.has(code)) {
+    error(`Unknown CMD: ${code}`);
+    return;
+  }
+
+  const told = isSecretCMD(code) ? `args: ${texts.length} (hidden)` : `Data: ${texts}`;
+  log(`SendDataFromClient CMD:${code} ${told}`, code === CMD.cs_ping ? logLevel.L_Full : logLevel.L_Extended);
+
+  const args = texts.map((text): Argument => (text === "true" ? true : text === "false" ? false : text));
+  try {
+    const line = buildCommand(code, args, connection);
+    if (line === undefined) return;
+    if (code === CMD.cs_create_token) notePageRequest(connection, args);
+    connection.SendDataToServer(line);
+  } catch (failure) {
+    error(`The command ${code} was not sent: ${(failure as Error).message}`);
+  }
+}
