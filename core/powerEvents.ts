@@ -1,0 +1,39 @@
+import { powerMonitor } from "electron";
+import { CMD } from "./client/modules/cmd/cmd.ts";
+import type { SendToPage } from "./service/host/handlers.ts";
+import { GetConnection } from "./service/ovconnect.ts";
+import { important, log } from "./service/quorlConsole.ts";
+import { commandLine } from "./service/wireLine.ts";
+
+const dropDelay = 100;
+
+export interface PowerActions {
+  send: SendToPage;
+  /** The date may have changed during the sleep. */
+  refreshLogFile(): void;
+  close(): void;
+}
+
+/** Takes leave of the server before the computer sleeps, and lets the page come back when it wakes up. */
+export function watchPower({ send, refreshLogFile, close }: PowerActions): void {
+  let isAwake = true;
+
+  powerMonitor.on("suspend", () => {
+    log("The system is going to sleep!");
+    isAwake = false;
+    const connection = GetConnection();
+    if (!connection) return;
+    important('Send "Quit" to server');
+    send(CMD.ec_system_suspend);
+    connection.SendDataToServer(commandLine(CMD.cs_quit));
+    setTimeout(() => send(CMD.ec_drop_connect), dropDelay);
+  });
+  powerMonitor.on("resume", () => {
+    if (isAwake) return;
+    log("The system wake up!");
+    refreshLogFile();
+    isAwake = true;
+    send(CMD.ec_system_resume);
+  });
+  powerMonitor.on("shutdown", close);
+}

@@ -1,0 +1,54 @@
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { Decrypt, EncryptBase64 } from "../crypto.ts";
+import { clientInformation, GetConnection, getNT, getServerHWID, KILL_ALL_CONNECTION } from "../ovconnect.ts";
+import { err, reason } from "../quorlConsole.ts";
+import { keys, OVServer } from "../records.ts";
+import { defaultWebPath } from "./clientSettings.ts";
+import type { HostContext, HostHandlers } from "./handlers.ts";
+import type { Notices } from "./notices.ts";
+
+/** What the page tells and asks about the session with the chat server. */
+export function sessionHandlers(
+  host: HostContext,
+  notices: Notices,
+  watchIdle: (autoAwayMinutes: number) => void,
+  openLink: (address: string) => void,
+): HostHandlers {
+  return {
+    [CMD.ce_login_finish]: ([autoAwayMinutes]) => {
+      const connection = GetConnection();
+      if (connection) connection.onDisconnect = notices.breakBlink;
+      watchIdle(Number(autoAwayMinutes));
+    },
+    [CMD.ce_client_disconnected]: () => {
+      notices.breakBlink();
+      host.settings.webPath = defaultWebPath();
+    },
+    [CMD.ce_drop_connect]: () => KILL_ALL_CONNECTION(true),
+    [CMD.ce_web_services_info]: ([services]) => {
+      if (services) host.settings.webPath = services;
+    },
+    [CMD.ce_server_ports]: ([ports]) => {
+      const { __proto__: _, ...facts } = ports;
+      Object.assign(OVServer, facts);
+    },
+    [CMD.ce_get_ov_client_info]: () => ({ ...clientInformation(), serverHWID: getServerHWID() }),
+    [CMD.ce_open_ftp_url]: ([url]) => openLink(url),
+    [CMD.ce_encode_qrcode_json]: ([login]) => {
+      const plain = (password: string | undefined): string =>
+        password && login.rm ? decryptRemembered(password) : (password ?? "");
+      const payload = { ...login, Pwd: plain(login.Pwd), ServerPwd: plain(login.ServerPwd) };
+      return [EncryptBase64(keys.QrPayloadKey, JSON.stringify(payload)), OVServer.ServerID];
+    },
+  };
+}
+
+/** A password that was typed only now is not encrypted yet, and is the one that the phone needs. */
+function decryptRemembered(password: string): string {
+  try {
+    return Decrypt(Buffer.from(getNT(), "base64").toString(), password);
+  } catch (failure) {
+    err(`${reason(failure)}\nNote: string maybe not encrypted`);
+    return password;
+  }
+}

@@ -1,0 +1,126 @@
+import type { BrowserWindow } from "electron";
+import { CMD } from "../client/modules/cmd/cmd.ts";
+import { loadClientSettings } from "./host/clientSettings.ts";
+import { type HostContext, type HostHandlers, runHostCommand, type SendToPage } from "./host/handlers.ts";
+import { watchIdleTime } from "./host/idleWatch.ts";
+import { handleRedirect } from "./host/links.ts";
+import { createNotices } from "./host/notices.ts";
+import { createProgram, type Program, type Shell } from "./host/program.ts";
+import { serverHandlers } from "./host/serverHandlers.ts";
+import { sessionHandlers } from "./host/sessionHandlers.ts";
+import { settingsHandlers } from "./host/settingsHandlers.ts";
+import { type LiveLogin, storageHandlers } from "./host/storageHandlers.ts";
+import { loadTexts, ovError, ovLang } from "./host/texts.ts";
+import { windowHandlers } from "./host/windowHandlers.ts";
+import { attachContextMenu, guardNavigation, guardRequests } from "./host/windowHooks.ts";
+import { directSendWindowClient, GetConnection } from "./ovconnect.ts";
+import { log } from "./quorlConsole.ts";
+import { Tray } from "./Tray.ts";
+import * as tokenStore from "./tokenStore.ts";
+
+/** The part of the host that answers the page's commands, with the tray icon and the guards of the window. */
+export interface CommandHost {
+  /** Runs one message of "ce_CMD". */
+  run(message: unknown): void;
+  program: Program;
+  /** After an automatic login the window shows as the user has set it. */
+  applyStartMode(): void;
+}
+
+/** Everything that the command host needs of the start-up. It is created once, when the window exists. */
+export interface CommandHostOptions {
+  shell: Shell;
+  window: BrowserWindow;
+  send: SendToPage;
+  /** Takes one server command: its code as the only key, its payload as the value. */
+  sendServerCommand: (command: Record<string, unknown>) => void;
+}
+
+export function createCommandHost(options: CommandHostOptions): CommandHost {
+  const { shell, window, send } = options;
+  const program = createProgram(shell, window);
+  const tray = new Tray(shell, program.showProgram);
+  const openLink = (address: string): void => handleRedirect(address, shell.shell.openExternal);
+
+  const host: HostContext = {
+    settings: loadClientSettings(),
+    servers: {},
+    send,
+    setLanguage(language) {
+      if (loadTexts(language)) tray.trayMenu(trayItems(program, send));
+    },
+  };
+  log(`Hardware ID: ${host.settings.hardware_id}`);
+  directSendWindowClient(options.sendServerCommand);
+
+  if (process.platform === "darwin") shell.Menu.setApplicationMenu(applicationMenu(shell, program));
+  attachContextMenu(shell, window);
+  guardNavigation(window, openLink);
+  guardRequests(window, host, () => Number(GetConnection()?.UserInfo.UIN) || undefined);
+
+  const notices = createNotices(shell, window, tray, host);
+  const handlers: HostHandlers = {
+    ...windowHandlers(host, shell, window, program, tray, notices),
+    ...sessionHandlers(host, notices, watchIdleTime(shell.powerMonitor, send), openLink),
+    ...settingsHandlers(host, tokenStore),
+    ...serverHandlers(host),
+    ...storageHandlers(host, liveLogin),
+  };
+
+  return {
+    program,
+    run(message) {
+      void runHostCommand(handlers, message, send, ({ code, params }) =>
+        send(CMD.ec_error, { code, msg: ovError(code, params), params }),
+      );
+    },
+    applyStartMode() {
+      const { autoconnect, client_settings } = host.settings;
+      const mode = autoconnect ? Number(client_settings.GeneralMainWindow) : 0;
+      if (mode === 1) program.hideProgram();
+      else if (mode === 2) program.maximizeMinimize(true);
+    },
+  };
+}
+
+function liveLogin(): LiveLogin | undefined {
+  const { LoggedIn, UIN, host, port } = GetConnection()?.UserInfo ?? {};
+  return LoggedIn && UIN && host && port ? { uin: UIN, host, port } : undefined;
+}
+
+const trayItems = ({ showProgram }: Program, send: SendToPage) => [
+  { label: ovLang(3), click: showProgram },
+  { label: ovLang(2), click: () => send(CMD.ec_logout) },
+  {
+    label: ovLang(1),
+    // The page may ask before it quits, so it has to be seen.
+    click: () => {
+      showProgram();
+      send(CMD.ec_close_program);
+    },
+  },
+];
+
+const applicationMenu = (shell: Shell, program: Program) =>
+  shell.Menu.buildFromTemplate([
+    {
+      label: "Application",
+      submenu: [
+        { label: "About Orvane Client", role: "about" },
+        { type: "separator" },
+        { label: "Quit", accelerator: "Command+Q", click: () => void program.closeProgram() },
+      ],
+    },
+    {
+      label: "Edit",
+      submenu: [
+        { label: "Undo", accelerator: "Command+Z", role: "undo" },
+        { label: "Redo", accelerator: "Shift+Command+Z", role: "redo" },
+        { type: "separator" },
+        { label: "Cut", accelerator: "Command+X", role: "cut" },
+        { label: "Copy", accelerator: "Command+C", role: "copy" },
+        { label: "Paste", accelerator: "Command+V", role: "paste" },
+        { label: "Select All", accelerator: "Command+A", role: "selectAll" },
+      ],
+    },
+  ]);

@@ -1,0 +1,179 @@
+import { readFileSync } from "node:fs";
+import type { Server } from "node:net";
+import { release, type } from "node:os";
+import * as shell from "electron";
+import { app, type BrowserWindow, dialog, ipcMain, safeStorage } from "electron";
+import type { HostToPage } from "./client/modules/cmd/bridge.ts";
+import { CMD } from "./client/modules/cmd/cmd.ts";
+import { createMainWindow, desktopSources } from "./mainWindow.ts";
+import { watchPower } from "./powerEvents.ts";
+import { loadBounds } from "./savedBounds.ts";
+import { updateDB } from "./service/clientUpdate.ts";
+import { RandomHash } from "./service/crypto.ts";
+import { DbWork } from "./service/DbWork.ts";
+import { checkDir } from "./service/files.ts";
+import type { SendToPage } from "./service/host/handlers.ts";
+import { nextStartArguments } from "./service/host/program.ts";
+import { type CommandHost, createCommandHost } from "./service/hostCMD.ts";
+import { hostState } from "./service/hostState.ts";
+import { getHardwareID } from "./service/net.ts";
+import { GetFirstSID, setRestartApp } from "./service/ovconnect.ts";
+import { getProfilePath, profileFolder, testProfile } from "./service/Profile.ts";
+import { DublicateToFile, err, immediately, log, reason } from "./service/quorlConsole.ts";
+import { InitOVPathes, OVPathes } from "./service/records.ts";
+import { formatDate, Get_CMD } from "./service/text.ts";
+import { setSafeStorage } from "./service/tokenStore.ts";
+import { UniversalParser } from "./service/web_client_connect.ts";
+import { callRunningInstance, listenForStarts } from "./singleInstance.ts";
+import { quitWhenClosed, registerShowKey, showAndFocus, watchWindow } from "./windowEvents.ts";
+
+let mainWindow: BrowserWindow | undefined;
+let commandHost: CommandHost | undefined;
+let listener: Server | undefined;
+
+/** macOS brings the running program forward by itself. */
+const needsOneInstance = process.platform !== "darwin";
+
+/** Takes the program from the loaded modules to its window. */
+export function startUp(): void {
+  // One broken message or timer must not end a client that people are reachable through.
+  process.on("uncaughtException", (failure) => immediately(`Uncaught Exception: ${reason(failure)}`));
+  process.on("unhandledRejection", (failure) => immediately(`Unhandled Rejection at Promise: ${reason(failure)}`));
+  if (process.argv.includes("--disable-gpu")) app.disableHardwareAcceleration();
+  // What the page keeps belongs to the profile, like everything else.
+  app.setPath("userData", checkDir(`${profileFolder(app.getPath("exe"))}/browser/`));
+  if (process.platform === "linux") app.setDesktopName("orvaneclient.desktop");
+  // Without a listener the shell would quit by itself.
+  app.on("window-all-closed", () => {});
+  app.on("activate", showWindow);
+  app.whenReady().then(startClient).catch(giveUp);
+}
+
+async function startClient(): Promise<void> {
+  testProfile(OVPathes.Index, app.getPath("exe"));
+  const profile = getProfilePath();
+  InitOVPathes(profile);
+  refreshLogFile();
+  setInterval(refreshLogFile, 60_000);
+  checkDir(`${profile}/updates/temp/`);
+  log(`Path to client: ${process.argv.join(",")}`);
+  log(`ABI version: ${process.versions.modules}`);
+  log("======================================================");
+  log("================ START CLIENT ========================");
+  log("======================================================");
+
+  const pidPath = `${checkDir(`${profile}/logs/`)}/pid`;
+  if (needsOneInstance && (await callRunningInstance(pidPath))) {
+    app.quit();
+    return;
+  }
+  log("Connecting DB");
+  DbWork.Init(`${profile}/db/main.db`);
+  DbWork.connect();
+  updateDB();
+  hostState.linuxName = linuxName();
+  hostState.myHWND = await installationId(`${profile}/logs/`);
+  openWindow();
+  if (needsOneInstance) listener = await listenForStarts(pidPath, hostState.myHWND, showWindow);
+  else showWindow();
+}
+
+/** Nothing may come between these steps: the page's first command finds its handler. */
+function openWindow(): void {
+  registerChannels();
+  const window = createMainWindow(loadBounds());
+  mainWindow = window;
+  watchWindow(window, sendToPage);
+  quitWhenClosed(app, window, () => {
+    mainWindow = undefined;
+    listener?.close();
+    DbWork.close();
+  });
+  watchPower({ send: sendToPage, refreshLogFile, close });
+  registerShowKey(showWindow);
+  if (process.argv.includes("/debugWnd")) {
+    window.webContents.openDevTools();
+  } else {
+    window.setMenuBarVisibility(false);
+    window.removeMenu();
+  }
+  setSafeStorage(safeStorage);
+  setRestartApp(() => {
+    app.relaunch({ args: nextStartArguments(process.argv.slice(1), CMD.normalStart) });
+    close();
+  });
+  commandHost = createCommandHost({
+    shell,
+    window,
+    send: sendToPage,
+    sendServerCommand: (command) => sendToWindow("sc_CMD", command),
+  });
+  window.webContents.session.setSpellCheckerLanguages(["en-US", "ru", "uk"]);
+  commandHost.applyStartMode();
+}
+
+function registerChannels(): void {
+  ipcMain.on("csPostParser", (event, message) => {
+    const { CMD: code, DATA } = Get_CMD(String(message));
+    UniversalParser(code, DATA, (answer) => event.sender.send("scPostParser", answer));
+  });
+  ipcMain.on("ce_CMD", (_event, message) => commandHost?.run(message));
+  ipcMain.handle("getWindowWH", () => mainWindow?.getSize());
+  ipcMain.handle("get-desktop-sources", (_event, kinds) => desktopSources(kinds));
+}
+
+const sendToPage: SendToPage = (...message) => sendToWindow("ec_CMD", message);
+
+function sendToWindow<C extends keyof HostToPage>(channel: C, message: HostToPage[C]): void {
+  if (mainWindow && !mainWindow.isDestroyed()) mainWindow.webContents.send(channel, message);
+}
+
+const showWindow = (): void => showAndFocus(mainWindow);
+
+/** Ends the program whatever the page thinks of it: the system shuts down, or a new start takes over. */
+function close(): void {
+  UniversalParser(CMD.cs_quit, GetFirstSID() ?? "");
+  hostState.isBrodcast = false;
+  hostState.closeNow = true;
+  if (mainWindow) mainWindow.close();
+  else app.quit();
+}
+
+/** A client without its profile can do nothing; it says why, and ends. */
+async function giveUp(failure: unknown): Promise<void> {
+  err(reason(failure));
+  await dialog.showMessageBox({
+    type: "error",
+    title: "Orvane Client",
+    message: "Orvane can't start",
+    detail: failure instanceof Error ? failure.message : String(failure),
+  });
+  app.exit(1);
+}
+
+/** Each day has a log file of its own. */
+function refreshLogFile(): void {
+  DublicateToFile(`${OVPathes.History}${formatDate(new Date(), "yyyy/mm/dd")}/node.log`);
+}
+
+/** Made once for each profile, and kept. Clients on one machine differ in the random part, which follows a dot. */
+async function installationId(cacheFolder: string): Promise<string> {
+  const { hardwareID } = DbWork.do.system;
+  const kept = hardwareID.get();
+  if (kept?.includes(".")) return kept;
+  const id = `${await getHardwareID(cacheFolder)}.${RandomHash(7)}`;
+  hardwareID.set(id);
+  return id;
+}
+
+/** The name that Linux gives itself; the server shows it beside the user. */
+function linuxName(): string {
+  if (process.platform !== "linux") return "";
+  try {
+    const name = /^PRETTY_NAME=(.+)$/im.exec(readFileSync("/etc/os-release", "utf8"))?.[1];
+    return (name ?? `${type()} ${release()}`).replaceAll(/["']/g, "").trim();
+  } catch (failure) {
+    log(`Load linux version name error: ${(failure as Error).message}`);
+    return "";
+  }
+}
