@@ -97,8 +97,7 @@ class App extends EventEmitter {
   /** Starts the program anew once it has ended, once, however often it is asked. A test does that itself. */
   relaunch(options?: { args?: string[] }): void {
     record("app.relaunch", options);
-    const [, program = "", ...args] = process.argv;
-    if (!isTested) this.#successor = [...process.execArgv, program, ...(options?.args ?? args)];
+    if (!isTested) this.#successor = [...process.execArgv, ...(options?.args ?? process.argv.slice(1))];
   }
 }
 

@@ -17,6 +17,7 @@ interface WindowOptions extends Partial<Bounds> {
   minHeight?: number;
   show?: boolean;
   title?: string;
+  icon?: string;
   webPreferences?: { preload?: string };
 }
 
@@ -52,10 +53,12 @@ export class BrowserWindow extends EventEmitter {
   #isDestroyed = false;
   #page: OpenPage | undefined;
   #address = "";
+  readonly #icon: string | undefined;
 
   constructor(options: WindowOptions = {}) {
     super();
-    const { x, y, width = 800, height = 600, show = true, webPreferences } = options;
+    const { x, y, width = 800, height = 600, show = true, icon, webPreferences } = options;
+    this.#icon = icon;
     this.#bounds = { x: x ?? 0, y: y ?? 0, width, height };
     this.#hasPlace = x !== undefined && y !== undefined;
     this.#isHidden = !show;
@@ -114,6 +117,9 @@ export class BrowserWindow extends EventEmitter {
     });
     // The browser asks before it closes a window only when the page has been used; this counts as use.
     page.on("did-finish-load", () => void page.executeJavaScript("0", true).catch(() => {}));
+    // The browser takes the window's icon from the page.
+    if (this.#icon)
+      page.on("dom-ready", () => void page.ask("setIcon", pathToFileURL(`${this.#icon}`).href).catch(() => {}));
   }
 
   /** Compares the window with what was last known of it, and tells the difference. */

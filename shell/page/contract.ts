@@ -61,6 +61,7 @@ export interface PageSide {
     options: { body: string; silent: boolean; icon?: string },
   ): Promise<"click" | "close">;
   withdraw(id: number): void;
+  setIcon(address: string): void;
 }
 
 /** Messages of the host, in the codec's form. */

@@ -68,6 +68,7 @@ function start(callHost: (text: string) => void): void {
     menu: showMenu,
     box: showBox,
     file: (question) => files.get(question),
+    setIcon: (href) => document.head.append(Object.assign(document.createElement("link"), { rel: "icon", href })),
     ...notifications(),
   };
   Object.defineProperty(window, "orvaneShell", { value: pageSide });
