@@ -27,7 +27,7 @@ export function testProfile(programFolder: string, executable: string): void {
     for (const entry of entries.filter(({ entryName }) => entryName !== database)) extract(entry);
     extract(entries.find(({ entryName }) => entryName === database));
   } catch (failure) {
-    immediately(`The profile "${profile}" can't be filled: ${(failure as Error).message}`);
+    throw new Error(`The profile "${profile}" can't be made: ${(failure as Error).message}`, { cause: failure });
   }
 }
 

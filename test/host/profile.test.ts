@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createInterface } from "node:readline";
@@ -34,6 +34,15 @@ test("a first start makes the profile, a later one leaves it alone", () => {
   rmSync(`${profile.home}/orvane/sounds/chat.mp3`);
   testProfile(OVPathes.Index, "/opt/orvane/client");
   assert.ok(!existsSync(`${profile.home}/orvane/sounds/chat.mp3`));
+});
+
+test("a program without its template ends before it makes a half profile", () => {
+  const module = new URL("../../core/service/Profile.ts", import.meta.url);
+  const program = `import { testProfile } from "${module}"; testProfile("/nowhere", "/opt/other/client")`;
+  const { status, stdout } = spawnSync(process.execPath, ["--input-type=module", "-e", program], { encoding: "utf8" });
+  assert.equal(status, 900 & 255);
+  assert.match(stdout, /Not found: \/nowhere\/ovprofile.dat/);
+  assert.ok(!existsSync(`${profile.home}/other`));
 });
 
 test("the profile is named after the installation", () => {
