@@ -73,6 +73,20 @@ export function raiseMarks(store: Store, dialog: Dialog, uin: number, what: keyo
   return mark;
 }
 
+/** Raises a person's mark in a private dialog, tells the other party, and gives the mark. */
+export function markPrivate(hub: Hub, dialog: Dialog, uin: number, what: keyof Marks, upTo: number): number {
+  const before = marksOf(hub.store, dialog.id, uin)?.[what] ?? 0;
+  const mark = raiseMarks(hub.store, dialog, uin, what, upTo);
+  if (mark > before) {
+    const code = what === "read" ? CMD.sc_private_read_notify : CMD.sc_private_got_notify;
+    for (const member of membersOf(hub.store, dialog.id)) {
+      touchDialogList(hub.store, member);
+      if (member !== uin) hub.tell([member], code, { UIN: uin, ID: mark });
+    }
+  }
+  return mark;
+}
+
 /** Checksum of a conference's members, by which a client knows that its list is current. */
 export function membersSum(members: number[]): number {
   return crc32(members.toSorted((a, b) => a - b).join(","));
@@ -83,14 +97,7 @@ export function messageOf(store: Store, dialog: number, idx: number): Message | 
 }
 
 /** Writes a record at the end of a dialog. Its author has received and read it by writing it. */
-export function append(
-  store: Store,
-  id: number,
-  author: number,
-  type: number,
-  text: string,
-  time = Date.now(),
-): Message {
+function append(store: Store, id: number, author: number, type: number, text: string, time = Date.now()): Message {
   return store.together(() => {
     store.run("UPDATE dialogs SET last = last + 1 WHERE id = ?", id);
     const idx = dialogOf(store, id)?.last ?? 0;
@@ -109,17 +116,25 @@ export function append(
 }
 
 /** Writes a record and brings it to every device of its people, the author's own included: that confirms it. */
-export function post(hub: Hub, dialog: Dialog, author: number, type: number, text: string): Message {
+export function post(hub: Hub, dialog: Dialog, author: number, type: number, text: string, time = Date.now()): Message {
   const { store } = hub;
-  const message = append(store, dialog.id, author, type, text);
+  const message = append(store, dialog.id, author, type, text, time);
+  deliver(hub, dialog, message);
+  for (const listener of hub.listeners) listener(dialog, message);
+  return message;
+}
+
+function deliver(hub: Hub, dialog: Dialog, message: Message): void {
+  const { store } = hub;
+  const { author, type, text } = message;
   const record = { Idx: message.idx, Msg: text, MsgType: type, Mod: message.mod, dtUTC: utcText(message.time) };
   if (!isPrivate(dialog)) {
     hub.tell(membersOf(store, dialog.id), CMD.sc_put_msg2txt_channel, { ...record, UID: dialog.id, UIN: author });
-    return message;
+    return;
   }
   const other = dialog.low === author ? dialog.high : dialog.low;
   const [from, to] = [personOf(store, author), personOf(store, other ?? 0)];
-  if (!from || !to) return message;
+  if (!from || !to) return;
   store.run("UPDATE members SET listed = 1 WHERE dialog = ?", dialog.id);
   for (const uin of new Set([from.uin, to.uin])) {
     hub.tell([uin], CMD.sc_private, {
@@ -133,7 +148,6 @@ export function post(hub: Hub, dialog: Dialog, author: number, type: number, tex
       DlgIdx: touchDialogList(store, uin),
     });
   }
-  return message;
 }
 
 /** The newest records, oldest first. */

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import type { Socket } from "node:net";
 import { type ClientCommandCode, CMD, type ServerCommandCode } from "../core/client/modules/cmd/cmd.ts";
+import type { Dialog, Message } from "./dialogs.ts";
 import { hasRight, type Person, personOf } from "./people.ts";
 import type { Store } from "./store.ts";
 import { commandLine, type Fields, type Payload } from "./wire.ts";
@@ -57,6 +58,8 @@ export class Refusal extends Error {
 export class Hub {
   readonly store: Store;
   readonly log: (line: string) => void;
+  /** Hear of every record that is written, after the people it is for. */
+  readonly listeners = new Set<(dialog: Dialog, message: Message) => void>();
   private readonly devices = new Map<number, Set<Client>>();
   private readonly moved = new Set<number>();
 

@@ -11,9 +11,9 @@ import {
   privateDialog,
   reactionsSummary,
 } from "./dialogs.ts";
-import { ACCESS_DENIED, type Call, type Commands, need, Refusal } from "./hub.ts";
+import { ACCESS_DENIED, type Call, type Commands, type Hub, need, Refusal } from "./hub.ts";
 import { personOf } from "./people.ts";
-import { type Fields, utcText } from "./wire.ts";
+import { utcText } from "./wire.ts";
 
 const { RS, msgType, msgMods, whereType } = CMD;
 
@@ -42,50 +42,57 @@ function existing({ store }: Call, dialog: Dialog, idx: number): Message {
 }
 
 /**
- * Changes the text of one of the caller's own, fresh messages. The change is a record of its own, which clients apply;
- * history keeps the new text only.
+ * Changes a message's text. The change is a record of its own, which clients apply; history keeps the new text only.
  */
-function edit(call: Call, dialog: Dialog, data: Fields, minutes: number): void {
-  need(call, isPrivate(dialog) ? RS.QAllowEditSelfPrivateMessages : RS.QAllowEditSelfConfMessages);
-  const message = existing(call, dialog, data.int("ID"));
-  const text = data.text("Msg");
-  const fresh = Date.now() - message.time <= minutes * 60_000;
-  if (message.author !== call.client.uin || message.type !== msgType.TEXT || !fresh || !text) {
-    throw new Refusal(ACCESS_DENIED);
-  }
+export function changeText(hub: Hub, dialog: Dialog, by: number, idx: number, text: string, time?: number): void {
   const sql = "UPDATE messages SET text = ?, mod = ? WHERE dialog = ? AND idx = ?";
-  call.store.run(sql, text, msgMods.MODIFIED, dialog.id, message.idx);
-  post(
-    call.hub,
-    dialog,
-    call.client.uin,
-    msgType.TEXT_MODIFY,
-    JSON.stringify({ Idx: message.idx, Type: 0, MsgNew: text }),
-  );
+  hub.store.run(sql, text, msgMods.MODIFIED, dialog.id, idx);
+  post(hub, dialog, by, msgType.TEXT_MODIFY, JSON.stringify({ Idx: idx, Type: 0, MsgNew: text }), time);
 }
 
 /** Deletes a message for everyone. Its text is gone; its index and a record of the deletion stay. */
-function remove(call: Call, dialog: Dialog, idx: number): void {
-  need(call, isPrivate(dialog) ? RS.QAllowRemovePrivateMessages : RS.QAllowRemoveConfMessages);
-  const message = existing(call, dialog, idx);
+export function eraseMessage(hub: Hub, dialog: Dialog, by: number, idx: number, time?: number): void {
   const sql = "UPDATE messages SET text = '', reactions = NULL, mod = ? WHERE dialog = ? AND idx = ?";
-  call.store.run(sql, msgMods.DELETED, dialog.id, message.idx);
-  post(call.hub, dialog, call.client.uin, msgType.ADM_DELETE_MESSAGE, JSON.stringify({ Idx: message.idx, Type: 0 }));
+  hub.store.run(sql, msgMods.DELETED, dialog.id, idx);
+  post(hub, dialog, by, msgType.ADM_DELETE_MESSAGE, JSON.stringify({ Idx: idx, Type: 0 }), time);
 }
 
-/** Sets the caller's reaction; the same code again takes it back, as no code does. */
-function react(call: Call, dialog: Dialog, idx: number, code: string): void {
-  need(call, isPrivate(dialog) ? RS.QAllowPrivateReactions : RS.QAllowConfReactions);
-  const message = existing(call, dialog, idx);
-  if (code && !/^[0-9A-F]{2,8}(-[0-9A-F]{2,8})*$/.test(code)) throw new Refusal(ACCESS_DENIED);
-  const choices = JSON.parse(message.reactions ?? "[]") as Choice[];
-  const others = choices.filter(([uin]) => uin !== call.client.uin);
-  const same = choices.some(([uin, chosen]) => uin === call.client.uin && chosen === code);
-  if (code && !same) others.push([call.client.uin, code]);
+/** Sets a person's reaction to a message; the same code again takes it back, as no code does. */
+export function react(hub: Hub, dialog: Dialog, by: number, idx: number, code: string, time?: number): void {
+  const choices = JSON.parse(messageOf(hub.store, dialog.id, idx)?.reactions ?? "[]") as Choice[];
+  const others = choices.filter(([uin]) => uin !== by);
+  const same = choices.some(([uin, chosen]) => uin === by && chosen === code);
+  if (code && !same) others.push([by, code]);
   const reactions = others.length ? JSON.stringify(others) : null;
-  call.store.run("UPDATE messages SET reactions = ? WHERE dialog = ? AND idx = ?", reactions, dialog.id, idx);
+  hub.store.run("UPDATE messages SET reactions = ? WHERE dialog = ? AND idx = ?", reactions, dialog.id, idx);
   const body = { Idx: idx, Reactions: reactionsSummary(reactions) };
-  post(call.hub, dialog, call.client.uin, msgType.REACTION, JSON.stringify(body));
+  post(hub, dialog, by, msgType.REACTION, JSON.stringify(body), time);
+}
+
+/** People may change the text of their own, fresh messages. */
+function edit(call: Call, dialog: Dialog, minutes: number): void {
+  need(call, isPrivate(dialog) ? RS.QAllowEditSelfPrivateMessages : RS.QAllowEditSelfConfMessages);
+  const { hub, client, data } = call;
+  const message = existing(call, dialog, data.int("ID"));
+  const fresh = Date.now() - message.time <= minutes * 60_000;
+  if (message.author !== client.uin || message.type !== msgType.TEXT || !fresh || !data.text("Msg")) {
+    throw new Refusal(ACCESS_DENIED);
+  }
+  changeText(hub, dialog, client.uin, message.idx, data.text("Msg"));
+}
+
+function remove(call: Call, dialog: Dialog): void {
+  need(call, isPrivate(dialog) ? RS.QAllowRemovePrivateMessages : RS.QAllowRemoveConfMessages);
+  eraseMessage(call.hub, dialog, call.client.uin, existing(call, dialog, call.data.int("Idx")).idx);
+}
+
+function setReaction(call: Call): void {
+  const { hub, client, data } = call;
+  const dialog = placeOf(call, data.int("Place"), data.int("ID"));
+  need(call, isPrivate(dialog) ? RS.QAllowPrivateReactions : RS.QAllowConfReactions);
+  const code = data.text("What").toUpperCase();
+  if (code && !/^[0-9A-F]{2,8}$/.test(code)) throw new Refusal(ACCESS_DENIED);
+  react(hub, dialog, client.uin, existing(call, dialog, data.int("Idx")).idx, code);
 }
 
 /** Types that can't be forwarded: signals, notices, and the forms that only older clients send. */
@@ -143,18 +150,11 @@ function forwardBody(source: Dialog, message: Message, reader: number): string {
 
 export function messageCommands(editMinutes: number): Commands {
   return {
-    [CMD.cs_try_to_change_private_message]: (call) =>
-      edit(call, myPrivate(call, call.data.int("UIN")), call.data, editMinutes),
-    [CMD.cs_try_to_change_conf_message]: (call) =>
-      edit(call, myConference(call, call.data.int("UID")), call.data, editMinutes),
-    [CMD.cs_delete_private_message]: (call) =>
-      remove(call, myPrivate(call, call.data.int("UINWith")), call.data.int("Idx")),
-    [CMD.cs_moder_delete_conf_message]: (call) =>
-      remove(call, myConference(call, call.data.int("UID")), call.data.int("Idx")),
-    [CMD.cs_set_reaction]: (call) => {
-      const { data } = call;
-      react(call, placeOf(call, data.int("Place"), data.int("ID")), data.int("Idx"), data.text("What").toUpperCase());
-    },
+    [CMD.cs_try_to_change_private_message]: (call) => edit(call, myPrivate(call, call.data.int("UIN")), editMinutes),
+    [CMD.cs_try_to_change_conf_message]: (call) => edit(call, myConference(call, call.data.int("UID")), editMinutes),
+    [CMD.cs_delete_private_message]: (call) => remove(call, myPrivate(call, call.data.int("UINWith"))),
+    [CMD.cs_moder_delete_conf_message]: (call) => remove(call, myConference(call, call.data.int("UID"))),
+    [CMD.cs_set_reaction]: setReaction,
     [CMD.cs_make_forward]: (call) => {
       try {
         forward(call);

@@ -2,12 +2,12 @@ import { CMD } from "../core/client/modules/cmd/cmd.ts";
 import {
   historyOf,
   type Marks,
+  markPrivate,
   marksOf,
   newestHistory,
   post,
   previewOf,
   privateDialog,
-  raiseMarks,
 } from "./dialogs.ts";
 import { ACCESS_DENIED, answer, type Call, type Commands, need, Refusal } from "./hub.ts";
 import { myPrivate } from "./messages.ts";
@@ -70,22 +70,13 @@ function dialogList({ hub, store, client }: Call): object[] {
   }));
 }
 
-/** Raises the caller's mark in a private dialog, and tells the caller's devices and the other party. */
+/** Raises the caller's mark in a private dialog; the caller's other devices hear of it too. */
 function mark(call: Call, what: keyof Marks): object {
-  const { hub, store, client, data } = call;
+  const { hub, client, data } = call;
   const peer = data.int("UIN");
-  const dialog = myPrivate(call, peer);
-  const before = marksOf(store, dialog.id, client.uin)?.[what] ?? 0;
-  const upTo = raiseMarks(store, dialog, client.uin, what, data.int("ID"));
-  const read = what === "read";
-  if (upTo > before) {
-    for (const uin of [client.uin, peer]) touchDialogList(store, uin);
-    hub.tell([peer], read ? CMD.sc_private_read_notify : CMD.sc_private_got_notify, { UIN: client.uin, ID: upTo });
-  }
-  const own = { UIN: peer, ID: upTo };
-  for (const device of hub.clients(client.uin)) {
-    if (device !== client) device.send(read ? CMD.sc_private_read : CMD.sc_private_got, own);
-  }
+  const own = { UIN: peer, ID: markPrivate(hub, myPrivate(call, peer), client.uin, what, data.int("ID")) };
+  const code = what === "read" ? CMD.sc_private_read : CMD.sc_private_got;
+  for (const device of hub.clients(client.uin)) if (device !== client && device.ready) device.send(code, own);
   return own;
 }
 
