@@ -1,11 +1,10 @@
 import { pathToFileURL } from "node:url";
-import { BrowserWindow, desktopCapturer, type Rectangle, type Session, screen } from "electron";
+import { BrowserWindow, desktopCapturer, type Session, screen } from "electron";
 import type { DesktopSource } from "./client/modules/cmd/bridge.ts";
-import type { SavedBounds } from "./savedBounds.ts";
+import { choosePlace, defaultSize, type SavedBounds } from "./savedBounds.ts";
 import { err, reason } from "./service/quorlConsole.ts";
 import { OVPathes } from "./service/records.ts";
 
-const defaultSize = { width: 1000, height: 600 };
 const startPage = `${OVPathes.Index}/client/index.html`;
 
 /** Opens the program's one window on the page. */
@@ -39,23 +38,6 @@ export function createMainWindow(saved: SavedBounds): BrowserWindow {
   window.webContents.on("did-fail-load", (_event, code, text, url) => err(`Can't load ${url}: ${text} (${code})`));
   void window.loadFile(startPage).catch(() => {});
   return window;
-}
-
-/**
- * Where the window opens: at its last place when a display reaches up to there from its upper left corner, and then in
- * its last size when that fits the display in one direction at least. Without a saved place only the size counts.
- */
-export function choosePlace(
-  { position, size }: SavedBounds,
-  displayAt: (rectangle: Rectangle) => Rectangle | undefined,
-): Partial<Rectangle> {
-  const saved = size && { width: size[0], height: size[1] };
-  if (!position) return saved ?? {};
-  const [x, y] = position;
-  const display = displayAt({ x, y, ...defaultSize, ...saved });
-  if (!display || display.x > x || display.y > y) return {};
-  const fits = saved && (display.height >= saved.height || display.width >= saved.width);
-  return { x, y, ...(fits ? saved : {}) };
 }
 
 /** Screens and windows that the page can share. */

@@ -1,5 +1,8 @@
+import type { Rectangle } from "electron";
 import { DbWork } from "./service/DbWork.ts";
 import { err, reason } from "./service/quorlConsole.ts";
+
+export const defaultSize = { width: 1000, height: 600 };
 
 /** What is kept of the window's last place and size; either may be missing. */
 export interface SavedBounds {
@@ -19,6 +22,23 @@ export function saveBounds(name: BoundsName, value: number[]): void {
   } catch (failure) {
     err(reason(failure));
   }
+}
+
+/**
+ * Where the window opens: at its last place when a display reaches up to there from its upper left corner, and then in
+ * its last size when that fits the display in one direction at least. Without a saved place only the size counts.
+ */
+export function choosePlace(
+  { position, size }: SavedBounds,
+  displayAt: (rectangle: Rectangle) => Rectangle | undefined,
+): Partial<Rectangle> {
+  const saved = size && { width: size[0], height: size[1] };
+  if (!position) return saved ?? {};
+  const [x, y] = position;
+  const display = displayAt({ x, y, ...defaultSize, ...saved });
+  if (!display || display.x > x || display.y > y) return {};
+  const fits = saved && (display.height >= saved.height || display.width >= saved.width);
+  return { x, y, ...(fits ? saved : {}) };
 }
 
 function load(name: BoundsName): Pair | undefined {

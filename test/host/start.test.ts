@@ -1,0 +1,60 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { choosePlace, type SavedBounds } from "../../core/savedBounds.ts";
+import { callRunningInstance, listenForStarts } from "../../core/singleInstance.ts";
+
+test("a start finds the running client of its own profile, and no other", async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), "orvane-pid-"));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const pid = `${folder}/pid`;
+  assert.ok(!(await callRunningInstance(pid)), "no file");
+
+  const otherProgram = createServer().listen(32019, "127.0.0.1");
+  await once(otherProgram, "listening");
+  let shown = 0;
+  const listener = await listenForStarts(pid, "machine.one", () => shown++);
+  while (!existsSync(pid)) await new Promise(setImmediate);
+  assert.equal(readFileSync(pid, "utf8"), "machine.one\r\n32020");
+  assert.ok(await callRunningInstance(pid));
+  assert.equal(shown, 1);
+
+  writeFileSync(pid, "machine.two\r\n32020");
+  assert.ok(!(await callRunningInstance(pid)), "the client of another profile");
+  listener?.close();
+  otherProgram.close();
+  await Promise.all([once(otherProgram, "close"), listener && once(listener, "close")]);
+  for (const stale of ["machine.one\r\n32020", "machine.one\r\n99999999", "machine.one", ""]) {
+    writeFileSync(pid, stale);
+    assert.ok(!(await callRunningInstance(pid)), JSON.stringify(stale));
+  }
+  assert.equal(shown, 1);
+});
+
+test("the window opens where it was, as long as a display reaches there", () => {
+  const display = { x: 0, y: 0, width: 1920, height: 1080 };
+  const cases: [saved: SavedBounds, place: object][] = [
+    [{}, {}],
+    [{ size: [800, 500] }, { width: 800, height: 500 }],
+    [{ position: [50, 60] }, { x: 50, y: 60 }],
+    [
+      { position: [50, 60], size: [3000, 500] },
+      { x: 50, y: 60, width: 3000, height: 500 },
+    ],
+    [
+      { position: [50, 60], size: [3000, 2000] },
+      { x: 50, y: 60 },
+    ],
+    [{ position: [-50, 60], size: [800, 500] }, {}],
+  ];
+  for (const [saved, place] of cases)
+    assert.deepEqual(
+      choosePlace(saved, () => display),
+      place,
+      JSON.stringify(saved),
+    );
+});
