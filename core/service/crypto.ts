@@ -1,5 +1,4 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes, randomInt } from "node:crypto";
-import { ObjToString } from "./text.ts";
 
 /** The fixed start vector of values that earlier versions stored without one of their own. */
 const LegacyCipherIV = "Tq8vLz2pXw5nRb7m";
@@ -36,7 +35,7 @@ export function EncryptBase64(keyText: string, data: string): string {
 }
 
 /** Members that never appear in a log. */
-export const SECRET_KEYS = [
+const SECRET_KEYS = [
   "Token",
   "pass",
   "Pass",
@@ -60,7 +59,7 @@ export function redactSecrets(source: unknown): string {
       return source;
     }
   }
-  if (typeof value !== "object" || value === null) return ObjToString(source);
+  if (typeof value !== "object" || value === null) return String(source);
   if (Array.isArray(value)) return JSON.stringify(value);
   const copy: Record<string, unknown> = { ...value };
   for (const key of SECRET_KEYS) if ((copy[key] ?? "") !== "") copy[key] = "<hidden>";

@@ -1,5 +1,5 @@
 import type { Stats } from "node:fs";
-import { mkdirSync, readFileSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { err, info, logLevel, reason } from "./quorlConsole.ts";
 import { ExtractPath } from "./text.ts";
@@ -22,16 +22,6 @@ export async function LoadFile(path: string, charset: "utf8" | "win1251" = "utf8
     return text;
   } catch (failure) {
     err(`Failed Load ${path}\n${reason(failure)}`, true);
-    return undefined;
-  }
-}
-
-/** The bytes of a file; nothing when it can't be read, which the log tells. */
-export function LoadFileSync(path: string): Buffer | undefined {
-  try {
-    return readFileSync(path);
-  } catch (failure) {
-    err((failure as Error).message);
     return undefined;
   }
 }

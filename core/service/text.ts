@@ -9,30 +9,12 @@ export function Get_CMD(message: string): { CMD: string; DATA: string } {
   return { CMD: message.slice(0, end), DATA: data.endsWith("\r\n") ? data.slice(0, -2) : data };
 }
 
-/** The text before the first occurrence of the term; the whole text without one. */
-export const GetSubstring = (text: string, term: string): string => text.split(term, 1)[0] ?? "";
-
-/** The text after the first occurrence of the term; the whole text without one. */
-export function GetSubstringFrom(text: string, term: string): string {
-  const at = text.indexOf(term);
-  return at < 0 ? text : text.slice(at + term.length);
-}
-
 /** Puts the items, in turn, in place of the terms: how numbered texts get their parameters. */
 export function myReplace(source: string, items: unknown, term = "%s"): string {
   if (items === undefined || items === null) return source;
   const rest = Array.isArray(items) ? [...items] : [items];
   const pieces = source.split(term);
   return pieces.reduce((text, piece) => text + (rest.length ? String(rest.shift()) : term) + piece);
-}
-
-export function ObjToString(value: unknown): string {
-  if (typeof value === "string" || typeof value === "number") return String(value);
-  try {
-    return JSON.stringify(value) ?? String(value);
-  } catch {
-    return String(value);
-  }
 }
 
 /** The value of a JSON text. A record passes as it is, and so does a text that is not JSON, with a line in the log. */
