@@ -3,13 +3,27 @@ import "./ovServiceCommonApps.ts";
 import { addressMembers } from "./base/addresses.ts";
 import { dataMembers } from "./base/data.ts";
 import { dateMembers } from "./base/dates.ts";
+import { forwardMembers } from "./base/forward.ts";
+import { markupMembers } from "./base/markup.ts";
 import { sessionMembers } from "./base/session.ts";
 import { textMembers } from "./base/texts.ts";
 import { applyOvServiceModules, type OvService, ovService } from "./ovServices.ts";
+import { linkMembers } from "./ovUrlLinkify.ts";
+
+const baseMembers = {
+  ...dataMembers,
+  ...textMembers,
+  ...dateMembers,
+  ...sessionMembers,
+  ...addressMembers,
+  ...markupMembers,
+  ...forwardMembers,
+  ...linkMembers,
+};
 
 /** Fills the object with the members of every project and with those of the modules registered for this one. */
 export function servicesController(projectName: string, target = {} as OvService): OvService {
-  Object.assign(target, dataMembers, textMembers, dateMembers, sessionMembers, addressMembers);
+  Object.assign(target, baseMembers);
   applyOvServiceModules(target, projectName);
   return target;
 }

@@ -1,0 +1,61 @@
+/** Forwarded messages: the container in which the server sends them, and which messages may be forwarded at all. */
+import { CMD } from "../../../cmd/cmd.ts";
+import { ovService } from "../ovServices.ts";
+
+declare module "../ovServices.ts" {
+  interface OvService extends ForwardMembers {}
+}
+export type ForwardMembers = typeof forwardMembers;
+
+export interface ForwardContainer {
+  Schema: 1;
+  AuthorUIN: number;
+  /** 1 a private dialog, 2 a conference. */
+  SourcePlace: 1 | 2;
+  /** The partner of the dialog, or the conference. */
+  SourceID: number;
+  SourceName?: string;
+  SourceConfType?: number | string;
+  Original: {
+    MsgType: number;
+    Idx: number;
+    Msg?: unknown;
+    dtUTC?: string;
+    SenderType?: number | string;
+    UINTo?: number | string;
+  };
+}
+
+/** Reads the body of a forwarded message; null when it is broken or holds what can't be forwarded. */
+export function parseForwardContainer(body: unknown): ForwardContainer | null {
+  const container = ovService.StringToObj(body);
+  if (!ovService.isObject(container) || container.Schema !== 1) return null;
+  const { SourcePlace, Original } = container;
+  if ((SourcePlace !== 1 && SourcePlace !== 2) || !ovService.isObject(Original)) return null;
+  const SourceID = wholeNumber(container.SourceID);
+  const AuthorUIN = wholeNumber(container.AuthorUIN);
+  const Idx = wholeNumber(Original.Idx);
+  const MsgType = wholeNumber(Original.MsgType);
+  if (SourceID === null || AuthorUIN === null || Idx === null || MsgType === null) return null;
+  if (MsgType === CMD.msgType.FORWARD || !isForwardableType(MsgType)) return null;
+  Object.assign(Original, { Idx, MsgType });
+  return Object.assign(container, { SourceID, AuthorUIN }) as unknown as ForwardContainer;
+}
+
+/** Notices, calls and obsolete types stay where they are; 37, 39, 49, 60, 61 and 65 are reserved. */
+const notForwardable = new Set([
+  2, 3, 4, 12, 13, 14, 15, 16, 17, 18, 19, 20, 22, 23, 28, 29, 30, 32, 37, 38, 39, 40, 48, 49, 51, 52, 53, 54, 55, 56,
+  57, 60, 61, 62, 63, 64, 65,
+]);
+
+export function isForwardableType(type: number | string): boolean {
+  const number = Number(type);
+  return number >= CMD.msgType.TEXT && !notForwardable.has(number);
+}
+
+function wholeNumber(value: unknown): number | null {
+  if (ovService.isNumber(value)) return Number.isInteger(value) ? value : null;
+  return ovService.isString(value) && /^-?\d+$/.test(value) ? Number(value) : null;
+}
+
+export const forwardMembers = { parseForwardContainer, isForwardableType };

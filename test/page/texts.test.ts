@@ -1,0 +1,50 @@
+import assert from "node:assert/strict";
+import { readdirSync, readFileSync } from "node:fs";
+import { test } from "node:test";
+import "../../core/client/modules/ovtools/ovService/members.ts";
+import { ovService } from "../../core/client/modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../core/client/source/service/ovConst.ts";
+
+const sources = new URL("../../core/client/modules/textsource/", import.meta.url);
+const tables = [
+  ...readdirSync(new URL("www/", sources)).map((source) => (lang: string) => `www/${source}/${lang}.json`),
+  (lang: string) => `errors/client/${lang}.errors.json`,
+];
+const read = (path: string): Record<string, string> => JSON.parse(readFileSync(new URL(path, sources), "utf8"));
+
+test("the three languages have the same texts, with the same places and the same markup", () => {
+  const shape = (text: string) => [text.match(/%[sd]|#\{\w+\}/g), text.match(/<\/?[a-z][^>]*>/g), /\s$/.test(text)];
+  for (const table of tables) {
+    const english = read(table("en"));
+    for (const lang of ["ru", "uk"]) {
+      const translated = read(table(lang));
+      assert.deepEqual(Object.keys(translated), Object.keys(english), table(lang));
+      for (const [key, text] of Object.entries(translated)) {
+        const forms = (all: string) => all.split("|").map((form) => JSON.stringify(shape(form)));
+        assert.deepEqual(new Set(forms(text)), new Set(forms(english[key] as string)), `${table(lang)} ${key}`);
+      }
+    }
+  }
+});
+
+test("a text takes its items in turn, and a missing one shows itself", () => {
+  ovConst.LMSG_chat = { 30: "Online", 551: 'User "%s" has kicked the user "%s"' };
+  ovConst.LMSG_common = { 1988: "<b>%s</b>" };
+  assert.equal(ovService.Lang(551, ["$&", "Bo"]), 'User "$&" has kicked the user "Bo"');
+  assert.equal(ovService.Lang(551, "Ann"), 'User "Ann" has kicked the user "%s"');
+  assert.equal(ovService.Lang({ id: 1988, items: ["<i>"], from: "common", html: true }), "<b>&lt;i&gt;</b>");
+  assert.equal(ovService.Lang(9999), "9999");
+  assert.match(ovService.Lang({ id: 1, from: "support" }), /support - lang source not found!/);
+});
+
+test("initials come from the first name and the last", () => {
+  const names = {
+    "John Smith": "JS",
+    "Іван Петрович Сидоренко": "ІС",
+    "(ivan)": "I",
+    "A Smith": "A",
+    "--": "-",
+    "": "U",
+  };
+  for (const [name, letters] of Object.entries(names)) assert.equal(ovService.getTwoLettersName(name), letters);
+});
