@@ -1,3 +1,4 @@
+import "./hotkeyManager.ts";
 import "./ovServiceAppLinks.ts";
 import "./ovServiceCommonApps.ts";
 import { addressMembers } from "./base/addresses.ts";

@@ -30,7 +30,9 @@ interface Parts {
 
 /** Makes the shared scope the page's root interface, joins the page to the host and starts with the language. */
 export function mainController(root: RootScope, { hub, connect, statistics }: Parts): void {
+  ovService._hotkeys = new ovService.HotkeyManager();
   Object.assign(root, commandRoad(root, hub, statistics), rightsHooks(), toolInView(root), {
+    hotKeyDispatcher: ovService._hotkeys,
     userActions: userActions(root),
     getDisplayName: (uin) => root.$broadcast("getUserSmallInfo", [uin])?.DisplayName ?? "",
     ErrorActions: { 11: dropPartner, 17: dropPartner },

@@ -1,5 +1,6 @@
 import type { HostError } from "../../../modules/cmd/channelRecords.ts";
 import type { HostCommands } from "../../../modules/cmd/channels.ts";
+import type { HotkeyManager } from "../../../modules/ovtools/ovService/hotkeyManager.ts";
 import type { HostRequest, SendCommand } from "../../service/ovCmdParser/commands.ts";
 
 /** What a click on drawn markup does, by the name that the markup gives; each unit adds its own actions. */
@@ -12,21 +13,6 @@ export interface UserActions {
 
 /** What a server error does beyond its message; a true answer ends the session. */
 export type ErrorAction = (params: readonly string[]) => boolean | undefined;
-
-/** A key with what it does; the names of `keyCodes` tell the codes. */
-export interface HotKey {
-  key: number;
-  altKey?: boolean;
-  ctrlKey?: boolean;
-  shiftKey?: boolean;
-  func: (event: KeyboardEvent) => void;
-}
-
-export interface HotKeyDispatcher {
-  addPreset(name: string, keys: readonly HotKey[], target: EventTarget): boolean;
-  removePreset(name: string): boolean;
-  clearPresetLevel(level: number): void;
-}
 
 export type RightsHook = () => void;
 
@@ -54,7 +40,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     userActions: UserActions;
 
     /** The window's one manager of hot keys. */
-    hotKeyDispatcher: HotKeyDispatcher;
+    hotKeyDispatcher: HotkeyManager;
 
     /** Page coordinates of the last mouse move. */
     getMouseX(): number;
