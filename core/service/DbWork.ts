@@ -269,11 +269,12 @@ export const DbWork = {
     servers,
     system,
     reconnectToken,
-    /** Named values of the page, as JSON text; -1 stands for no server and for no user. */
+    /** Named values of the page, tokens among them, as JSON text; -1 stands for no server and for no user. */
     userStorage: keyed<[srv: Id, uin: Id, name: string], { value: string }>(
       "user_storage",
       ["srv", "uin", "name"],
       ["value"],
+      true,
     ),
     profiles: keyed<[srv: Id, uin: Id], { change_id: Id; profile: string }>(
       "users_profile",

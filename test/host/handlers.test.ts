@@ -58,21 +58,21 @@ async function addServer(host: string): Promise<{ ServerID: number; ID: string }
 }
 
 test("an answer from the network moves no saved server, and names it at most", async () => {
-  const { ID, ServerID } = await addServer("127.0.0.1");
+  const { ID, ServerID } = await addServer("127.0.1.255");
   const hostile = { ServHost: "evil", AltHost: "evil", ID: "x", ServerID: 9, Secured: true, ServPass: true };
-  const network = createSocket("udp4").bind(2004, "0.0.0.0");
+  const network = createSocket({ type: "udp4", reuseAddr: true }).bind(2004, "127.0.1.255");
   await once(network, "listening");
   network.on("message", (_request, { port, address }) => {
     for (const Port of [2004, 2010]) network.send(JSON.stringify({ ...hostile, Port, ServName: "New" }), port, address);
   });
-  addresses = ["127.0.0.1"];
+  addresses = ["127.0.1.1"];
   const list = (await ask(CMD.ce_get_server_list)) as Record<string, ServerEntry>;
   network.close();
   const { ServHost, AltHost, ServPass, Secured, ServName } = list[ID]!;
-  assert.deepEqual([ServHost, AltHost, ServPass, Secured, ServName], ["127.0.0.1", "", "gate word", 0, "New"]);
+  assert.deepEqual([ServHost, AltHost, ServPass, Secured, ServName], ["127.0.1.255", "", "gate word", 0, "New"]);
   assert.equal(list[ID]?.ServerID, ServerID);
   const found = Object.values(list).find(({ Port }) => Port === 2010)!;
-  assert.deepEqual([found.ServHost, found.ServerID, found.ServPass], ["127.0.0.1", undefined, true]);
+  assert.deepEqual([found.ServHost, found.ServerID, found.ServPass], ["127.0.1.255", undefined, true]);
   addresses = [];
   assert.deepEqual(Object.keys((await ask(CMD.ce_get_server_list)) as object), Object.keys(list));
 });

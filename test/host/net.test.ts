@@ -6,7 +6,7 @@ import { test } from "node:test";
 import { findOrvaneServer, isPortBusy } from "../../core/service/net.ts";
 
 test("looking for servers reports those that answer, and passes over whatever else arrives", async () => {
-  const server = createSocket("udp4").bind(2004, "0.0.0.0");
+  const server = createSocket({ type: "udp4", reuseAddr: true }).bind(2004, "127.0.0.255");
   await once(server, "listening");
   const requests: string[] = [];
   server.on("message", (request, { port, address }) => {
@@ -20,7 +20,7 @@ test("looking for servers reports those that answer, and passes over whatever el
   await Promise.all([search, busy]);
   server.close();
   assert.deepEqual(requests, ["FindOrvane from 2005"]);
-  assert.deepEqual(found, [[{ Port: 2004, ServName: "Office" }, "127.0.0.1"]]);
+  assert.deepEqual(found, [[{ Port: 2004, ServName: "Office" }, "127.0.0.255"]]);
 });
 
 test("the first free port is found behind busy ones", async () => {
