@@ -75,6 +75,8 @@ export interface Question {
   /** Without it the box only tells something. */
   cancel?: string;
   danger?: boolean;
+  /** Esc does not answer it. */
+  insist?: boolean;
   /** Takes the question back; the answer is then false. */
   signal?: AbortSignal;
 }
@@ -92,6 +94,7 @@ export function ask(question: Question): Promise<boolean> {
       box.header = question.title ?? "";
     }
     box.confirmText = question.confirm;
+    box.noCloseOnEsc = question.insist === true;
     if (question.danger) box.confirmTheme = "error primary";
     if (question.cancel !== undefined) {
       box.cancelButtonVisible = true;
@@ -105,8 +108,7 @@ export function ask(question: Question): Promise<boolean> {
     box.addEventListener("confirm", () => {
       confirmed = true;
     });
-    box.addEventListener("opened-changed", (event) => {
-      if (event.detail.value) return;
+    box.addEventListener("closed", () => {
       resolve(confirmed);
       setTimeout(() => box.remove(), 300);
     });

@@ -1,0 +1,239 @@
+import type { ServerEntry } from "../../../modules/cmd/channelRecords.ts";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { ask, askText, toast } from "../../ui/overlays.ts";
+import { restrictedSymbols } from "../main/constants.ts";
+import { drawLogin, type LoginField, type LoginState, type ServerChoice } from "./view.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /**
+     * Brings the login screen up, or logs in without it when the login is remembered. Without a language the form always
+     * shows; `restoring` says that a lost connection is being restored.
+     */
+    showLogin(lang?: string, restoring?: boolean): void;
+    hideLogin(): void;
+    /** Servers that the host knows or found. */
+    addServerHostToList(servers: Record<string, ServerEntry>): void;
+    /** Opens the list of servers for editing; `closed` gets the one that was chosen there. */
+    showServerManager(closed: (server?: ServerEntry) => void): void;
+  }
+}
+
+/** The first screen: who logs in, to which server, in which language. */
+export function loginController(root: RootScope): void {
+  const state: LoginState = {
+    page: "enter",
+    lang: "",
+    login: "",
+    password: "",
+    regLogin: "",
+    regPassword: "",
+    regEmail: "",
+    remember: false,
+    servers: [],
+    server: "",
+    capsLock: false,
+    keyboard: "EN",
+    wrong: new Set(),
+    help: false,
+  };
+  let screen: HTMLElement | undefined;
+
+  root.$on("showLogin", (_event, [lang, restoring]) => {
+    const sameLanguage = lang === state.lang || state.lang === "";
+    state.lang = lang ?? ovConst.Lang;
+    ovService.storage.put(ovConst.storageFields.lang, state.lang);
+    if (screen && !screen.hidden) return draw();
+    state.remember = ovConst.LoginInfo.rm;
+    if (!screen && sameLanguage && lang !== undefined && state.remember) return logInAgain(restoring === true);
+    showForm();
+  });
+  root.$on("hideLogin", () => {
+    if (screen) screen.hidden = true;
+    root.loginFormHidden = true;
+  });
+  root.$on("addServerHostToList", (_event, [servers]) => {
+    for (const server of Object.values(servers)) manager().addServerInfo(server);
+    if (screen) listServers();
+  });
+
+  function showForm(): void {
+    if (!screen) {
+      screen = document.createElement("main");
+      screen.id = "Login";
+      screen.className = "ov-login";
+      document.body.append(screen);
+    }
+    state.login ||= ovConst.LoginInfo.login;
+    screen.hidden = false;
+    root.loginFormHidden = false;
+    listServers();
+    const first = state.login ? "passwordField" : "loginField";
+    setTimeout(() => document.getElementById(first)?.focus(), 10);
+  }
+
+  /** A remembered login needs no form; the host holds what stands for the password. */
+  function logInAgain(restoring: boolean): void {
+    root.loginFormHidden = true;
+    if (restoring) {
+      const message = `${ovService.Error(223)}\n${ovService.Lang(539)}`;
+      root.$broadcast("ErrorMsg", ["223", message, [], () => root.$broadcast("showLogin")]);
+    }
+    setTimeout(
+      () => {
+        const { login, pwd, servPwd, rm } = ovConst.LoginInfo;
+        root.SendCMDToServer([ovConst.lockInterface, CMD.Login, login, pwd, servPwd, rm]);
+      },
+      restoring ? 500 : 10,
+    );
+  }
+
+  function draw(): void {
+    if (screen) drawLogin(screen, state, actions);
+  }
+
+  const actions = {
+    change(part: Partial<LoginState>): void {
+      Object.assign(state, part);
+      for (const name of Object.keys(part)) state.wrong.delete(name as LoginField);
+      const typed = part.password ?? part.regPassword;
+      if (typed) state.keyboard = keyboardOf(typed) ?? state.keyboard;
+      draw();
+    },
+    submit(): void {
+      void (state.page === "enter" ? enter() : register());
+    },
+    key(event: KeyboardEvent): void {
+      const capsLock = event.getModifierState?.("CapsLock") ?? false;
+      if (capsLock !== state.capsLock) actions.change({ capsLock });
+      if (event.key !== "Enter" || event.ctrlKey || event.shiftKey || event.altKey) return;
+      event.preventDefault();
+      root.dropConnectOnLogin = false;
+      const inLogin = (event.currentTarget as Element).id === "loginField";
+      if (inLogin && !state.password) document.getElementById("passwordField")?.focus();
+      else actions.submit();
+    },
+    chooseServer(id: string): void {
+      manager().setCurrentServerByID(id);
+      actions.change({ server: id });
+    },
+    openServers(): void {
+      root.$broadcast("hideLogin");
+      root.$broadcast("showServerManager", [
+        (server) => {
+          if (server?.ID) manager().setCurrentServerByID(server.ID);
+          showForm();
+        },
+      ]);
+    },
+    chooseLanguage(lang: string): void {
+      root.$broadcast("ChangLanguage", ovService.detectLang(lang));
+    },
+  };
+
+  async function enter(): Promise<void> {
+    const login = state.login.trim().replace("\\", "/");
+    const domainLogin = login.includes("/");
+    remember(state.login);
+    if (!login) state.wrong.add("login");
+    if (domainLogin && !state.password.trim()) state.wrong.add("password");
+    if (state.wrong.size) return refuse();
+    const servPwd = await serverPassword();
+    if (servPwd === undefined) return;
+    Object.assign(ovConst.LoginInfo, { pwd: state.password, servPwd });
+    root.SendCMDToServer([ovConst.lockInterface, CMD.Login, login, state.password, servPwd, ovConst.LoginInfo.rm]);
+  }
+
+  async function register(): Promise<void> {
+    const login = state.regLogin.trim();
+    if (!login || [...restrictedSymbols].some((symbol) => login.includes(symbol))) state.wrong.add("regLogin");
+    if (!state.regPassword) state.wrong.add("regPassword");
+    if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(state.regEmail.trim())) state.wrong.add("regEmail");
+    if (state.wrong.size) return draw();
+    remember(login);
+    const servPwd = await serverPassword();
+    if (servPwd === undefined) return;
+    const { regPassword, regEmail } = state;
+    const { rm } = ovConst.LoginInfo;
+    root.SendCMDToServer([ovConst.lockInterface, CMD.Register, login, regPassword, servPwd, rm, regEmail.trim(), 0]);
+  }
+
+  function remember(login: string): void {
+    Object.assign(ovConst.LoginInfo, { login, rm: state.remember });
+  }
+
+  function refuse(): void {
+    toast(ovService.Lang(7), "error", ovConst.errMessageExpire);
+    draw();
+  }
+
+  /** The chosen server's own password, asked for when it wants one that nobody typed yet; undefined to stop the login. */
+  async function serverPassword(): Promise<string | undefined> {
+    const server = manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "");
+    if (!server) {
+      await ask({ message: ovService.Lang(530), confirm: ovService.Lang(13) });
+      return;
+    }
+    if (server.ServPass !== true) return server.ServPass || "";
+    const typed = await askText({
+      label: ovService.Lang(3),
+      secret: true,
+      confirm: ovService.Lang(13),
+      cancel: ovService.Lang(33),
+    });
+    if (typed === null) return;
+    manager().addServerInfo({ ...server, ServPass: typed });
+    return typed;
+  }
+
+  function listServers(): void {
+    state.servers = manager()
+      .mapServers((server): ServerChoice => {
+        const name = server.ServName ? `${server.ServName}, ` : "";
+        return {
+          id: server.ID,
+          label: `${name}${server.ServHost}: ${server.Port}`,
+          saved: server.ServerID !== undefined,
+        };
+      })
+      .sort((a, b) => Number(b.saved) - Number(a.saved));
+    const current = ovConst.ServerInfo.ID ?? manager().getServerIdByServID(ovConst.ClientSettings.ServID);
+    const chosen = state.servers.find(({ id }) => id === current) ?? state.servers[0];
+    state.server = chosen?.id ?? "";
+    if (chosen) manager().setCurrentServerByID(chosen.id);
+    draw();
+  }
+
+  function manager() {
+    return root.UNIT.ctrlServersManager;
+  }
+
+  const { WrongPassword, WrongServerVersion } = CMD.Errors;
+  const wrongServerPassword = 80;
+  const forgetPassword = () => {
+    const { login } = ovConst.LoginInfo;
+    ovService.SaveSessionSettings(login, "", "", false);
+    Object.assign(ovConst.LoginInfo, { pwd: "", servPwd: "", rm: false });
+    Object.assign(state, { remember: false, password: "" });
+    showForm();
+    return undefined;
+  };
+  root.ErrorActions[WrongPassword] = forgetPassword;
+  root.ErrorActions[wrongServerPassword] = forgetPassword;
+  root.ErrorActions[WrongServerVersion] = (params) => {
+    root.$broadcast("ErrorMsg", [WrongServerVersion, ovService.Error(WrongServerVersion), params, forgetPassword]);
+    return undefined;
+  };
+}
+
+/** Which keyboard the last letter came from. */
+function keyboardOf(typed: string): string | undefined {
+  const last = typed.slice(-1);
+  if (/[a-z]/i.test(last)) return "EN";
+  if (/[їієґ]/i.test(last)) return "UA";
+  if (/[а-яё]/i.test(last)) return "RU";
+  return;
+}

@@ -1,0 +1,183 @@
+import "@vaadin/button";
+import "@vaadin/checkbox";
+import "@vaadin/password-field";
+import "@vaadin/select";
+import "@vaadin/tabs";
+import "@vaadin/text-field";
+import type { PasswordField } from "@vaadin/password-field";
+import type { TextField } from "@vaadin/text-field";
+import { html, nothing, render, type TemplateResult } from "lit";
+import { live } from "lit/directives/live.js";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { formRow, icon, toolButton } from "../../ui/pieces.ts";
+
+export interface ServerChoice {
+  id: string;
+  label: string;
+  /** Saved in the profile; the others were only found on the network. */
+  saved: boolean;
+}
+
+/** Everything that the login screen shows. The view is drawn anew from it after each change. */
+export interface LoginState {
+  page: "enter" | "register";
+  lang: string;
+  login: string;
+  password: string;
+  regLogin: string;
+  regPassword: string;
+  regEmail: string;
+  remember: boolean;
+  servers: ServerChoice[];
+  server: string;
+  capsLock: boolean;
+  /** Language of the last letter typed into the password. */
+  keyboard: string;
+  /** Fields whose text was refused. */
+  wrong: Set<LoginField>;
+  help: boolean;
+}
+export type LoginField = "login" | "password" | "regLogin" | "regPassword" | "regEmail";
+
+export interface LoginActions {
+  change(part: Partial<LoginState>): void;
+  submit(): void;
+  key(event: KeyboardEvent): void;
+  chooseServer(id: string): void;
+  openServers(): void;
+  chooseLanguage(lang: string): void;
+}
+
+const languages = { en: "english", uk: "українська", ru: "русский" };
+
+export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginActions): void {
+  const registering = state.page === "register";
+  render(
+    html`<form class="ov-login-card" @submit=${(event: Event) => event.preventDefault()}>
+        <img class="ov-login-logo" src="modules/images/logo.svg" alt="" />
+        <h1>Orvane</h1>
+        <vaadin-tabs
+          theme="equal-width-tabs"
+          .selected=${registering ? 1 : 0}
+          @selected-changed=${(event: CustomEvent<{ value: number }>) =>
+            actions.change({ page: event.detail.value === 1 ? "register" : "enter" })}
+        >
+          <vaadin-tab>${text(5)}</vaadin-tab><vaadin-tab>${text(55)}</vaadin-tab>
+        </vaadin-tabs>
+        <div class="ov-form">
+          ${registering ? registerFields(state, actions) : enterFields(state, actions)}
+          ${serverRow(state, actions)}
+          <vaadin-checkbox
+            id="rememberField"
+            .label=${text(533)}
+            .checked=${state.remember}
+            @change=${(event: Event) => actions.change({ remember: (event.target as HTMLInputElement).checked })}
+          ></vaadin-checkbox>
+          <vaadin-button id="loginBtn" theme="primary" @click=${actions.submit}>${text(13)}</vaadin-button>
+        </div>
+      </form>
+      <nav id="loginLang" class="ov-login-languages">
+        ${Object.entries(languages).map(
+          ([code, name]) =>
+            html`<button type="button" lang=${code} aria-pressed=${code === state.lang} @click=${() => actions.chooseLanguage(code)}>
+              ${name}
+            </button>`,
+        )}
+      </nav>`,
+    host,
+  );
+}
+
+function enterFields(state: LoginState, actions: LoginActions): TemplateResult {
+  return html`${formRow(
+    field("login", "loginField", text(1), text(66), state, actions, "username"),
+    toolButton({
+      icon: "question-circle-o",
+      label: text(1),
+      pressed: state.help,
+      run: () => actions.change({ help: !state.help }),
+    }),
+  )}
+  ${state.help ? html`<p class="ov-login-help">${icon("info-circle")}<span>${plain(text(175))}</span></p>` : nothing}
+  ${password("password", "passwordField", text(2), state, actions, "current-password")}`;
+}
+
+function registerFields(state: LoginState, actions: LoginActions): TemplateResult {
+  return html`${field("regLogin", "regLoginField", text(56), text(581), state, actions, "username")}
+  ${password("regPassword", "regPasswordField", text(58), state, actions, "new-password")}
+  ${field("regEmail", "regEmailField", text(59), text(66), state, actions, "email")}`;
+}
+
+function serverRow(state: LoginState, actions: LoginActions): TemplateResult {
+  return formRow(
+    html`<vaadin-select
+      id="loginSelectServerLogin"
+      placeholder=${text(515)}
+      .items=${state.servers.map(({ id, label, saved }) => ({
+        value: id,
+        label,
+        className: saved ? "green" : "linkColor",
+      }))}
+      .value=${live(state.server)}
+      @click=${() => state.servers.length || actions.openServers()}
+      @change=${(event: Event) => actions.chooseServer((event.target as HTMLInputElement).value)}
+    ></vaadin-select>`,
+    toolButton({ icon: "cog", label: text(516), id: "toggleServerInfo", run: actions.openServers }),
+  );
+}
+
+function field(
+  name: LoginField,
+  id: string,
+  label: string,
+  refused: string,
+  state: LoginState,
+  actions: LoginActions,
+  autocomplete: string,
+): TemplateResult {
+  return html`<vaadin-text-field
+    id=${id}
+    .label=${label}
+    .value=${live(state[name as "login"])}
+    .invalid=${live(state.wrong.has(name))}
+    .errorMessage=${refused}
+    autocomplete=${autocomplete}
+    manual-validation
+    @input=${(event: Event) => actions.change({ [name]: (event.target as TextField).value })}
+    @keydown=${actions.key}
+  ></vaadin-text-field>`;
+}
+
+function password(
+  name: LoginField,
+  id: string,
+  label: string,
+  state: LoginState,
+  actions: LoginActions,
+  autocomplete: string,
+): TemplateResult {
+  return html`<vaadin-password-field
+    id=${id}
+    .label=${label}
+    .value=${live(state[name as "password"])}
+    .invalid=${live(state.wrong.has(name))}
+    .errorMessage=${text(66)}
+    autocomplete=${autocomplete}
+    manual-validation
+    @input=${(event: Event) => actions.change({ [name]: (event.target as PasswordField).value })}
+    @keydown=${actions.key}
+  >
+    <span slot="suffix" class="ov-login-keys">
+      ${state.capsLock ? html`<b>CAPS</b>` : nothing}${state.keyboard}
+    </span>
+  </vaadin-password-field>`;
+}
+
+function text(id: number): string {
+  return ovService.Lang(id);
+}
+
+/** The help text is written with line breaks as tags. */
+function plain(markup: string): string {
+  return markup.replace(/<br\s*\/?>/gi, "\n").replace(/<[^>]*>/g, "");
+}
