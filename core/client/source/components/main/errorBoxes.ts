@@ -44,9 +44,11 @@ export function errorBoxes(root: RootScope): void {
     const closing = new AbortController();
     open = closing;
     hideLock();
+    const restoring = isConnectionLost(box);
     await ask({
       title: box.code === -1 ? undefined : helpLink(box.code),
-      message: isConnectionLost(box) ? html`${box.text}\n\n${unsafeHTML(ovConst.loadGif)}` : box.text,
+      message: restoring ? html`${box.text}\n\n${unsafeHTML(ovConst.loadGif)}` : box.text,
+      insist: restoring,
       confirm: box.button ?? ovService.Lang(12),
       signal: closing.signal,
     });

@@ -44,7 +44,7 @@ export function interfaceLock(root: RootScope): () => void {
     Object.assign(lockWindow, { headerTitle: ovService.Lang(18), noCloseOnEsc: true, noCloseOnOutsideClick: true });
     lockWindow.className = "ovWin ov-lock";
     lockWindow.width = "260px";
-    const button = html`<vaadin-button @click=${cancel}>${ovService.Lang(33)}</vaadin-button>`;
+    const button = html`<vaadin-button slot="footer" @click=${cancel}>${ovService.Lang(33)}</vaadin-button>`;
     render(html`${unsafeHTML(ovConst.loadGif)}${canCancel ? button : nothing}`, lockWindow);
     document.body.append(lockWindow);
     lockWindow.opened = true;
