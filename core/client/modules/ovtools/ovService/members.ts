@@ -1,11 +1,14 @@
 import "./hotkeyManager.ts";
 import "./ovServiceAppLinks.ts";
 import "./ovServiceCommonApps.ts";
+import "./ovServiceStatusTools.ts";
+import "./ovServiceChatTools.ts";
 import { addressMembers } from "./base/addresses.ts";
 import { dataMembers } from "./base/data.ts";
 import { dateMembers } from "./base/dates.ts";
 import { forwardMembers } from "./base/forward.ts";
 import { markupMembers } from "./base/markup.ts";
+import { pageMembers } from "./base/page.ts";
 import { sessionMembers } from "./base/session.ts";
 import { textMembers } from "./base/texts.ts";
 import { applyOvServiceModules, type OvService, ovService } from "./ovServices.ts";
@@ -20,6 +23,7 @@ const baseMembers = {
   ...markupMembers,
   ...forwardMembers,
   ...linkMembers,
+  ...pageMembers,
 };
 
 /** Fills the object with the members of every project and with those of the modules registered for this one. */

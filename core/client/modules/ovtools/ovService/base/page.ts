@@ -1,0 +1,88 @@
+/** Small tools for elements of the page and for text fields. */
+import { isKnownHost } from "../linkRules.ts";
+
+declare module "../ovServices.ts" {
+  interface OvService extends PageMembers {}
+}
+export type PageMembers = typeof pageMembers;
+
+export type TextField = HTMLInputElement | HTMLTextAreaElement;
+
+export function showView(element: Element | null | undefined): void {
+  element?.classList.remove("hidden");
+}
+
+export function hideView(element: Element | null | undefined): void {
+  element?.classList.add("hidden");
+}
+
+export function getCaretPosition(field: TextField): number {
+  return field.selectionStart ?? 0;
+}
+
+/** Selects a number of characters from the position on, or puts the caret there. */
+export function setCaretPosition(field: TextField, position: number, length = 0): void {
+  field.setSelectionRange(position, position + length);
+}
+
+/** Puts a text in the place of the selection; gives the place of the caret, which stands behind it. */
+export function insertAtCursor(field: TextField, text: string): number {
+  const end = field.value.length;
+  field.setRangeText(text, field.selectionStart ?? end, field.selectionEnd ?? end, "end");
+  return getCaretPosition(field);
+}
+
+export interface TextSelection {
+  selectionStart: number;
+  selectionEnd: number;
+  /** The text before, inside and behind the selection; absent when nothing is selected. */
+  prefix?: string;
+  infix?: string;
+  postfix?: string;
+}
+
+export function getSelectedText({ selectionStart, selectionEnd, value }: TextField): TextSelection {
+  const start = selectionStart ?? 0;
+  const end = selectionEnd ?? start;
+  const parts = { prefix: value.slice(0, start), infix: value.slice(start, end), postfix: value.slice(end) };
+  return { selectionStart: start, selectionEnd: end, ...(start !== end && parts) };
+}
+
+export function setSelectionText(field: TextField, start: number, end: number): void {
+  field.setSelectionRange(Math.min(start, end), end);
+}
+
+/** Leaves the browser's own menu to text fields: lists and panels show theirs, or none. */
+export function disableContextMenu(view: Element): void {
+  view.addEventListener("contextmenu", (event) => {
+    const [inner] = event.composedPath();
+    if (!(inner instanceof HTMLInputElement) && !(inner instanceof HTMLTextAreaElement)) event.preventDefault();
+  });
+}
+
+/** Whether the whole of a typed text is one link: with a scheme, or a host of a well-known domain. */
+export function CheckLink(text: string): boolean {
+  if (/^[a-z\d][a-z\d.-]*:\/\/[^\s<>()[\]|]+$/i.test(text)) return true;
+  const [, host] = /^([^\s/;?#]+)(?:[/;][^#?<>\s]*)?(?:\?[^#<>\s]*)?(?:#[^<>\s]*)?$/.exec(text) ?? [];
+  return host !== undefined && isKnownHost(host);
+}
+
+const smallWindow = "menubar=no,resizable=0,directories=no,location=no,toolbar=no,status=no,width=1000,height=600";
+
+/** Opens an address outside the page. */
+export function openNewWindow(address: string, newTab = false): void {
+  (newTab ? open(address, "_blank") : open(address, "", smallWindow))?.focus();
+}
+
+export const pageMembers = {
+  showView,
+  hideView,
+  getCaretPosition,
+  setCaretPosition,
+  insertAtCursor,
+  getSelectedText,
+  setSelectionText,
+  disableContextMenu,
+  CheckLink,
+  openNewWindow,
+};

@@ -1,0 +1,70 @@
+/** How the presence of people is shown: classes of their status icons, and states in lists. */
+import { ovConst } from "../../../source/service/ovConst.ts";
+import { ovService, registerOvServiceModule } from "./ovServices.ts";
+
+declare module "./ovServices.ts" {
+  interface OvService extends StatusMembers {}
+}
+export type StatusMembers = typeof statusMembers;
+
+type Numeric = number | string;
+
+const { offline, online, away, dnd, webOnline } = ovConst.states;
+const iconClasses = new Map<number, string>([
+  [offline, "statusOffline"],
+  [online, "statusOnline"],
+  [webOnline, "statusOnline"],
+  [away, "statusAway"],
+  [dnd, "statusDnd"],
+]);
+
+/** The class of a status icon; empty for a state that is none. */
+export function getColorForStatus(state: Numeric | null | undefined): string {
+  return iconClasses.get(Number.parseInt(String(state), 10)) ?? "";
+}
+
+/** The class of a user's name, who is there or not. */
+export function getUserColorByStatus(state: Numeric | null | undefined): string | undefined {
+  const icon = getColorForStatus(state);
+  if (!icon) return undefined;
+  return icon === "statusOffline" ? "userStatusOffline" : "userStatusOnline";
+}
+
+/** What a server says of many users at once; `States` runs parallel to `Online`. */
+export interface StateReply {
+  Online?: string;
+  Users?: string;
+  Offline?: string;
+  States?: string;
+  Statuses?: string;
+}
+
+export function getStateStatuses(reply: StateReply): { Online: string[]; Offline: string[]; States: string[] } {
+  return {
+    Online: ovService.StringToArray(reply.Online || reply.Users, ","),
+    Offline: ovService.StringToArray(reply.Offline, ","),
+    States: ovService.StringToArray(reply.States || reply.Statuses, ","),
+  };
+}
+
+/** Shows a user's new state in every view at once. */
+export function setStatusForUser(uin: Numeric, state: Numeric): void {
+  const shown = getColorForStatus(state);
+  for (const icon of document.getElementsByClassName(ovConst.storageOpts.STATUSICO + uin)) {
+    icon.classList.remove(...iconClasses.values(), "statusDefault");
+    if (shown) icon.classList.add(shown);
+  }
+}
+
+/** Writes the states into the users of a list or tree; who is not in the map is offline. */
+export function updateStatuses(states: Record<string, number> | undefined, list: readonly object[] | undefined): void {
+  if (!states || !list) return;
+  for (const item of list as readonly { UIN?: Numeric; onlineState?: number; data?: object[] }[]) {
+    if (item.UIN !== undefined) item.onlineState = states[item.UIN] ?? offline;
+    if (item.data) updateStatuses(states, item.data);
+  }
+}
+
+const statusMembers = { getColorForStatus, getUserColorByStatus, getStateStatuses, setStatusForUser, updateStatuses };
+
+registerOvServiceModule("ovServiceStatusToolsChat", () => statusMembers, { project: "chat" });

@@ -1,0 +1,56 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import "../../core/client/modules/ovtools/ovService/members.ts";
+import type { ContactNode, ContactRecord } from "../../core/client/modules/ovtools/ovService/ovServiceChatTools.ts";
+import { ovService } from "../../core/client/modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../core/client/source/service/ovConst.ts";
+
+const group = (GroupID: number, ParentID: number | string): ContactRecord => ({
+  IsGroup: true,
+  ID: `g${GroupID}`,
+  GroupName: `Group ${GroupID}`,
+  GroupID,
+  ParentID,
+});
+const user = (UIN: number, ParentID: number | string): ContactRecord => ({
+  ID: UIN,
+  UIN,
+  DisplayName: `User ${UIN}`,
+  ParentID,
+});
+
+/** "Group 1(User 2)": the names as they are nested. */
+const drawn = (nodes: readonly ContactNode[]): string =>
+  nodes.map((node) => node.DisplayName + (node.IsGroup ? `(${drawn(node.data)})` : "")).join(" ");
+
+test("contacts come into their groups, whatever the order; what has no place is left out", () => {
+  ovConst.UserInfo.UIN = 7;
+  const records = [
+    user(1, "20"), // before its group
+    group(20, 10),
+    group(10, 0),
+    user(2, 0),
+    user(3, -1), // not shown
+    user(7, 10), // the own user
+    user(4, 99), // of a group that never comes
+    group(30, 31), // each inside the other
+    group(31, 30),
+  ];
+  const tree = ovService.convertDataToTree(records);
+  assert.equal(drawn(tree), "Group 10(Group 20(User 1)) User 2");
+  assert.match(drawn(ovService.convertDataToTree(records, true)), /User 7/);
+
+  ovService.updateStatuses({ 1: 2 }, tree);
+  const states = (nodes: readonly ContactNode[]): unknown[] =>
+    nodes.flatMap((node) => (node.IsGroup ? states(node.data) : node.onlineState));
+  assert.deepEqual(states(tree), [2, -1]);
+});
+
+test("20,000 people in groups ten deep, all before their groups, are ready at once", () => {
+  const users = Array.from({ length: 20_000 }, (_, i) => user(i + 100, (i % 1000) + 1));
+  const groups = Array.from({ length: 1000 }, (_, i) => group(i + 1, i % 10 ? i : 0)).reverse();
+  const started = performance.now();
+  const tree = ovService.convertDataToTree([...users, ...groups]);
+  assert.ok(performance.now() - started < 2000);
+  assert.equal(tree.length, 100);
+});
