@@ -4,14 +4,15 @@ import {
   dialogOf,
   historyOf,
   isPrivate,
+  type Message,
   marksOf,
   membersOf,
   membersSum,
-  messageOf,
   newestHistory,
   post,
   previewOf,
   raiseMarks,
+  SHOWN_LAST,
 } from "./dialogs.ts";
 import { ACCESS_DENIED, answer, type Call, type Client, type Commands, type Hub, need, Refusal } from "./hub.ts";
 import { myConference } from "./messages.ts";
@@ -54,7 +55,8 @@ function addMember(store: Store, dialog: number, uin: number): void {
 /** A conference as one of its members hears of it. */
 function joinRecord(store: Store, dialog: Dialog, uin: number): object {
   const marks = marksOf(store, dialog.id, uin);
-  const last = messageOf(store, dialog.id, dialog.last);
+  const sql = `SELECT m.* FROM dialogs d JOIN messages m ON m.dialog = d.id AND m.idx = ${SHOWN_LAST} WHERE d.id = ?`;
+  const last = store.row<Message>(sql, dialog.id);
   return {
     UID: dialog.id,
     State: 0,

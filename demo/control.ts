@@ -19,6 +19,7 @@ export class DemoServer {
   private readonly files: FileStore;
   private readonly sockets: Set<Socket>;
   private readonly stop: () => Promise<void>;
+  private readonly farewells: (() => void)[] = [];
   private closing: Promise<void> | undefined;
 
   constructor(hub: Hub, files: FileStore, sockets: Set<Socket>, stop: () => Promise<void>) {
@@ -30,8 +31,14 @@ export class DemoServer {
 
   /** Ends the server and all its connections. With a file, the next one goes on from here. */
   close(): Promise<void> {
+    for (const farewell of this.farewells.splice(0)) farewell();
     this.closing ??= this.stop();
     return this.closing;
+  }
+
+  /** Something to end before the server does. */
+  atClose(farewell: () => void): void {
+    this.farewells.push(farewell);
   }
 
   /** The user number of a login name. */

@@ -193,6 +193,13 @@ export function reactionsSummary(reactions: string | null): { Total: string[]; D
   };
 }
 
+/** Records that change others; a dialog's preview shows the newest of the rest. */
+const { TEXT_MODIFY, ADM_DELETE_MESSAGE, REACTION } = CMD.msgType;
+
+/** In a query of dialogs `d`: the index of the message that the list of dialogs shows. */
+export const SHOWN_LAST = `(SELECT idx FROM messages WHERE dialog = d.id AND mod <> ${CMD.msgMods.DELETED}
+  AND type NOT IN (${TEXT_MODIFY}, ${ADM_DELETE_MESSAGE}, ${REACTION}) ORDER BY idx DESC LIMIT 1)`;
+
 /** The beginning of a message for the list of dialogs; of an answer, its own text. */
 export function previewOf(message: Pick<Message, "type" | "text">): string {
   if (message.type !== CMD.msgType.REPLY) return message.text.slice(0, 50);

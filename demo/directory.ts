@@ -183,12 +183,13 @@ export const directoryCommands: Commands = {
     for (const name of Object.keys(data.values)) {
       if (Object.values(CARD_FIELDS).includes(name) && !FIXED_FIELDS.has(name)) profile[name] = data.text(name);
     }
-    changePerson(store, client.uin, {
+    const changed = {
+      ...person,
       name: data.text("Nick").trim() || person.name,
       email: data.has("Email") ? data.text("Email") : person.email,
       sex: data.has("Sex") ? data.int("Sex") : person.sex,
-      profile: JSON.stringify(profile),
-    });
+    };
+    changePerson(store, changed, profile);
     announce(call);
   },
 

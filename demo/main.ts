@@ -1,17 +1,35 @@
 import { parseArgs } from "node:util";
-import { startServer } from "./server.ts";
+import { startOrganisation } from "./organisation/start.ts";
 
 const { values } = parseArgs({
-  options: { port: { type: "string", default: "2004" }, host: { type: "string" }, file: { type: "string" } },
+  options: {
+    port: { type: "string", default: "2004" },
+    host: { type: "string", default: "127.0.0.1" },
+    file: { type: "string" },
+    help: { type: "boolean", short: "h" },
+  },
 });
+if (values.help) {
+  console.log(`Starts a chat server with an organisation to try the client with.
 
-const server = await startServer({
+  --port N     the port to listen on (2004)
+  --host A     the address to listen on (127.0.0.1: this machine alone)
+  --file F     keep everything in this file over a restart`);
+  process.exit(0);
+}
+
+const server = await startOrganisation({
   port: Number(values.port),
   host: values.host,
   file: values.file,
   log: (line) => console.log(line),
+}).catch((error: NodeJS.ErrnoException) => {
+  if (error.code !== "EADDRINUSE") throw error;
+  console.error(`Port ${values.port} is taken. Is a server running already? Choose another one with --port.`);
+  process.exit(1);
 });
-console.log(`Demo server on port ${server.port}. Log in as ann, boris or olena; the password is the login.`);
+console.log(`The demo server listens on ${values.host}:${server.port}.`);
+console.log("Log in as ann, boris or olena; the password is the login.");
 
 for (const signal of ["SIGINT", "SIGTERM"] as const) {
   process.once(signal, () => void server.close().then(() => process.exit(0)));

@@ -47,24 +47,25 @@ const COLUMNS = `uin, login, email, name, sex, lead, profile, change_id, picture
   denied, blocked`;
 
 export function addPerson(store: Store, person: NewPerson): number {
+  const { login, name = login, email = "", profile = {} } = person;
   const { id } = store.run(
     `INSERT INTO people (uin, login, email, password, name, sex, lead, profile, words, change_id, picture, picture_sum,
-      state, presence, list_index, denied, blocked) VALUES (?, ?, ?, ?, ?, ?, ?, ?, '', ?, ?, ?, 0, ?, 10, ?, 0)`,
+      state, presence, list_index, denied, blocked) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 0, ?, 10, ?, 0)`,
     person.uin ?? null,
-    person.login,
-    person.email ?? "",
+    login,
+    email,
     person.password === undefined ? null : protect(person.password),
-    person.name ?? person.login,
+    name,
     person.sex ?? 0,
     person.lead ? 1 : 0,
-    JSON.stringify(person.profile ?? {}),
+    JSON.stringify(profile),
+    searchWords(login, name, email, profile),
     store.next("change id"),
     person.picture ?? null,
     person.picture ? crc32(person.picture) : 0,
     person.presence ?? CMD.userStates.offline,
     (person.denied ?? []).join(","),
   );
-  indexWords(store, id);
   return id;
 }
 
@@ -83,7 +84,7 @@ export function findPerson(store: Store, by: { uin?: number; login?: string; ema
 export function searchPeople(store: Store, text: string, limit: number): Person[] {
   const words = text.toLowerCase().split(/\s+/).filter(Boolean).slice(0, 10);
   if (!words.length) return [];
-  const holds = words.map(() => "instr(words, ?) > 0").join(" AND ");
+  const holds = words.map(() => "instr(uin || ' ' || words, ?) > 0").join(" AND ");
   return store.rows<Person>(
     `SELECT ${COLUMNS} FROM people WHERE ${holds} ORDER BY uin LIMIT ?`,
     ...words,
@@ -92,30 +93,26 @@ export function searchPeople(store: Store, text: string, limit: number): Person[
 }
 
 /** The database compares only Latin letters without their case, so the words are kept in small letters. */
-function indexWords(store: Store, uin: number): void {
-  const person = personOf(store, uin);
-  if (!person) return;
-  const { WorkDept = "", WorkPosition = "" } = JSON.parse(person.profile) as Record<string, string>;
-  const words = [person.uin, person.name, person.login, person.email, WorkDept, WorkPosition].join(" ").toLowerCase();
-  store.run("UPDATE people SET words = ? WHERE uin = ?", words, uin);
+function searchWords(login: string, name: string, email: string, profile: Record<string, string>): string {
+  return [name, login, email, profile.WorkDept, profile.WorkPosition].join(" ").toLowerCase();
 }
 
 /** Changes a person's record; everybody who holds an older one will ask for it. */
 export function changePerson(
   store: Store,
-  uin: number,
-  changes: Pick<Person, "name" | "email" | "sex" | "profile">,
+  person: Pick<Person, "uin" | "login" | "name" | "email" | "sex">,
+  profile: Record<string, string>,
 ): void {
   store.run(
-    "UPDATE people SET name = ?, email = ?, sex = ?, profile = ?, change_id = ? WHERE uin = ?",
-    changes.name,
-    changes.email,
-    changes.sex,
-    changes.profile,
+    "UPDATE people SET name = ?, email = ?, sex = ?, profile = ?, words = ?, change_id = ? WHERE uin = ?",
+    person.name,
+    person.email,
+    person.sex,
+    JSON.stringify(profile),
+    searchWords(person.login, person.name, person.email, profile),
     store.next("change id"),
-    uin,
+    person.uin,
   );
-  indexWords(store, uin);
 }
 
 export function changePicture(store: Store, uin: number, picture: Buffer | null): void {

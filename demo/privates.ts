@@ -8,6 +8,7 @@ import {
   post,
   previewOf,
   privateDialog,
+  SHOWN_LAST,
 } from "./dialogs.ts";
 import { ACCESS_DENIED, answer, type Call, type Commands, need, Refusal } from "./hub.ts";
 import { myPrivate } from "./messages.ts";
@@ -45,7 +46,7 @@ function dialogList({ hub, store, client }: Call): object[] {
       JOIN dialogs d ON d.id = mine.dialog AND d.low IS NOT NULL
       JOIN members peer ON peer.dialog = d.id AND peer.uin <> mine.uin
       JOIN people p ON p.uin = peer.uin
-      LEFT JOIN messages m ON m.dialog = d.id AND m.idx = d.last
+      LEFT JOIN messages m ON m.dialog = d.id AND m.idx = ${SHOWN_LAST}
       WHERE mine.uin = ? AND mine.listed = 1
       ORDER BY coalesce(m.time, 0) DESC, d.id DESC`,
     client.uin,

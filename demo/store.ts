@@ -92,19 +92,14 @@ export class Store {
     const known = this.row<{ value: string }>("SELECT value FROM facts WHERE name = ?", name);
     if (known) return known.value;
     const value = make();
-    this.setFact(name, value);
+    this.run("INSERT INTO facts VALUES (?, ?)", name, value);
     return value;
-  }
-
-  setFact(name: string, value: string): void {
-    this.run("INSERT OR REPLACE INTO facts VALUES (?, ?)", name, value);
   }
 
   /** The next value of a counter that only rises, restarts included. */
-  next(name: string, by = 1): number {
-    const value = Number(this.fact(name, () => "0")) + by;
-    this.setFact(name, String(value));
-    return value;
+  next(name: string): number {
+    const sql = `INSERT INTO facts VALUES (?, 1) ON CONFLICT (name) DO UPDATE SET value = value + 1 RETURNING value`;
+    return Number(this.row<{ value: string }>(sql, name)?.value);
   }
 
   close(): void {

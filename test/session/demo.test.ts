@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { startOrganisation } from "../../demo/organisation/start.ts";
 import { type ServerOptions, startServer } from "../../demo/server.ts";
 import { LineClient } from "./lineClient.ts";
 
@@ -147,6 +148,20 @@ test("an upload in chunks survives a repeated chunk and a forgotten state", asyn
   }
   const asked = { Hash: hash, FileName: "letter.txt", MsgType: 45, Where: 1, ID: 2, Size: 18 };
   assert.equal((await ann.ask(CMD.cs_is_file_exists, asked, CMD.sc_file_exists)).Present, true);
+});
+
+test("the organisation is there, and a colleague reads and answers", async (t) => {
+  const server = await startOrganisation({ discovery: false });
+  t.after(() => server.close());
+  const ann = await LineClient.login(server, "ann");
+  const maya = server.uin("maya");
+  const { Data } = await ann.ask(CMD.cs_get_private_dialogs, {}, CMD.sc_private_dialogs);
+  assert.equal(Data[0]?.UIN, maya);
+  ann.send(CMD.cs_private_msg, { UIN: maya, Msg: "Привіт, як справи?", MsgType: 1 });
+  const { Idx } = await ann.next(CMD.sc_private);
+  assert.equal((await ann.next(CMD.sc_private_read_notify)).ID, Idx);
+  await ann.next(CMD.sc_typing_notify);
+  assert.match((await ann.next(CMD.sc_private)).Msg, /[іїє]/);
 });
 
 test("answers keep the order of their questions, also behind a late one", async (t) => {

@@ -1,0 +1,122 @@
+/** What a played colleague says. "{name}" is who asked, "{phone}" and "{position}" are the colleague's own. */
+export interface Reply {
+  /** Said when one of these is in the message. */
+  on: RegExp;
+  en: string[];
+  uk: string[];
+  ru: string[];
+}
+
+export type Language = "en" | "uk" | "ru";
+
+/** The first row that fits answers; so the particular ones stand before the general ones. */
+export const replies: Reply[] = [
+  {
+    on: /\b(help|what can|how do i|how does)\b|допомо|помог|як (тут|мені)|как (тут|мне)|що вмі|что уме/i,
+    en: [
+      "Try this: right-click a message to react, quote, forward or edit it. Drop a picture here, or open a conference on the left. The contacts show who is around.",
+    ],
+    uk: [
+      "Спробуйте так: права кнопка на повідомленні - реакція, цитата, пересилання, зміна. Перетягніть сюди картинку або відкрийте конференцію ліворуч. А в контактах видно, хто на місці.",
+    ],
+    ru: [
+      "Попробуйте так: правая кнопка на сообщении - реакция, цитата, пересылка, правка. Перетащите сюда картинку или откройте конференцию слева. А в контактах видно, кто на месте.",
+    ],
+  },
+  {
+    on: /\b(thanks?|thank you|thx|great|perfect|cool)\b|дяку|спасиб|чудово|супер|отлично|клас/i,
+    en: ["You're welcome!", "Any time, {name}.", "Glad it helps."],
+    uk: ["Будь ласка!", "Завжди рада допомогти.", "Нема за що, {name}."],
+    ru: ["Пожалуйста!", "Всегда рада помочь.", "Не за что, {name}."],
+  },
+  {
+    on: /\b(lunch|coffee|tea|cake|eat)\b|обід|обед|кав[аиу]|кофе|чай|торт/i,
+    en: ["Give me ten minutes and I'm in. Kitchen, second floor?", "Yes! I heard there is cake in the kitchen."],
+    uk: ["Десять хвилин - і я з вами. На кухні?", "Так! Кажуть, на кухні є торт."],
+    ru: ["Десять минут - и я с вами. На кухне?", "Да! Говорят, на кухне есть торт."],
+  },
+  {
+    on: /\b(phone|call me|number)\b|телефон|номер|подзвон|позвон/i,
+    en: ["My extension is {phone}. Ring if it is urgent."],
+    uk: ["Мій внутрішній номер {phone}. Дзвоніть, якщо терміново."],
+    ru: ["Мой внутренний номер {phone}. Звоните, если срочно."],
+  },
+  {
+    on: /\b(meet|meeting|tomorrow|today|when)\b|зустріч|встреч|нарад|совещан|завтра|сьогодні|сегодня|коли|когда/i,
+    en: ["Tomorrow at ten works for me. Shall I book the meeting room?", "I'm free after three today."],
+    uk: ["Завтра о десятій мені зручно. Забронювати кімнату?", "Сьогодні після третьої я вільна."],
+    ru: ["Завтра в десять мне удобно. Забронировать переговорную?", "Сегодня после трёх я свободна."],
+  },
+  {
+    on: /\b(desk|order|customer|client|price|alder)\b|стіл|стол|замовл|заказ|клієнт|клиент|цін|цен/i,
+    en: [
+      "Customers like the Alder a lot. The prices are in the file that Hanna sent to its conference.",
+      "Let me look it up... The order left yesterday.",
+    ],
+    uk: [
+      "Клієнтам дуже подобається «Вільха». Ціни у файлі від Ганни, в конференції про стіл.",
+      "Зараз гляну... Замовлення поїхало вчора.",
+    ],
+    ru: [
+      "Клиентам очень нравится «Ольха». Цены в файле от Ханны, в конференции о столе.",
+      "Сейчас посмотрю... Заказ уехал вчера.",
+    ],
+  },
+  {
+    on: /\b(how are you|how is it going|what's up|who are you)\b|як справи|як ти|як ви|як життя|как дела|как ты|как вы|хто ви|кто вы/i,
+    en: [
+      "Fine, thanks! A quiet day at the phones for once. And you?",
+      "Very well. I look after our customers here, and you?",
+    ],
+    uk: [
+      "Добре, дякую! Нарешті спокійний день на телефонах. А у вас?",
+      "Усе гаразд. Дбаю про наших клієнтів. А ви як?",
+    ],
+    ru: [
+      "Хорошо, спасибо! Наконец-то спокойный день на телефонах. А у вас?",
+      "Всё в порядке. Забочусь о наших клиентах. А вы как?",
+    ],
+  },
+  {
+    on: /\b(bye|see you|good night|later)\b|бувай|до побач|до зустр|пока(?!\p{L})|до свид|на добраніч/iu,
+    en: ["See you!", "Bye, {name}, have a good one."],
+    uk: ["До зустрічі!", "Бувайте, {name}!"],
+    ru: ["До встречи!", "Всего доброго, {name}!"],
+  },
+  {
+    on: /\b(hi|hello|hey|good (morning|day|afternoon|evening))\b|привіт|вітаю|добр(ий|ого|ое|ый)|привет|здравств/i,
+    en: ["Hi {name}! What can I do for you?", "Hello {name}, nice to hear from you."],
+    uk: ["Вітаю, {name}! Чим можу допомогти?", "Привіт, {name}! Рада вас чути."],
+    ru: ["Здравствуйте, {name}! Чем могу помочь?", "Привет, {name}! Рада вас слышать."],
+  },
+  {
+    on: /\?\s*$/,
+    en: [
+      "Good question. Let me ask around and come back to you.",
+      "I think so, yes. Samuel will know for certain.",
+      "Hmm, not that I know of.",
+    ],
+    uk: ["Гарне питання. Розпитаю й напишу.", "Гадаю, так. Самуель знає напевно.", "Хм, про таке не чула."],
+    ru: ["Хороший вопрос. Узнаю и напишу.", "Думаю, да. Самуэль знает точно.", "Хм, о таком не слышала."],
+  },
+];
+
+/** When nothing else fits. */
+export const otherwise: Omit<Reply, "on"> = {
+  en: ["Got it.", "Sounds good to me.", "I'll keep that in mind, {name}.", "Noted! Anything else?"],
+  uk: ["Зрозуміла.", "Звучить добре.", "Матиму на увазі, {name}.", "Записала! Ще щось?"],
+  ru: ["Поняла.", "Звучит хорошо.", "Буду иметь в виду, {name}.", "Записала! Что-нибудь ещё?"],
+};
+
+export const onPicture: Omit<Reply, "on"> = {
+  en: ["Oh, nice! May I show this to the others?", "Thanks, I have it."],
+  uk: ["О, гарно! Можна показати іншим?", "Дякую, отримала."],
+  ru: ["О, красиво! Можно показать остальным?", "Спасибо, получила."],
+};
+
+/** The one answer of everybody who is there but busy. */
+export const busy: Omit<Reply, "on"> = {
+  en: ["On a call right now, I'll write back later. Maya is free, if it can't wait."],
+  uk: ["Я зараз на дзвінку, напишу згодом. Майя вільна, якщо це терміново."],
+  ru: ["Я сейчас на созвоне, напишу позже. Майя свободна, если это срочно."],
+};
