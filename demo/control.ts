@@ -36,6 +36,10 @@ export class DemoServer {
     return this.closing;
   }
 
+  [Symbol.asyncDispose](): Promise<void> {
+    return this.close();
+  }
+
   /** Something to end before the server does. */
   atClose(farewell: () => void): void {
     this.farewells.push(farewell);

@@ -3,8 +3,13 @@ import type { DemoServer } from "../control.ts";
 import { type ServerOptions, startServer } from "../server.ts";
 import { fillOrganisation, ORGANISATION, organisationPeople } from "./index.ts";
 
+export interface OrganisationOptions extends ServerOptions {
+  /** Stretches the pauses of the colleagues who answer; 1 is a person's pace. */
+  pace?: number;
+}
+
 /** Starts a server with the organisation that newcomers find: people, days of talk, and colleagues who answer. */
-export async function startOrganisation(options: ServerOptions = {}): Promise<DemoServer> {
+export async function startOrganisation(options: OrganisationOptions = {}): Promise<DemoServer> {
   const server = await startServer({
     name: ORGANISATION,
     organisation: ORGANISATION,
@@ -13,7 +18,7 @@ export async function startOrganisation(options: ServerOptions = {}): Promise<De
     discovery: true,
     ...options,
   });
-  const rest = playColleagues(server.hub, server.uin("maya"));
+  const rest = playColleagues(server.hub, server.uin("maya"), options.pace);
   server.atClose(rest);
   return server;
 }

@@ -151,7 +151,7 @@ test("an upload in chunks survives a repeated chunk and a forgotten state", asyn
 });
 
 test("the organisation is there, and a colleague reads and answers", async (t) => {
-  const server = await startOrganisation({ discovery: false });
+  const server = await startOrganisation({ discovery: false, pace: 0.02 });
   t.after(() => server.close());
   const ann = await LineClient.login(server, "ann");
   const maya = server.uin("maya");
