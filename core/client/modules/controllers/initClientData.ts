@@ -1,0 +1,165 @@
+/**
+ * Joins the page to the desktop host: what the page asks for while it starts, and the events through which its units
+ * use the host.
+ */
+import { keyCodes } from "../../source/service/keyCodes.ts";
+import { ovConst } from "../../source/service/ovConst.ts";
+import type { ClientInformation } from "../cmd/channelRecords.ts";
+import type { HostCommand } from "../cmd/channels.ts";
+import { CMD } from "../cmd/cmd.ts";
+import { bootFinished, bootReached } from "../ovtools/other/bootProgress.ts";
+import type { RootScope } from "../ovtools/other/ovComponents.ts";
+import type { OvStatistics } from "../ovtools/other/ovStatistics.ts";
+import { ovService } from "../ovtools/ovService/ovServices.ts";
+import { applySettings } from "./applySettings.ts";
+import { askHost, tellHost, within } from "./askHost.ts";
+import { CtrlServersManager } from "./ctrlServersManager.ts";
+import { quitProgram, readUsers } from "./quitProgram.ts";
+import { takeSettings } from "./takeSettings.ts";
+import { windowTitle } from "./windowTitle.ts";
+
+declare module "../ovtools/other/ovComponents.ts" {
+  interface RootMembers {
+    UNIT: { ctrlServersManager: CtrlServersManager };
+    /** What the client last told a server about itself; null until the host was asked. */
+    clientSysInfo: (ClientInformation & { serverHWID: string }) | null;
+  }
+  interface PageEvents {
+    /** The session's own keys work, and closing the window only hides it. */
+    enableGlobalHotKeys(): void;
+    disableGlobalHotKeys(): void;
+    /** Remembers the server that the user works with; without an id, the one that is remembered already. */
+    saveCurrentServerID(id?: number | string | null): void;
+    saveClientSettings(): void;
+    /** Asks first when the user wants to be asked, unless told otherwise. */
+    quitFromProgram(withoutAsking?: boolean): void;
+    getSystemInfo(callback?: (facts: ClientInformation) => void): void;
+    /** Loads the client settings again. */
+    getClientConnectInfo(callback?: () => void): void;
+    toggleKioskMode(on: boolean): void;
+    setClientTitle(): void;
+    logoutUser(): void;
+    /** The main menu ends the session and begins anew. */
+    logoutMenu(): void;
+  }
+}
+
+/** A start that waits for the host goes on with what it has after this time. */
+const patience = 10_000;
+
+export interface ClientData {
+  /** Gets everything for the first screen, and shows it. Runs whenever the texts of a language have been loaded. */
+  prepareActions(lang: string): Promise<void>;
+}
+
+export function initClientData(root: RootScope, statistics?: OvStatistics): ClientData {
+  const servers = new CtrlServersManager(root);
+  root.UNIT = { ctrlServersManager: servers };
+  root.clientSysInfo = null;
+  root.$broadcast("prepareHost");
+
+  root.$on("sendCMDToHost", (_, request) => root.SendCMDToServer(request as HostCommand, true));
+  root.$on("enableGlobalHotKeys", () => {
+    root.hotKeyDispatcher.addPreset("SYSTEM_EVENTS", systemKeys, document);
+    tellHost(CMD.ce_hide_or_close_by_x, false);
+  });
+  root.$on("disableGlobalHotKeys", () => {
+    root.hotKeyDispatcher.removePreset("SYSTEM_EVENTS");
+    tellHost(CMD.ce_hide_or_close_by_x, true);
+  });
+  root.$on("saveCurrentServerID", (_, [id = ovConst.ClientSettings.ServID]) => {
+    if (String(id) === String(ovConst.ClientSettings.ServID)) return;
+    ovConst.ClientSettings.ServID = id;
+    saveSettings();
+  });
+  root.$on("saveClientSettings", saveSettings);
+  root.$on("quitFromProgram", (_, [withoutAsking]) => {
+    const quit = () => void quitProgram(root, statistics);
+    if (ovConst.ClientSettings.GeneralConfirmExit && !withoutAsking) root.$broadcast("confirmExit", [quit]);
+    else quit();
+  });
+  root.$on("getSystemInfo", (_, [callback]) => {
+    askHost(CMD.ce_get_ov_client_info).then((facts) => {
+      root.clientSysInfo = facts;
+      callback?.(facts);
+    });
+  });
+  root.$on("getClientConnectInfo", (_, [callback]) => void loadSettings().then(callback));
+  root.$on("toggleKioskMode", (_, [on]) => tellHost(CMD.ce_toggle_kiosk, on));
+  root.$on("setClientTitle", () => tellHost(CMD.ce_set_title, windowTitle()));
+  root.$on("logoutUser", logout);
+
+  const systemKeys = [
+    {
+      key: keyCodes.x,
+      altKey: true,
+      func: () => {
+        if (ovService.checkRights(CMD.RS.QAllowCloseProgram)) root.$broadcast("quitFromProgram");
+      },
+    },
+    { key: keyCodes.esc, func: () => tellHost(CMD.ce_hide_program) },
+    { key: keyCodes.f11, func: () => tellHost(CMD.ce_toggle_min_max) },
+    { key: keyCodes.a, altKey: true, func: logout },
+  ];
+
+  return {
+    async prepareActions(lang) {
+      bootReached("texts");
+      tellHost(CMD.ce_set_language, lang);
+      await loadLogin();
+      bootReached("login");
+      for (const entry of Object.values((await ask(CMD.ce_get_server_list)) ?? {})) servers.addServerInfo(entry);
+      bootReached("servers");
+      await loadSettings();
+      bootReached("settings");
+      root.$broadcast("showLogin", [lang]);
+      bootFinished();
+      applySettings(root);
+    },
+  };
+
+  async function loadLogin(): Promise<void> {
+    if (ovService.storage.get(ovConst.storageFields.AutoRld)) {
+      // The user has logged out: this start waits for a login by hand.
+      ovService.ClearSessionSettings(true);
+      return;
+    }
+    const stored = await ask(CMD.ce_load_autoconnect_server);
+    if (!stored) return;
+    ovConst.LoginInfo = {
+      login: String(stored.nick || stored.uin || ""),
+      pwd: stored.pwd,
+      servPwd: stored.srvpwd,
+      rm: ovService.convertIntToBool(stored.autoconnect),
+    };
+  }
+
+  async function loadSettings(): Promise<void> {
+    const record = await ask(CMD.ce_get_client_settings);
+    if (record) takeSettings(record, root);
+    const { ServID } = ovConst.ClientSettings;
+    servers.setCurrentServerByID(servers.getServerIdByServID(ServID));
+    if (ServID === null) ovConst.LoginInfo.rm = false;
+    void readUsers(root);
+  }
+
+  function saveSettings(): void {
+    tellHost(CMD.ce_set_client_settings, ovConst.ClientSettings);
+    applySettings(root);
+  }
+
+  function logout(): void {
+    if (!ovService.checkRights(CMD.RS.QAllowAccountsManager)) return;
+    root.$broadcast("logoutMenu");
+    servers.setAutoConnectInfo("", false, "");
+  }
+}
+
+type StartQuestion =
+  typeof CMD.ce_get_server_list | typeof CMD.ce_load_autoconnect_server | typeof CMD.ce_get_client_settings;
+
+async function ask<C extends StartQuestion>(command: C) {
+  const answer = await within(patience, askHost(command));
+  if (!answer) console.error(`The host did not answer ${command}; the start goes on without it`);
+  return answer;
+}

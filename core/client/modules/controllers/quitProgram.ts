@@ -1,0 +1,44 @@
+/** The end of the program: the session is closed in order before the host goes. */
+
+import type { UserRecord } from "../../source/service/ovCmdParser/serverRecords.ts";
+import { ovConst } from "../../source/service/ovConst.ts";
+import { CMD } from "../cmd/cmd.ts";
+import type { RootScope } from "../ovtools/other/ovComponents.ts";
+import type { OvStatistics } from "../ovtools/other/ovStatistics.ts";
+import { ovService } from "../ovtools/ovService/ovServices.ts";
+import { tellHost, within } from "./askHost.ts";
+
+declare module "../ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /** The user directory: every known user by number. */
+    getAllUsersInfo(): Record<string, UserRecord>;
+  }
+}
+
+/** Whatever could not be stored by then is not worth a program that can't be closed. */
+const patience = 3000;
+
+export async function quitProgram(root: RootScope, statistics?: OvStatistics): Promise<void> {
+  if (!ovConst.LoggedIn) {
+    setTimeout(tellHost, 10, CMD.ce_quit_from_program);
+    return;
+  }
+  root.hotKeyDispatcher.removePreset("SYSTEM_EVENTS");
+  const { ServerInfo, UserInfo } = ovConst;
+  const users = JSON.stringify(root.$broadcast("getAllUsersInfo") ?? {});
+  await within(patience, root.Storage.COMMON.save(ServerInfo.ID, UserInfo.UIN, usersName, users));
+
+  tellHost(CMD.ce_hide_window);
+  ovConst.LoggedIn = false;
+  root.SendCMDToServer([CMD.cs_quit, ovConst.SessionID]);
+  if (statistics) await within(patience, statistics.saveStat(ServerInfo.ID, UserInfo.UIN));
+  tellHost(CMD.ce_quit_from_program);
+}
+
+const usersName = ovConst.storageOpts.SMALLUSESRINFO;
+
+/** The users that were known when the program ended: names to show before the server has sent any. */
+export async function readUsers(root: RootScope): Promise<void> {
+  const users = ovService.StringToObj((await root.Storage.COMMON.load("", "", usersName)) ?? "");
+  if (ovService.isObject(users)) root.$broadcast("setAllUsersInfo", [Object.values(users) as UserRecord[]]);
+}
