@@ -3,6 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
 import { ask, askText, toast } from "../../ui/overlays.ts";
 import { restrictedSymbols } from "../main/constants.ts";
 import { drawLogin, type LoginField, type LoginState, type ServerChoice } from "./view.ts";
@@ -91,9 +92,9 @@ export function loginController(root: RootScope): void {
     );
   }
 
-  function draw(): void {
+  const draw = drawSoon(() => {
     if (screen) drawLogin(screen, state, actions);
-  }
+  });
 
   const actions = {
     change(part: Partial<LoginState>): void {

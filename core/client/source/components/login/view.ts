@@ -57,7 +57,6 @@ export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginAc
         <img class="ov-login-logo" src="modules/images/logo.svg" alt="" />
         <h1>Orvane</h1>
         <vaadin-tabs
-          theme="equal-width-tabs"
           .selected=${registering ? 1 : 0}
           @selected-changed=${(event: CustomEvent<{ value: number }>) =>
             actions.change({ page: event.detail.value === 1 ? "register" : "enter" })}

@@ -1,0 +1,15 @@
+/**
+ * A function that draws once after everything that is going on, however often it is called meanwhile. Widgets raise
+ * events while they are drawn; a view that drew itself anew right then would cut its own drawing short.
+ */
+export function drawSoon(draw: () => void): () => void {
+  let waiting = false;
+  return () => {
+    if (waiting) return;
+    waiting = true;
+    queueMicrotask(() => {
+      waiting = false;
+      draw();
+    });
+  };
+}
