@@ -1,5 +1,5 @@
 /** The page's one script. */
-import "./modules/ovtools/ovService/members.ts";
+import "./modules/ovtools/ovService/viewMembers.ts";
 import { bootReached } from "./modules/ovtools/other/bootProgress.ts";
 import { ovComponents } from "./modules/ovtools/other/ovComponents.ts";
 import { ovService } from "./modules/ovtools/ovService/ovServices.ts";

@@ -1,6 +1,8 @@
 import "./hotkeyManager.ts";
 import "./ovServiceAppLinks.ts";
+import "./mediaTools.ts";
 import "./ovServiceCommonApps.ts";
+import "./ovServiceReconnectToken.ts";
 import "./ovServiceStatusTools.ts";
 import "./ovServiceChatTools.ts";
 import { addressMembers } from "./base/addresses.ts";

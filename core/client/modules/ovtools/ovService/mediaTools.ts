@@ -1,0 +1,20 @@
+import { FloatingCPanel, MyTimer, makeDraggable } from "./floatingPanel.ts";
+import { micError, micErrorReason, requestMic, VoiceDetection } from "./microphone.ts";
+import { registerOvServiceModule } from "./ovServices.ts";
+
+declare module "./ovServices.ts" {
+  interface OvService extends MediaMembers {}
+}
+export type MediaMembers = typeof mediaMembers;
+
+const mediaMembers = {
+  requestMic,
+  micError,
+  micErrorReason,
+  VoiceDetection,
+  makeDraggable,
+  FloatingCPanel,
+  MyTimer,
+};
+
+registerOvServiceModule("mediaTools", () => mediaMembers);

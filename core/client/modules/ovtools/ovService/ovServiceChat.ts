@@ -1,0 +1,93 @@
+/** The field that filters a list: it stands above nearly every list of the window. */
+import "@vaadin/text-field";
+import { html, render } from "lit";
+import { icon } from "../../../source/ui/pieces.ts";
+import { ovService, registerOvServiceModule } from "./ovServices.ts";
+
+declare module "./ovServices.ts" {
+  interface OvService {
+    FilterFiled: typeof FilterFiled;
+  }
+}
+
+export interface FilterOptions {
+  /** Shows the items that hold the text, which is in lower case; an empty one shows all. See `holdsText`. */
+  filter: (text: string) => void;
+  id?: string;
+  placeholder?: string;
+  /** By key code, for the keys that act on the list while the field has the focus; true keeps the key from the field. */
+  keyEvents?: Record<number, () => boolean | undefined>;
+  /** Gets what was typed, in its own case. */
+  OnEnterText?: (text: string) => void;
+  onClear?: () => void;
+  noClearBtn?: boolean;
+}
+
+export interface FilterField {
+  element: HTMLElement;
+  clearFilter(): void;
+}
+
+const typingPause = 500;
+
+export function FilterFiled(options: FilterOptions): FilterField {
+  const field = document.createElement("vaadin-text-field");
+  if (options.id) field.id = options.id;
+  field.className = "ov-filter";
+  field.placeholder = options.placeholder ?? ovService.Lang(48);
+  field.setAttribute("aria-label", field.placeholder);
+  field.clearButtonVisible = !options.noClearBtn;
+  const sign = document.createElement("span");
+  sign.slot = "prefix";
+  render(html`${icon("search")}`, sign);
+  field.append(sign);
+
+  let filtered = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const apply = () => {
+    clearTimeout(timer);
+    const text = field.value.trim();
+    if (text) options.filter(text.toLowerCase());
+    else if (filtered) showAll();
+    filtered = text !== "";
+    options.OnEnterText?.(text);
+  };
+  const showAll = () => {
+    options.filter("");
+    options.onClear?.();
+  };
+  const clearFilter = () => {
+    clearTimeout(timer);
+    field.value = "";
+    if (filtered) showAll();
+    filtered = false;
+  };
+
+  field.addEventListener("input", () => {
+    clearTimeout(timer);
+    // The clear button empties the field at once, so the list is whole at once too.
+    if (field.value) timer = setTimeout(apply, typingPause);
+    else apply();
+  });
+  field.addEventListener("keydown", (event) => {
+    if (options.keyEvents?.[event.keyCode]?.()) event.preventDefault();
+  });
+  // Esc belongs to the field while it has the focus: else it would close the panel that holds the list.
+  const preset = ovService.RandomHash(10);
+  field.addEventListener("focusin", () => {
+    ovService._hotkeys?.addPreset(preset, [{ key: 27, func: clearFilter }], field);
+  });
+  field.addEventListener("focusout", () => ovService._hotkeys?.removePreset(preset));
+  return { element: field, clearFilter };
+}
+
+/** Whether one of the fields of an item holds the text, which is in lower case. */
+export function holdsText<T extends object>(item: T, fields: readonly (keyof T)[], text: string): boolean {
+  return fields.some((field) => {
+    const value = item[field];
+    const shown = Array.isArray(value) ? value.join("|") : String(value ?? "");
+    return shown.toLowerCase().includes(text);
+  });
+}
+
+registerOvServiceModule("ovServiceChat", () => ({ FilterFiled }), { project: ["chat", "support"] });

@@ -1,0 +1,71 @@
+/** Tools that bring something up over the page: a copy that is confirmed, the menu of a list's selection, a reload. */
+import type { TemplateResult } from "lit";
+import { ask, type MenuEntry, toast } from "../../../source/ui/overlays.ts";
+import { ovService, registerOvServiceModule } from "./ovServices.ts";
+
+declare module "./ovServices.ts" {
+  interface OvService extends PageToolMembers {}
+}
+export type PageToolMembers = typeof pageToolMembers;
+
+/** Copies a text and says so; `false` in place of the message says nothing. */
+export async function copyTextToClipboard(text: string, message?: string | false): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(text);
+  } catch (error) {
+    // The browser refuses while another window has the focus; its older way still works then.
+    console.warn("Could not copy text to clipboard: ", error);
+    if (!copySelected(text)) {
+      console.error("Fallback: could not copy text to clipboard");
+      return;
+    }
+  }
+  if (message !== false) toast(message ?? ovService.Lang(720));
+}
+
+function copySelected(text: string): boolean {
+  const area = document.createElement("textarea");
+  area.className = "__terminal-clipcopy";
+  area.value = text;
+  document.body.append(area);
+  area.select();
+  const copied = document.execCommand("copy");
+  area.remove();
+  return copied;
+}
+
+/** A list whose items can be selected together. */
+export interface SelectableList<T> {
+  all(): readonly T[];
+  selected(): readonly T[];
+  select(items: readonly T[]): void;
+}
+
+/** The menu for the selection of a list: all, none, the others. */
+export function ContextMenu<T>(list: SelectableList<T>): MenuEntry[] {
+  const others = () => {
+    const selected = new Set(list.selected());
+    return list.all().filter((item) => !selected.has(item));
+  };
+  return [
+    { label: ovService.Lang(638), icon: "check-square-o", run: () => list.select(list.all()) },
+    { label: ovService.Lang(639), icon: "square-o", run: () => list.select([]) },
+    { label: ovService.Lang(640), icon: "exchange", run: () => list.select(others()) },
+  ];
+}
+
+/** Asks whether to reload the window, and does so a moment after the answer is known. */
+export async function reloadClientDialog(message?: string | TemplateResult): Promise<boolean> {
+  const reload = await ask({
+    message: message ?? ovService.Lang(1080),
+    confirm: ovService.Lang(43),
+    cancel: ovService.Lang(44),
+    danger: true,
+  });
+  if (reload) setTimeout(() => location.reload(), 50);
+  return reload;
+}
+
+const pageToolMembers = { copyTextToClipboard, ContextMenu, reloadClientDialog };
+
+registerOvServiceModule("pageTools", () => pageToolMembers);

@@ -1,0 +1,107 @@
+/**
+ * The actions of a list whose items the user adds, renames and deletes: as buttons beside the list and as entries of
+ * its menu. Adding and renaming ask for a name, deleting asks once more.
+ */
+import "@vaadin/button";
+import { html, type TemplateResult } from "lit";
+import { ask, askText, type MenuEntry } from "../../../../source/ui/overlays.ts";
+import { icon } from "../../../../source/ui/pieces.ts";
+import { ovService } from "../../ovService/ovServices.ts";
+
+interface CommonAction {
+  /** For `emitAction`. */
+  name: string;
+  label: string;
+  icon?: string;
+  /** Shown as a button beside the list, and in the list's menu; both unless switched off. */
+  showedInList?: boolean;
+  addToContext?: boolean;
+}
+
+interface NameAction<T> extends CommonAction {
+  type: "add" | "edit";
+  /** What is asked for. */
+  editTitle: string;
+  /** The present name of an item, for a change. */
+  nameOf?: (item: T) => string;
+  /** Gets the name and the item that is selected; true asks again, for a name that won't do. */
+  confirm: (name: string, item?: T) => boolean | undefined;
+}
+
+interface DeleteAction<T> extends CommonAction {
+  type: "del";
+  /** The question; its "%s" is filled with the names of the items. */
+  title: string;
+  nameOf: (item: T) => string;
+  confirm: (items: readonly T[]) => void;
+}
+
+export type ListAction<T> = NameAction<T> | DeleteAction<T>;
+
+export interface ButtonsList {
+  /** The row of buttons; empty when no action is shown there. */
+  btnList(): TemplateResult;
+  /** The entries of the list's menu. */
+  contextEntries(): MenuEntry[];
+  emitAction(name: string): Promise<void>;
+}
+
+export function ButtonsListWithContext<T>(
+  actions: readonly ListAction<T>[],
+  selected: () => readonly T[],
+): ButtonsList {
+  const run = (action: ListAction<T>) =>
+    action.type === "del" ? remove(action, selected()) : edit(action, selected());
+  return {
+    btnList: () =>
+      html`${actions
+        .filter(({ showedInList }) => showedInList !== false)
+        .map(
+          (action) => html`<vaadin-button theme="tertiary" @click=${() => run(action)}>
+          ${action.icon ? icon(action.icon) : ""} ${action.label}
+        </vaadin-button>`,
+        )}`,
+    contextEntries: () =>
+      actions
+        .filter(({ addToContext }) => addToContext !== false)
+        .map((action) => ({
+          label: action.label,
+          ...(action.icon && { icon: action.icon }),
+          danger: action.type === "del",
+          run: () => void run(action),
+        })),
+    async emitAction(name) {
+      const action = actions.find((known) => known.name === name);
+      if (action) await run(action);
+    },
+  };
+}
+
+async function edit<T>(action: NameAction<T>, [item]: readonly T[]): Promise<void> {
+  if (action.type === "edit" && item === undefined) return;
+  let name = action.type === "edit" && item !== undefined ? action.nameOf?.(item) : undefined;
+  do {
+    const answer = await askText({
+      label: action.editTitle,
+      value: name ?? "",
+      confirm: ovService.Lang({ id: 367, from: "common" }),
+      cancel: ovService.Lang({ id: 369, from: "common" }),
+    });
+    if (answer === null) return;
+    name = answer.trim();
+  } while (action.confirm(name, item));
+}
+
+async function remove<T>(action: DeleteAction<T>, items: readonly T[]): Promise<void> {
+  if (!items.length) return;
+  // The wording breaks its lines with markup; the names, which others chose, are text.
+  const [before, after] = action.title.replace(/\s*<br>\s*/g, "\n").split("%s");
+  const confirmed = await ask({
+    message:
+      after === undefined ? html`${before}` : html`${before}<b>${items.map(action.nameOf).join(", ")}</b>${after}`,
+    confirm: ovService.Lang({ id: 368, from: "common" }),
+    cancel: ovService.Lang({ id: 369, from: "common" }),
+    danger: true,
+  });
+  if (confirmed) action.confirm(items);
+}
