@@ -53,13 +53,15 @@ function addMember(store: Store, dialog: number, uin: number): void {
 }
 
 /** A conference as one of its members hears of it. */
-function joinRecord(store: Store, dialog: Dialog, uin: number): object {
+function joinRecord({ store, media }: Hub, dialog: Dialog, uin: number): object {
+  const running = media.get(dialog.id);
   const marks = marksOf(store, dialog.id, uin);
   const sql = `SELECT m.* FROM dialogs d JOIN messages m ON m.dialog = d.id AND m.idx = ${SHOWN_LAST} WHERE d.id = ?`;
   const last = store.row<Message>(sql, dialog.id);
   return {
     UID: dialog.id,
-    State: 0,
+    State: running?.kind ?? 0,
+    ...(running ? { Invoker: running.invoker } : {}),
     ConfName: dialog.name,
     ConfTopic: dialog.topic,
     ConfType: dialog.kind,
@@ -80,7 +82,7 @@ function joinRecord(store: Store, dialog: Dialog, uin: number): object {
 export function sendConferences(hub: Hub, client: Client): void {
   const sql = `SELECT d.* FROM members m JOIN dialogs d ON d.id = m.dialog WHERE m.uin = ? AND d.low IS NULL`;
   for (const dialog of hub.store.rows<Dialog>(sql, client.uin)) {
-    client.send(CMD.sc_join_txt_channel, joinRecord(hub.store, dialog, client.uin));
+    client.send(CMD.sc_join_txt_channel, joinRecord(hub, dialog, client.uin));
   }
 }
 
@@ -89,7 +91,7 @@ function join({ hub, store }: Call, dialog: Dialog, newcomers: number[]): void {
   const before = membersOf(store, dialog.id);
   const added = newcomers.filter((uin) => !before.includes(uin) && personOf(store, uin));
   for (const uin of added) addMember(store, dialog.id, uin);
-  for (const uin of added) hub.tell([uin], CMD.sc_join_txt_channel, joinRecord(store, dialog, uin));
+  for (const uin of added) hub.tell([uin], CMD.sc_join_txt_channel, joinRecord(hub, dialog, uin));
   if (added.length) hub.tell(before, CMD.sc_join_newbies_to_txt_conf, { UID: dialog.id, UINS: added.join(",") });
 }
 
@@ -129,7 +131,7 @@ export const conferenceCommands: Commands = {
       members: invited,
     });
     for (const uin of [client.uin, ...invited]) {
-      hub.tell([uin], CMD.sc_join_txt_channel, joinRecord(store, dialog, uin));
+      hub.tell([uin], CMD.sc_join_txt_channel, joinRecord(hub, dialog, uin));
     }
     const body = { Name: name, Topic: topic, ...(invited.length ? { JoinUsers: invited.join(",") } : {}) };
     post(hub, dialog, client.uin, msgType.CONF_JUST_CREATED, JSON.stringify(body));
@@ -137,11 +139,11 @@ export const conferenceCommands: Commands = {
 
   [CMD.cs_join_txt_channel]: (call) => {
     need(call, RS.QTxtChJoin);
-    const { store, client, data } = call;
+    const { hub, store, client, data } = call;
     const dialog = dialogOf(store, data.int("UID"));
     if (!dialog || isPrivate(dialog)) throw new Refusal(ACCESS_DENIED);
     if (marksOf(store, dialog.id, client.uin)) {
-      client.send(CMD.sc_join_txt_channel, joinRecord(store, dialog, client.uin));
+      client.send(CMD.sc_join_txt_channel, joinRecord(hub, dialog, client.uin));
       return;
     }
     if (!passwordFits(dialog.password, data.text("Pass"))) throw new Refusal(CMD.Errors.WrongPassword);

@@ -60,6 +60,8 @@ export class Hub {
   readonly log: (line: string) => void;
   /** Hear of every record that is written, after the people it is for. */
   readonly listeners = new Set<(dialog: Dialog, message: Message) => void>();
+  /** The kind and the starter of each media conference that runs inside a text conference. */
+  readonly media = new Map<number, { kind: number; invoker: number }>();
   private readonly devices = new Map<number, Set<Client>>();
   private readonly moved = new Set<number>();
 

@@ -1,4 +1,5 @@
 import { parseArgs } from "node:util";
+import { readOrders } from "./console.ts";
 import { startOrganisation } from "./organisation/start.ts";
 
 const { values } = parseArgs({
@@ -30,6 +31,10 @@ const server = await startOrganisation({
 });
 console.log(`The demo server listens on ${values.host}:${server.port}.`);
 console.log("Log in as ann, boris or olena; the password is the login.");
+if (process.stdin.isTTY) {
+  console.log('Type "help" to see what the server can be told to do.');
+  readOrders(server);
+}
 
 for (const signal of ["SIGINT", "SIGTERM"] as const) {
   process.once(signal, () => void server.close().then(() => process.exit(0)));

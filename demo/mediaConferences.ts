@@ -19,7 +19,7 @@ const RIGHT_TO_START = [RS.QAllowCreateVoiceConf, RS.QAllowCreateVideoConf, RS.Q
  * Media conferences as far as the chat server knows them: that they run, who is in them, and what the members say to
  * each other about them. The service that forwards sound and pictures is not part of the demo.
  */
-export function mediaConferenceCommands(): { commands: Commands; left: (hub: Hub, client: Client) => void } {
+export function mediaConferenceCommands(hub: Hub): { commands: Commands; left: (client: Client) => void } {
   const running = new Map<number, MediaConference>();
 
   const participant = (client: Client, conference: MediaConference) => ({
@@ -28,7 +28,9 @@ export function mediaConferenceCommands(): { commands: Commands; left: (hub: Hub
     Creator: client.uin === conference.invoker,
   });
 
-  function announce(hub: Hub, uid: number, conference: MediaConference, state: number, client: Client): void {
+  function announce(uid: number, conference: MediaConference, state: number, client: Client): void {
+    if (state) hub.media.set(uid, conference);
+    else hub.media.delete(uid);
     hub.tell(membersOf(hub.store, uid), CMD.sc_conf_status_change, {
       UID: uid,
       State: state,
@@ -38,14 +40,14 @@ export function mediaConferenceCommands(): { commands: Commands; left: (hub: Hub
     });
   }
 
-  function leave(hub: Hub, uid: number, client: Client): void {
+  function leave(uid: number, client: Client): void {
     const conference = running.get(uid);
     if (!conference?.people.delete(client)) return;
     const payload = { UID: uid, UIN: client.uin, CID: client.cid };
     for (const other of [...conference.people, client]) other.send(CMD.sc_media_conf_leave, payload);
     if (conference.people.size) return;
     running.delete(uid);
-    announce(hub, uid, conference, 0, client);
+    announce(uid, conference, 0, client);
   }
 
   const commands: Commands = {
@@ -57,7 +59,7 @@ export function mediaConferenceCommands(): { commands: Commands; left: (hub: Hub
       need(call, right);
       const conference = { kind, invoker: call.client.uin, people: new Set<Client>() };
       running.set(uid, conference);
-      announce(call.hub, uid, conference, kind, call.client);
+      announce(uid, conference, kind, call.client);
     },
 
     [CMD.cs_media_conf_join]: (call: Call) => {
@@ -78,7 +80,7 @@ export function mediaConferenceCommands(): { commands: Commands; left: (hub: Hub
       };
     }),
 
-    [CMD.cs_media_conf_leave]: ({ hub, client, data }) => leave(hub, data.int("UID"), client),
+    [CMD.cs_media_conf_leave]: ({ client, data }) => leave(data.int("UID"), client),
 
     [CMD.cs_media_conf_close]: (call) => {
       const uid = myConference(call, call.data.int("UID")).id;
@@ -86,7 +88,7 @@ export function mediaConferenceCommands(): { commands: Commands; left: (hub: Hub
       if (!conference) return;
       if (conference.invoker !== call.client.uin) need(call, RS.QAllowCloseMediaConf);
       running.delete(uid);
-      announce(call.hub, uid, conference, 0, call.client);
+      announce(uid, conference, 0, call.client);
     },
 
     [CMD.cs_media_conf_broadcast]: ({ client, data }) => {
@@ -98,5 +100,5 @@ export function mediaConferenceCommands(): { commands: Commands; left: (hub: Hub
     },
   };
 
-  return { commands, left: (hub, client) => [...running.keys()].forEach((uid) => void leave(hub, uid, client)) };
+  return { commands, left: (client) => [...running.keys()].forEach((uid) => void leave(uid, client)) };
 }

@@ -103,7 +103,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
   });
   const session: SessionOptions = { ...settings, ports: () => ({ web: web.port, ftp: 0 }) };
 
-  const media = mediaConferenceCommands();
+  const media = mediaConferenceCommands(hub);
   const commands: Commands = {
     ...sessionCommands(session, welcome),
     ...directoryCommands,
@@ -148,7 +148,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     ServPass: session.serverPassword !== "",
     ...(options.tls ? { Secured: true } : {}),
   });
-  const finder = options.discovery ? await answerDiscovery(host, describe) : undefined;
+  const finder = options.discovery ? await answerDiscovery(host, describe, hub.log) : undefined;
   return control;
 
   /** What a client gets once it is ready for it. */
@@ -167,7 +167,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     const reader = new LineReader();
     socket.setTimeout(SILENCE, () => socket.destroy());
     socket.on("close", () => {
-      media.left(hub, client);
+      media.left(client);
       hub.leave(client);
     });
     socket.on("data", (chunk) => {
