@@ -2,9 +2,20 @@
  * Creates the page's units, one after the other: each gets the scope that all share and the units that it works with,
  * which therefore stand above it. Whoever is created can already ask everyone above.
  */
+import { OvConnect } from "../modules/controllers/ovConnect.ts";
 import { ovComponents } from "../modules/ovtools/other/ovComponents.ts";
+import { OvStatistics } from "../modules/ovtools/other/ovStatistics.ts";
+import { OvStorage } from "../modules/ovtools/other/ovStorage.ts";
+import { loginController } from "./components/login/loginController.ts";
+import { mainController } from "./components/main/mainController.ts";
+import { OvCmdParser } from "./service/ovCmdParser/index.ts";
 
 export function startUnits(): void {
   const root = ovComponents.root;
-  void root;
+  const connect = new OvConnect(root);
+  new OvStorage(root);
+  const statistics = new OvStatistics(root);
+  const hub = new OvCmdParser(connect, root, { bridge: window.orvaneHost, statistics });
+  mainController(root, { hub, connect, statistics });
+  loginController(root);
 }
