@@ -3,6 +3,7 @@ import "./ovServiceAppLinks.ts";
 import "./mediaTools.ts";
 import "./ovServiceCommonApps.ts";
 import "./ovServiceReconnectToken.ts";
+import "./pickerLocale.ts";
 import "./ovServiceStatusTools.ts";
 import "./ovServiceChatTools.ts";
 import { addressMembers } from "./base/addresses.ts";

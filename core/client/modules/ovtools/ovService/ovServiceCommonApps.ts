@@ -67,12 +67,13 @@ export function isValidHostName(text: string): boolean {
   return /^[A-Za-zА-Яа-я\d.-]*$/.test(text) || ovService.isValidIpAddressV6(text);
 }
 
-let collator = new Intl.Collator(ovConst.Lang);
+let sorting = { lang: "", compare: new Intl.Collator().compare };
 
 /** Compares for sorting: texts by the alphabet of the interface's language. */
 export function sortAB<T extends Numeric>(a: T, b: T, descending = false): number {
-  if (collator.resolvedOptions().locale !== ovConst.Lang) collator = new Intl.Collator(ovConst.Lang);
-  const order = typeof a === "string" && typeof b === "string" ? collator.compare(a, b) : Number(a > b) - Number(a < b);
+  const { Lang: lang } = ovConst;
+  if (sorting.lang !== lang) sorting = { lang, compare: new Intl.Collator(lang).compare };
+  const order = typeof a === "string" && typeof b === "string" ? sorting.compare(a, b) : Number(a > b) - Number(a < b);
   return descending ? -order : order;
 }
 

@@ -1,0 +1,47 @@
+/** What the date pickers need to speak the language of the interface. */
+import { ovConst } from "../../../source/service/ovConst.ts";
+import { text } from "../../../source/ui/texts.ts";
+import { ovService, registerOvServiceModule } from "./ovServices.ts";
+
+declare module "./ovServices.ts" {
+  interface OvService {
+    datePickerTexts: typeof datePickerTexts;
+  }
+}
+
+interface PickedDate {
+  year: number;
+  /** From 0 on. */
+  month: number;
+  day: number;
+}
+
+/** For `.i18n=${ovService.datePickerTexts()}` of a date picker. Dates are written as everywhere: 05.03.2024. */
+export function datePickerTexts() {
+  const names = (options: Intl.DateTimeFormatOptions, dates: Date[]) => {
+    const format = new Intl.DateTimeFormat(ovConst.Lang, options);
+    return dates.map((date) => format.format(date).replace(/^./u, (first) => first.toUpperCase()));
+  };
+  const months = Array.from({ length: 12 }, (_, month) => new Date(2024, month, 1));
+  const days = Array.from({ length: 7 }, (_, day) => new Date(2024, 8, day + 1)); // from a Sunday on
+  return {
+    monthNames: names({ month: "long" }, months),
+    weekdays: names({ weekday: "long" }, days),
+    weekdaysShort: names({ weekday: "short" }, days),
+    firstDayOfWeek: ovConst.Lang === "en" ? 0 : 1,
+    today: text("calendar.today"),
+    cancel: ovService.Lang(33),
+    formatDate: ({ year, month, day }: PickedDate) => ovService.formatDate(`${day}.${month + 1}.${year}`, "dd.mm.yyyy"),
+    parseDate,
+  };
+}
+
+/** Takes what people type: "5.3.24", "05/03/2024"; without a year it is the present one. */
+function parseDate(typed: string): PickedDate | undefined {
+  const [day = 0, month = 0, year = new Date().getFullYear()] = typed.split(/\D+/).filter(Boolean).map(Number);
+  const date = new Date(year < 100 ? 2000 + year : year, month - 1, day);
+  if (date.getMonth() !== month - 1 || date.getDate() !== day) return undefined;
+  return { year: date.getFullYear(), month: month - 1, day };
+}
+
+registerOvServiceModule("pickerLocale", () => ({ datePickerTexts }));
