@@ -27,7 +27,7 @@ const RUSSIAN =
   /[ыэъё]|(?<!\p{L})(где|что|это|или|нет|если|когда|привет|спасибо|пожалуйста|сегодня|меня|пока)(?!\p{L})/iu;
 
 /** Ukrainian and Russian have letters and words that the other lacks; a text without them goes on as before. */
-export function languageOf(text: string, before: Language = "uk"): Language {
+function languageOf(text: string, before: Language = "uk"): Language {
   if (/[іїєґ]/i.test(text)) return "uk";
   if (RUSSIAN.test(text)) return "ru";
   return /[а-я]/i.test(text) ? (before === "en" ? "uk" : before) : "en";

@@ -1,5 +1,6 @@
 import type { Socket } from "node:net";
 import { type ClientCommandCode, CMD, type ServerCommandCode } from "../core/client/modules/cmd/cmd.ts";
+import { turnOut } from "./conferences.ts";
 import { dialogOf, type Message, post, privateDialog } from "./dialogs.ts";
 import { Faults } from "./faults.ts";
 import type { FileStore, KeptFile } from "./files.ts";
@@ -73,6 +74,12 @@ export class DemoServer {
     const dialog = typeof to === "number" ? dialogOf(store, to) : privateDialog(store, author, this.uin(to));
     if (!dialog) throw new Error(`there is no conference ${to}`);
     return post(this.hub, dialog, author, type, text);
+  }
+
+  /** Turns somebody out of a conference, in the name of a moderator. */
+  turnOut(conference: number, moderator: string, login: string): void {
+    const dialog = dialogOf(this.hub.store, conference);
+    if (dialog) turnOut(this.hub, dialog, this.uin(moderator), this.uin(login));
   }
 
   /** Says numbered messages at an even pace, and resolves after the last. */

@@ -7,6 +7,7 @@ const { values } = parseArgs({
     port: { type: "string", default: "2004" },
     host: { type: "string", default: "127.0.0.1" },
     file: { type: "string" },
+    crowd: { type: "string", default: "0" },
     help: { type: "boolean", short: "h" },
   },
 });
@@ -15,7 +16,8 @@ if (values.help) {
 
   --port N     the port to listen on (2004)
   --host A     the address to listen on (127.0.0.1: this machine alone)
-  --file F     keep everything in this file over a restart`);
+  --file F     keep everything in this file over a restart
+  --crowd N    so many more people in a new directory`);
   process.exit(0);
 }
 
@@ -23,6 +25,7 @@ const server = await startOrganisation({
   port: Number(values.port),
   host: values.host,
   file: values.file,
+  crowd: Number(values.crowd),
   log: (line) => console.log(line),
 }).catch((error: NodeJS.ErrnoException) => {
   if (error.code !== "EADDRINUSE") throw error;

@@ -4,7 +4,7 @@ import { CMD } from "../core/client/modules/cmd/cmd.ts";
 import type { Refusal } from "./hub.ts";
 import { commandLine } from "./wire.ts";
 
-export const PROTOCOL_VERSION = "2.82";
+const PROTOCOL_VERSION = "2.82";
 
 export interface Greeting {
   version: string;

@@ -105,8 +105,10 @@ export const call = (from: string, to: string, seconds: number): Body => {
     });
 };
 
-/** A person's name inside a text, as clients write a mention. */
-export const mention = (uin: number, name: string): string => `\u0002>${uin}\u0003${name}\u0002`;
+/** A text that begins with somebody's name, as clients write a mention. */
+export const calling = (login: string, name: string, text: string): Body => {
+  return ({ uin }) => [msgType.TEXT, `\u0002>${uin(login)}\u0003${name}\u0002 ${text}`];
+};
 
 /** A little tune, note by note: its pitch in hertz (0 is a rest) and its length in seconds. */
 export const tune = (name: string, notes: [pitch: number, length: number][]): Body => {

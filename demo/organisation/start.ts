@@ -1,11 +1,14 @@
 import { playColleagues } from "../colleague.ts";
 import type { DemoServer } from "../control.ts";
 import { type ServerOptions, startServer } from "../server.ts";
+import { crowd } from "./crowd.ts";
 import { fillOrganisation, ORGANISATION, organisationPeople } from "./index.ts";
 
 export interface OrganisationOptions extends ServerOptions {
   /** Stretches the pauses of the colleagues who answer; 1 is a person's pace. */
   pace?: number;
+  /** So many more people in the directory. */
+  crowd?: number;
 }
 
 /** Starts a server with the organisation that newcomers find: people, days of talk, and colleagues who answer. */
@@ -13,7 +16,7 @@ export async function startOrganisation(options: OrganisationOptions = {}): Prom
   const server = await startServer({
     name: ORGANISATION,
     organisation: ORGANISATION,
-    people: organisationPeople(),
+    people: [...organisationPeople(), ...crowd(options.crowd ?? 0)],
     fill: fillOrganisation,
     discovery: true,
     ...options,

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { type Body, call, code, file, picture, qrCode, reply, styled, table, tune } from "./bodies.ts";
+import { type Body, call, calling, code, file, picture, qrCode, reply, styled, table, tune } from "./bodies.ts";
 
 /**
  * One line of a conversation. `when` is "3d 09:12" (three days ago, by the clock) or "25m" (minutes ago). What follows
@@ -206,7 +206,8 @@ export const talks: Talk[] = [
         { reactions: { [heart]: ["leo"] } },
       ],
       ["130m", "dmytro", "Перші п'ять стільниць готові, лак сохне до завтра."],
-      ["55m", "ann", "Lovely. Leo and I come down after lunch to look at them."],
+      ["70m", "hanna", calling("ann", "Ann Miller", "could the dealers see them on Friday?")],
+      ["55m", "ann", "Yes! Leo and I come down after lunch to choose the nicest one."],
     ],
   },
   {
