@@ -8,7 +8,7 @@ import type {
   UploadOptions,
 } from "../../../modules/cmd/channelRecords.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
-import type { ConferenceRecord, LocalNotice, PrivateMark, UserRecord } from "./serverRecords.ts";
+import type { LocalNotice, UserRecord } from "./serverRecords.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
@@ -32,37 +32,14 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** With `store` the records also go into the local database. */
     setAllUsersInfo(users: UserRecord[], store?: boolean): void;
     getUserSmallInfo(uin: number): UserRecord & { DisplayName: string };
-    getInfoByUserUINs(uins: string | string[], done: (users: UserRecord[]) => void): void;
+    /** `force` asks the server also for users that are known. */
+    getInfoByUserUINs(uins: string | string[], done: (users: UserRecord[]) => void, force?: boolean): void;
     removeUsers(uins: string | number[]): void;
     getConfUins(uid: number, done: (rows: { UID: number; CRC32: number; UINS: string }[]) => void): void;
     setConfUins(uid: number, crc32: number | string, uins: string): void;
     loadAllAvatars(): void;
 
     // Dialogs
-    setPrivatDialogsIdx(index: number): void;
-    loadPrivateDialogsList(done?: () => void): void;
-    loadHistoryDialogsList(): void;
-    getIgnoreList(done?: (list: unknown) => void): void;
-    loadUserStatuses(): void;
-    clearConfOnReconnect(): void;
-    removeDialogFromList(uin: number): void;
-    getActiveProcess(uin: number): void;
-    OpenPrivate(uin: number, opened?: () => void): void;
-    OpenConf(uid: number, password?: string): void;
-    OpenPrivateRequest(grant: PlainRecord): void;
-    OnPrivateMessage(message: PlainRecord): void;
-    OnConfMessage(message: PlainRecord): void;
-    onConfHistory(history: PlainRecord): void;
-    drawHistoryMessages(history: PlainRecord): void;
-    addNewConfData(conference: ConferenceRecord): void;
-    confUserList(uid: number, users: UserRecord[], uins: string | string[], replace?: boolean): void;
-    confLeaveUser(who: { UID: number; UIN?: number; UINS?: string }): void;
-    confKickUser(kick: PlainRecord, quiet?: boolean): void;
-    onlineOfflineUsers(changes: { Online?: string; Offline?: string; States?: string }): void;
-    changeUserState(change: { UIN: number; State: number }): void;
-    on_private_read_notify(mark: PrivateMark): void;
-    on_private_got_notify(mark: PrivateMark): void;
-    on_conf_read(mark: { UID: number; ID: number }): void;
     on_mainWindowFocused(): void;
     clearAllDialogsMessages(): void;
     clearAllConfMessages(): void;

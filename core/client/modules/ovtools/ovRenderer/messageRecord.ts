@@ -1,0 +1,52 @@
+import type { msgType } from "../../cmd/enums.ts";
+
+export type MessageType = (typeof msgType)[keyof typeof msgType];
+
+/**
+ * A message of a private dialog or of a conference, as the models of the dialogs hand it to the conversation view. How
+ * `Msg` is read depends on `MsgType`. The same object goes from hand to hand.
+ */
+export interface ChatMessageRecord {
+  /** Rising number within its dialog: edits, deletions, reactions and replies name their message by it. */
+  Idx: number;
+  Msg: string;
+  MsgType: MessageType;
+  /** One of `msgMods`. */
+  Mod?: number;
+  /** Author and addressee of a private message. */
+  UINFrom?: string;
+  UINTo?: string;
+  /** Author of a conference message. */
+  UIN?: string;
+  /** The conference; private messages have none. */
+  UID?: number;
+  /** Display name of the author. */
+  Nick?: string;
+  /** Local time, "dd.mm.yyyy.hh.nn.ss.zzz". */
+  dt: string;
+  /** The server's time in UTC; in a private message the local time again. */
+  dtUTC?: string;
+  Reactions?: Reactions;
+  StateFrom?: number;
+  StateTo?: number;
+  Sex?: number;
+  ClientType?: string;
+  /** A new conference that the user is to hear of. */
+  showNotify?: boolean;
+
+  /** From a page of history: it goes to the head of the frame and nobody is told of it. */
+  History?: boolean;
+  UpSync?: boolean;
+  __historyPlace?: "head" | "foot";
+  noScrollDown?: boolean;
+  noNotify?: boolean;
+  /** Neither counters nor notifications. */
+  noUpdateCounter?: boolean;
+  noBlink?: boolean;
+}
+
+/** Who reacted how: the codes with their number of users ("1F44D-3"), and each user's own ("1F44D-"). */
+export interface Reactions {
+  Total: string[];
+  Details?: Record<string, string>;
+}

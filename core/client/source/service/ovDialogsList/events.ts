@@ -1,0 +1,163 @@
+import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import type { StateReply } from "../../../modules/ovtools/ovService/ovServiceStatusTools.ts";
+import type { ConferenceRecord, PrivateMark, UserRecord } from "../ovCmdParser/serverRecords.ts";
+import type {
+  ActiveWindow,
+  Conference,
+  ConferenceMember,
+  ConferencePreview,
+  ForwardTargets,
+  HistoryDialog,
+  IgnoredUser,
+  MediaStatus,
+  Numeric,
+  OpenedCallback,
+  OwnMarks,
+  PrivateDialog,
+  PrivatePreview,
+  StateMap,
+  UserProfile,
+} from "./records.ts";
+
+/** What the dialogs panel counts: a message that arrived, or a mark that moved. */
+export interface CounterUpdate extends PrivatePreview {
+  /** A conference; without it the private dialog of `UINFrom`, else `UIN`, or of `UINTo` for an own message. */
+  UID?: number;
+  UINFrom?: Numeric;
+  UINTo?: Numeric;
+  UIN?: Numeric;
+  Nick?: string;
+  onlineState?: number;
+  /** Both together give the number of unread messages. */
+  IDMsgLast?: number;
+  IDMsgRead?: number;
+}
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  /** Answered by the models of the dialogs. A question about a dialog that is not held gets null, nothing or 0. */
+  interface PageEvents {
+    // Private dialogs
+    OpenPrivate(uin: Numeric, opened?: OpenedCallback): void;
+    /** The server has granted a private dialog. */
+    OpenPrivateRequest(grant: PlainRecord): void;
+    OnPrivateMessage(message: PlainRecord): void;
+    /** Closes the dialog for good: the server takes it off the user's list too. */
+    removeDialogFromList(uin: Numeric): void;
+    loadPrivateDialogsList(done?: () => void): void;
+    setPrivatDialogsIdx(index: Numeric): void;
+    clearPrivatesOnReconnect(): void;
+    getQuickUserInfo(uin: Numeric, take: (dialog: PrivateDialog | null) => void): void;
+    /** The profile as of the given change number, from memory when that is still right. */
+    getUserProfile(uin: Numeric, changeId: Numeric | undefined, take: (profile: UserProfile) => void): void;
+    /** Other profile fields are wanted from now on. */
+    invalidateProfilesFields(): void;
+    getUserPhoto(uin: Numeric): unknown;
+    getActiveProcess(uin: Numeric): void;
+    updateSmallUserInfo(user: UserRecord): void;
+    getMyMessagesState(uin: Numeric): OwnMarks | undefined;
+
+    // Conferences
+    /** Shows the conference, or joins it first. */
+    OpenConf(uid: Numeric, password?: string): void;
+    leaveConf(uid: Numeric): void;
+    OnConfMessage(message: PlainRecord): void;
+    addNewConfData(conference: ConferenceRecord): void;
+    /** Members who joined; with `replace`, all of them. */
+    confUserList(uid: Numeric, users: (UserRecord | undefined)[], uins: string | Numeric[], replace?: boolean): void;
+    confLeaveUser(who: { UID: Numeric; UIN?: Numeric; UINS?: string }): void;
+    /** Quiet: the user himself was removed, and is not told. */
+    confKickUser(kick: PlainRecord, quiet?: boolean): void;
+    confUpdateUserInfo(user: UserRecord): void;
+    clearConfOnReconnect(): void;
+    getConfUsersList(uid: Numeric, take: (members: ConferenceMember[]) => void): void;
+    getUserConfCount(uid: Numeric): number;
+    /** Without a number, of the open conference. */
+    getConfMediaStatus(uid?: Numeric): Partial<MediaStatus>;
+    hasConf(uid: Numeric, take: (isHeld: boolean) => void): void;
+
+    // Messages
+    /** Loads the newest page of a private dialog. */
+    getPrivateHistory(uin: Numeric, count?: number): void;
+    /** Loads the next older page of a dialog. */
+    getHistoryMsgRange(id: Numeric, type: string): void;
+    /** Pages of history that nobody waits for. */
+    drawHistoryMessages(history: PlainRecord): void;
+    onConfHistory(history: PlainRecord): void;
+    /** Takes the messages out of the window, all but the newest `keep`. With `clearWindow` they stay away. */
+    clearPrivHistory(uin: Numeric, keep?: number, clearWindow?: boolean): void;
+    clearConfHistory(uid: Numeric, keep?: number, clearWindow?: boolean): void;
+    /** The lowest index held of a private dialog, or the newest one of any dialog. */
+    getFirstLastMsg(id: Numeric, first?: boolean, type?: string): number;
+    /** JSON text. */
+    getPrivatHistoryMsg(uin: Numeric, index: Numeric): string | null;
+    getConfHistoryMsg(uid: Numeric, index: Numeric): ChatMessageRecord | null;
+    /** The own last text of the dialog. */
+    getMyPrevMessagePriv(uin: Numeric): ChatMessageRecord | undefined;
+    getMyPrevMessageConf(uid: Numeric): ChatMessageRecord | undefined;
+    on_private_read_notify(mark: PrivateMark): void;
+    on_private_got_notify(mark: PrivateMark): void;
+    on_conf_read(mark: { UID: Numeric; ID: Numeric }): void;
+    getForwardTargets(take: (targets: ForwardTargets) => void): void;
+
+    // People
+    /** -1 for who is offline or unknown. */
+    getUserState(uin: Numeric, take?: (state: number) => void): number;
+    getLastUserStates(take?: (states: StateMap) => void): StateMap;
+    loadUserStatuses(): void;
+    changeUserState(change: { UIN: Numeric; State: Numeric }): void;
+    onlineOfflineUsers(changes: StateReply): void;
+    getIgnoreList(take?: (list: Record<string, IgnoredUser>) => void): void;
+    getUserIgnoreInfo(uin: Numeric, take: (ignored: IgnoredUser | null) => void): void;
+    loadHistoryDialogsList(): void;
+    historyRemoveUser(uin: Numeric): void;
+  }
+
+  /** Sent by the models; the units that answer them take them to their own code. */
+  interface PageEvents {
+    // Conversation view
+    /** A message that its dialog has not seen before. */
+    addChatMessage(message: ChatMessageRecord): void;
+    /** Takes messages out of a dialog's frame; with `all` the frame is emptied. */
+    clearPrivateMessages(uin: number, indexes: number[], all: boolean): void;
+    clearConfMessages(uid: number, indexes: number[], all: boolean): void;
+    /** The partner has received the own messages up to the index. */
+    mark_private_got_notify(uin: number, index: number): void;
+    /** The marks of the own messages came from the server: `getMyMessagesState` has them. */
+    updateMessagesState(uin: number): void;
+    /** A page of history has arrived, or there is none, for a dialog such as "UIN-12". */
+    syncHistoryDone(dialogId: string): void;
+
+    // Dialogs panel
+    addOrUpdatePrivateDialog(dialog: PrivateDialog): void;
+    removePrivateFromDialogs(uin: number): void;
+    sortDialogsList(): void;
+    addOrUpdateConfDialogs(conference: Conference): void;
+    removeConfFromDialogs(uid: number): void;
+    updateChUserCount(uid: number, online: number): void;
+    updateConfPreview(uid: number, preview: ConferencePreview): void;
+    /** `isCounted`: the update does not raise the number of unread messages. */
+    updateCounter(update: CounterUpdate, isCounted?: boolean): void;
+
+    // Every view that shows people
+    changeStateForUser(uin: number, state: number): void;
+    allUsersOnlineStatusesChanged(states: StateMap): void;
+
+    // Members of the open conference, the partner's card, and the list of earlier dialogs
+    addUserToConf(members: ConferenceMember[]): void;
+    removeUserFromConf(uin: string): void;
+    setChangeIdForUser(uin: number, profile: UserProfile): void;
+    updateUserActiveProcess(uin: number, active: ActiveWindow): void;
+    dListFillHistory(dialogs: Record<string, HistoryDialog>): void;
+    dListAddOrModifyUser(dialog: HistoryDialog): void;
+    dListHistoryRemoveUser(uin: number): void;
+  }
+
+  /** The open dialog, kept by the chat window. */
+  interface RootMembers {
+    /** "UIN", "UID", or the name of a page. */
+    GetChatType(): string;
+    SetPrivate(uin: number): void;
+    SetConf(uid: number): void;
+  }
+}
