@@ -1,9 +1,9 @@
-// Draws the pictures of the demo's people. They are kept beside this file; run it again after a change here:
-//   node demo/pictures/draw.ts
+// Draws the pictures of the demo's people and conversations into demo/pictures, where they are kept. Only needed after a
+// change here: node scripts/demoPictures.ts
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
-import { findChromium } from "../../shell/chromium.ts";
+import { findChromium } from "../shell/chromium.ts";
 
 type Hair = "short" | "side" | "curly" | "long" | "bob" | "bun" | "tail" | "bald" | "cap" | "spiky";
 
@@ -167,7 +167,10 @@ const page = await browser.newPage();
 async function draw(name: string, svg: string, width: number, height: number, quality: number): Promise<void> {
   await page.setViewportSize({ width, height });
   await page.setContent(`<style>body{margin:0}svg{display:block;width:${width}px;height:${height}px}</style>${svg}`);
-  await writeFile(join(import.meta.dirname, `${name}.jpg`), await page.screenshot({ type: "jpeg", quality }));
+  await writeFile(
+    join(import.meta.dirname, "../demo/pictures", `${name}.jpg`),
+    await page.screenshot({ type: "jpeg", quality }),
+  );
 }
 for (const [login, look] of Object.entries(looks)) await draw(login, portrait(look), 135, 135, 82);
 await draw("office-plan", officePlan(), 640, 400, 72);
