@@ -36,9 +36,9 @@ interface ErrorBox {
 
 /** Every failure that the user has to know of, and the question before the program ends. */
 export function errorBoxes(root: RootScope): void {
-  const hideLock = interfaceLock(root);
   const queue: ErrorBox[] = [];
   let open: AbortController | undefined;
+  const hideLock = interfaceLock(root, () => open !== undefined);
 
   async function show(box: ErrorBox): Promise<void> {
     const closing = new AbortController();

@@ -18,8 +18,11 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 /** Quick answers come and go without a window. */
 const showDelay = 100;
 
-/** The window that covers the page while a request is under way. Answers the way to hide it for something more urgent. */
-export function interfaceLock(root: RootScope): () => void {
+/**
+ * The window that covers the page while a request is under way. It stays away while something more urgent covers the page
+ * already; answers the way to make room for that.
+ */
+export function interfaceLock(root: RootScope, isCovered: () => boolean): () => void {
   let requests = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lockWindow: HTMLElementTagNameMap["vaadin-dialog"] | undefined;
@@ -34,6 +37,7 @@ export function interfaceLock(root: RootScope): () => void {
 
   function show(canCancel: boolean, onCancel?: () => void): void {
     timer = undefined;
+    if (isCovered()) return;
     hide();
     const cancel = () => {
       hide();
