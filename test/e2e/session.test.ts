@@ -1,0 +1,41 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { startServer } from "../../demo/server.ts";
+import { startClient } from "./fixtures/client.ts";
+import { enter, loggedIn, logIn } from "./fixtures/session.ts";
+
+test("a wrong password is told, and the next try may be right", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  await enter(client, "ann", "nna");
+  await client.page.getByText("incorrect user password").waitFor();
+  await client.page.keyboard.press("Enter");
+  await client.page.getByText("incorrect user password").waitFor({ state: "detached" });
+  await logIn(client, "ann");
+  assert.equal(await client.page.evaluate(() => ovConst.UserInfo.Nick), "Ann Miller");
+});
+
+test("a lost server is found again, and who breaks it off logs in by hand", async () => {
+  const server = await startServer();
+  await using client = await startClient({ server });
+  const { page } = client;
+  await page.evaluate(() => void Object.assign(ovConst, { PingInterval: 200 }));
+  await logIn(client, "ann");
+  await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { NetworkReconnectTime: 1 }));
+  const lost = page.getByText("Restoring connection!");
+
+  await server.close();
+  await lost.waitFor();
+  await client.logged("Reconnect!");
+  {
+    await using _again = await startServer({ port: server.port });
+    await loggedIn(client);
+    await lost.waitFor({ state: "detached" });
+    assert.equal(await page.locator("vaadin-confirm-dialog, vaadin-dialog").count(), 0);
+  }
+
+  await lost.waitFor();
+  await page.getByText("Break").click();
+  await page.locator("#passwordField input").waitFor();
+  assert.equal(await page.locator("#loginField input").inputValue(), "ann");
+});
