@@ -6,6 +6,8 @@ import { OvConnect } from "../modules/controllers/ovConnect.ts";
 import { ovComponents } from "../modules/ovtools/other/ovComponents.ts";
 import { OvStatistics } from "../modules/ovtools/other/ovStatistics.ts";
 import { OvStorage } from "../modules/ovtools/other/ovStorage.ts";
+import { chatWrapperController } from "./components/chatWrapper/chatWrapperController.ts";
+import { dialogsController } from "./components/dialogs/dialogsController.ts";
 import { loginController } from "./components/login/loginController.ts";
 import { mainController } from "./components/main/mainController.ts";
 import { OvCmdParser } from "./service/ovCmdParser/index.ts";
@@ -18,4 +20,6 @@ export function startUnits(): void {
   const hub = new OvCmdParser(connect, root, { bridge: window.orvaneHost, statistics });
   mainController(root, { hub, connect, statistics });
   loginController(root);
+  chatWrapperController(root);
+  dialogsController(root);
 }

@@ -17,11 +17,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     addServerOnSuccessConnect(listId: string): void;
     addNewServerByConfig(config: PlainRecord): void;
 
-    // Chat window
-    showChatWrapper(): void;
-    hideChatWrapper(): void;
-    showChatFrame(container: string): void;
-    setChatViewAndTools(view: { frame?: string; params?: unknown; tool?: string; fillArgs?: unknown[] }): void;
+    // Main menu
     showHideMenu(show?: boolean): void;
 
     // User directory and avatars
@@ -41,10 +37,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
     // Dialogs
     on_mainWindowFocused(): void;
-    clearAllDialogsMessages(): void;
-    clearAllConfMessages(): void;
-    /** By dialog id: "UIN-12". */
-    selectDialog(id: string): void;
 
     // Conversation view
     addCustomMSG(notice: LocalNotice): void;
@@ -52,7 +44,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     quickMessagesList(templates: Record<string, string>): void;
     restoreMessage(): void;
     focusToEnterChat(): void;
-    clearNotificationBlink(): void;
     showUserGeoposition(): void;
     showNotifyMessage(show: boolean, text: string, title: string, silent: boolean, uin: number): void;
     on_sc_integrations(integrations: PlainRecord): void;
@@ -109,7 +100,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     // Pages
     newCommonContactList(contacts: PlainRecord): void;
     changeUserProfile(options: PlainRecord): void;
-    receiveBBS(): void;
     onReceiveBroadcast(broadcast: unknown): void;
     closeReceiveBroadcast(): void;
     hideBroadcast(): void;
@@ -126,15 +116,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     LogsChunk(chunk: unknown): void;
   }
   interface RootMembers {
-    /** Kind and number of the open dialog, "UIN-12"; "UIN--1" when none is open. */
-    GetChatTypeID(): string;
-    GetChatID(): number | string;
-    showWelcome(): void;
     /** Keeps the files of a bundle that the host has downloaded. */
     bundleFilesWriter?: { onDownloaded(bundleId: string, root: string): void };
-    SetForum(): void;
-    SetKanban(): void;
-    SetBBS(): void;
-    SetSendBroadcast(): void;
   }
 }

@@ -3,6 +3,7 @@ import { tellHost } from "../../../modules/controllers/askHost.ts";
 import type { EventArgs, EventName } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { FrameName } from "../../components/chatWrapper/views.ts";
 import { chatAliases } from "../../components/main/constants.ts";
 import { ovConst } from "../ovConst.ts";
 import { joinHandlers } from "./conferenceJoin.ts";
@@ -41,7 +42,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     };
 
   /** Places of the window that the server can open, by its number for them. */
-  const open = (frame: string) => send("setChatViewAndTools", [{ frame }]);
+  const open = (frame: FrameName) => send("setChatViewAndTools", [{ frame }]);
   const places: Record<number, (id: number) => void> = {
     1: (uin) => send("OpenPrivate", [uin]),
     2: (uid) => send("OpenConf", [uid]),

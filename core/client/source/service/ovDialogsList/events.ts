@@ -152,12 +152,4 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     dListAddOrModifyUser(dialog: HistoryDialog): void;
     dListHistoryRemoveUser(uin: number): void;
   }
-
-  /** The open dialog, kept by the chat window. */
-  interface RootMembers {
-    /** "UIN", "UID", or the name of a page. */
-    GetChatType(): string;
-    SetPrivate(uin: number): void;
-    SetConf(uid: number): void;
-  }
 }

@@ -1,0 +1,55 @@
+import type { EventArgs } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { FrameName, ParametersOf, ToolName } from "./views.ts";
+
+/** Opens a frame in the middle of the window. */
+export type FrameRequest = {
+  [F in FrameName]: {
+    frame: F;
+    params?: ParametersOf<F>;
+    /** The tool to stand beside it, where it offers that. */
+    tool?: ToolName;
+    /** What the conversation view is filled with before it shows the dialog. */
+    fillArgs?: EventArgs<"fillChatFrame">;
+  };
+}[FrameName];
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  /** Answered by the chat window. */
+  interface PageEvents {
+    showChatWrapper(): void;
+    /** `destroy`: the next show builds the window anew. */
+    hideChatWrapper(destroy?: boolean): void;
+    /**
+     * Shows a frame. Settings, profiles and the like open over the current one; without a frame the one on top closes, and
+     * what was there before comes back with its tool.
+     */
+    setChatViewAndTools(request: FrameRequest | { frame?: undefined }): void;
+    /** Shows a tool; without one the right side opens or closes. */
+    toggleTool(tool?: ToolName, options?: { onlyIfRightOpen?: boolean; skipIfPinned?: boolean }): void;
+    /** A pinned tool stays whatever dialog is opened. The window's own pin button does the same. */
+    pinTool(tool: ToolName, silent?: boolean): void;
+    unPinTool(): void;
+    /** Takes the button of the received files away. */
+    hideTool(tool: ToolName): void;
+    /** The user has a new name. */
+    changeMyName(name: string): void;
+    hideLeftSide(): void;
+    showLeftSide(): void;
+  }
+
+  interface RootMembers {
+    /** What stands in the middle when no dialog is open. */
+    showWelcome(): void;
+  }
+
+  /** Answered by the conversation view, which takes them to its own code. */
+  interface PageEvents {
+    /** Opens the dialog that is the current one. */
+    fillChatFrame(title: string, topic: string, media?: { UID: number; State: number; Invoker?: number }): void;
+    scrollDownChat(dialogId: string, atOnce?: boolean, smooth?: boolean, keepOffset?: boolean, height?: number): void;
+    /** The messages of a dialog that was closed go with it. */
+    removeFrameChat(type: "UIN" | "UID", id: number): void;
+    /** How many dialogs have unread messages. */
+    setUniBadge(count: number): void;
+  }
+}
