@@ -23,6 +23,8 @@ export function createMainWindow(saved: SavedBounds): BrowserWindow {
       contextIsolation: true,
       nodeIntegration: false,
       spellcheck: true,
+      // Messages also arrive while the window is hidden, and their notices must not wait for it.
+      backgroundThrottling: false,
     },
   });
   if (place.x !== undefined) {

@@ -3,6 +3,7 @@ import { after, beforeEach, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import type { HostBridge } from "../../core/client/modules/cmd/bridge.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { CtrlServersManager } from "../../core/client/modules/controllers/ctrlServersManager.ts";
 import { OvConnect } from "../../core/client/modules/controllers/ovConnect.ts";
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import { type EventName, ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
@@ -29,7 +30,11 @@ const bridge = {
 
 const connect = new OvConnect(root, bridge);
 const hub = new OvCmdParser(connect, root, { bridge });
-Object.assign(root, commandRoad(root, hub), rightsHooks(), { ErrorActions: {}, HostErrors: {} });
+Object.assign(root, commandRoad(root, hub), rightsHooks(), {
+  ErrorActions: {},
+  HostErrors: {},
+  UNIT: { ctrlServersManager: new CtrlServersManager(root) },
+});
 const stopReconnect = keepAlive(root, { connect, hub });
 root.$on("sendCMDToHost", (_event, request) => void sent.push(request));
 root.$broadcast("prepareHost");
@@ -164,3 +169,13 @@ for (const remembered of [false, true]) {
     });
   }
 }
+
+test("a finished login counts as a session, though its database is still opening", () => {
+  root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
+  for (const step of loginSteps.slice(0, 3)) step();
+  push(CMD.sc_login_finish, { RobotNick: "Verla", CID: 3 });
+  root.loginFormHidden = true;
+  answer(CMD.Ping, '{"9999":{}}');
+  assert.equal(root.restoreConnection, true);
+  assert.equal(raised("showLogin").length, 0);
+});

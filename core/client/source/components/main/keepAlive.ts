@@ -42,6 +42,7 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
     console.log("Reconnect!");
     root.$broadcast("clearUserForUID");
     root.$broadcast("clearConfOnReconnect");
+    root.hotKeyDispatcher?.clearPresetLevel(1);
     const { login, pwd, servPwd, rm } = ovConst.LoginInfo;
     root.SendCMDToServer([ovConst.lockInterface, CMD.Login, login, pwd, servPwd, rm]);
   }

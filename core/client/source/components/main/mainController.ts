@@ -61,7 +61,9 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
     await Promise.all([ovService.loadErrorTexts(), ...sources]);
     await clientData.prepareActions(language);
   });
-  addEventListener("beforeunload", () => {
+  addEventListener("beforeunload", (event) => {
+    // The host may still refuse, and only hide the window.
+    if (event.defaultPrevented) return;
     stopReconnect();
     root.SendCMDToServer([CMD.ce_stop_ftp_server], true);
     if (ovConst.LoggedIn) root.SendCMDToServer([CMD.cs_quit, ovConst.SessionID]);

@@ -22,9 +22,9 @@ const isForwardError = (number: number) => number >= 412 && number <= 416;
 export function failureHandlers(context: HubContext): { server: ServerHandlers; host: HostHandlers } {
   const { root } = context;
 
-  function onError({ ErrNum, Params = [], PortNode, HTTPS }: Partial<ServerError>): void {
+  function onError({ ErrNum, Params = [ovService.Lang(517)], PortNode, HTTPS }: Partial<ServerError>): void {
     const number = Number.parseInt(String(ErrNum), 10) || NetworkError;
-    const params = Params.map(String);
+    const params = [Params].flat().map(String);
     const text = ovService.Error(number) ?? "";
     if (!ovConst.LoggedIn && PortNode !== undefined) Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
     console.warn(`ERR [${number}]: ${ovService.myReplace(text, params)}`);

@@ -19,14 +19,18 @@ declare module "./commands.ts" {
  */
 export function sessionHandlers(context: HubContext): ServerHandlers {
   const { root, statistics, emojiList } = context;
+  /** The login restores a lost session, whose chat window is still there. */
+  let resumes = false;
   /** Set from the login record until the rights: they bring up the chat window once in a login. */
   let chatToShow = false;
+  let hadChat = false;
 
   function startSession(record: Partial<UserInfo> & { CurrentDT?: string }): void {
     const { UserInfo, ServerInfo } = ovConst;
     const session = ovConst.SessionID;
     root.skipInitialDialogOpen = true;
-    chatToShow = !root.restoreConnection;
+    resumes = root.restoreConnection && hadChat;
+    chatToShow = !resumes;
 
     Object.assign(UserInfo, record);
     UserInfo.onlineState = Number(UserInfo.State);
@@ -39,7 +43,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
 
     root.$broadcast("setPrivatDialogsIdx", [UserInfo.PvDlgIdx]);
     root.$broadcast("setAllUsersInfo", [[robot(ovConst.VerlaName)]]);
-    if (root.restoreConnection) root.$broadcast("setChatViewAndTools", [{}]);
+    if (resumes) root.$broadcast("setChatViewAndTools", [{}]);
     else root.$broadcast("hideLogin");
     root.$broadcast("resetStartOrphans");
 
@@ -91,6 +95,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     ovConst.MyRightsSet = [...(RightsSet ?? "")].map((right) => right !== "0");
     if (chatToShow) {
       chatToShow = false;
+      hadChat = true;
       root.$broadcast("showChatWrapper");
       root.$broadcast("showChatFrame", [ovConst.containers.center]);
     }
@@ -106,10 +111,9 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     if (CID !== undefined) UserInfo.CID = CID;
     root.skipInitialDialogOpen = false;
     emojiList?.load();
-    const restored = root.restoreConnection;
     root.$broadcast("loadPrivateDialogsList", [
       () => {
-        if (!restored && root.GetChatTypeID() === "UIN--1") root.showWelcome();
+        if (!resumes && root.GetChatTypeID() === "UIN--1") root.showWelcome();
       },
     ]);
     root.$broadcast("loadHistoryDialogsList");
@@ -118,9 +122,9 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     root.$broadcast("hideAllErrors");
     root.$broadcast("setClientTitle");
 
-    if (restored) resumeChat();
+    root.restoreConnection = false;
+    if (resumes) resumeChat();
     else settleIn();
-
     root.LoginIsFinished = true;
     tellHost(CMD.ce_login_finish, UserInfo.AutoAwayTime);
     root.$broadcast("hidelockInterface", ["all"]);
@@ -128,7 +132,6 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
   }
 
   function resumeChat(): void {
-    root.restoreConnection = false;
     root.$broadcast("showChatWrapper");
     root.$broadcast("showHideMenu", [false]);
     // The chat frame puts the text back that was not sent; it has to be drawn first.
