@@ -1,0 +1,218 @@
+/**
+ * What stands in `Msg`, by message type. Most bodies are JSON that another client or the server wrote: their fields are
+ * brought into form here, so that whoever draws or applies a message meets texts where it expects texts.
+ */
+import { ovService } from "../ovService/ovServices.ts";
+import type { Reactions } from "./messageRecord.ts";
+
+/** Numbers may arrive as texts, and texts as numbers; what is neither counts as missing. */
+const text = (value: unknown): string => (typeof value === "string" || typeof value === "number" ? `${value}` : "");
+const number = (value: unknown): number => (typeof value === "object" ? 0 : Number(value) || 0);
+const flag = (value: unknown): boolean => value === true || value === 1 || value === "1" || value === "true";
+/** User numbers with commas between. */
+const numbers = (value: unknown): number[] => text(value).split(",").map(number).filter(Boolean);
+
+type Fields = Record<string, (value: unknown) => unknown>;
+type Values<F extends Fields> = { [K in keyof F]: ReturnType<F[K]> };
+type Reader<T> = (source: unknown) => T | null;
+type Body<R> = R extends Reader<infer T> ? NonNullable<T> : never;
+
+/** A reader of a JSON text, or of a record inside one; it gives null for everything else. */
+function bodyOf<F extends Fields>(fields: F): Reader<Values<F>> {
+  const rows = Object.entries(fields);
+  return (source) => {
+    const record = readRecord(source);
+    return record && (Object.fromEntries(rows.map(([name, read]) => [name, read(record[name])])) as Values<F>);
+  };
+}
+
+function readRecord(source: unknown): Record<string, unknown> | null {
+  // Several types had a form without JSON once, so a text that is none is no error.
+  const value = typeof source === "string" && !/^\s*{/.test(source) ? null : ovService.StringToObj(source);
+  return ovService.isObject(value) ? value : null;
+}
+
+const listOf =
+  <T>(read: Reader<T>) =>
+  (value: unknown): T[] =>
+    Array.isArray(value) ? value.map(read).filter((item) => item !== null) : [];
+
+/** The JSON of some types is only the first line. */
+const inFirstLine =
+  <T>(read: Reader<T>): Reader<T> =>
+  (source) =>
+    read(typeof source === "string" ? source.split("\r\n", 1)[0] : source);
+
+/** A file on the server: FILE_NEW, IMAGE_NEW, EXCEL_NEW, AUDIO and VIDEO. */
+export type FileMessageBody = Body<typeof readFileBody>;
+export const readFileBody = inFirstLine(
+  bodyOf({
+    /** The key of the file on the server. */
+    Hash: text,
+    /** As sent, maybe with its folders. */
+    FileName: text,
+    UTCWriteTime: text,
+    /** Bytes. */
+    Size: number,
+    /** "640x480", or "-". */
+    Resolution: text,
+    /** The caption, or a copied table as text. */
+    Desc: text,
+    /** Seconds of sound or film, 0 when unknown. */
+    Duration: number,
+    RemoveAfterListening: flag,
+  }),
+);
+
+/** The older forms: IMAGE and CLIPBOARD_EXCEL, which newer types may carry too, and FILE. */
+export function readImageLines(message: string): FileMessageBody {
+  const [Hash = "", FileName = "", UTCWriteTime = "", , Resolution = ""] = message.split("\r\n");
+  return { ...noFile, Hash, FileName, UTCWriteTime, Resolution };
+}
+export function readFileLines(message: string): FileMessageBody {
+  const [Hash = "", FileName = "", UTCWriteTime = "", size = ""] = message.split("\r\n");
+  return { ...noFile, Hash, FileName, UTCWriteTime, Size: number(size) };
+}
+const noFile = { Size: 0, Resolution: "-", Desc: "", Duration: 0, RemoveAfterListening: false };
+
+/** BUNDLE_FILES, as far as it is shown without opening it. */
+export type BundleFilesRecord = Body<typeof readBundle>;
+const readNamed = bodyOf({ Name: text });
+export const readBundle = bodyOf({
+  Files: (files) => (Array.isArray(files) ? listOf(readNamed)(files) : null),
+  Folders: (folders) => (Array.isArray(folders) ? folders.length : null),
+  TotalFiles: number,
+  TotalFolders: number,
+});
+
+/** LAN_LINK and ANY_LINK. */
+export const readLink = (message: unknown) =>
+  bodyOf({ Link: text, Desc: text })(typeof message === "string" ? message.replaceAll("\n", "") : message);
+
+export const readYouTubeLink = inFirstLine(
+  bodyOf({
+    Title: text,
+    Link: text,
+    /** A PNG in base64, and its size. */
+    Thumbnail: text,
+    ThumbnailWidth: number,
+    ThumbnailHeight: number,
+    URLHash: text,
+  }),
+);
+
+/** REPLY. The quoted message is one of any type. */
+export type ReplyBody = Body<typeof readReply>;
+export const readReply = bodyOf({
+  Original: bodyOf({ UIN: number, Msg: text, Idx: number, MsgType: number, dtUTC: text }),
+  Reply: bodyOf({ Msg: text, MsgType: number }),
+});
+
+export const readSourceCode = bodyOf({ Msg: text, Lang: text });
+
+/** MULTILANG: a text for each language ("EN"), and in `Default` the language for all others. */
+export const readMultilang = inFirstLine((source) => readRecord(source));
+
+export type TableBody = Body<typeof readTable>;
+export const readTable = bodyOf({
+  Rows: number,
+  Cols: number,
+  Width: text,
+  Color: text,
+  CellVAlign: text,
+  CellHAlign: text,
+  CellBorderColor: text,
+  Cells: listOf(
+    bodyOf({
+      /** From 0. */
+      Row: number,
+      Col: number,
+      /** Formatted text. */
+      Text: text,
+      Width: number,
+      Color: text,
+      ColSpan: number,
+      RowSpan: number,
+    }),
+  ),
+});
+
+/** BARCODE: what it says, and sometimes its picture, a PNG in base64. */
+export const readBarcode = inFirstLine(bodyOf({ Format: text, Data: text, Body: text }));
+
+/** MEDIA_CALL: how a call ended. */
+export type MediaCallBody = Body<typeof readMediaCall>;
+export const readMediaCall = bodyOf({
+  UINFrom: number,
+  UINTo: number,
+  /** Seconds, negative when nobody answered. */
+  Duration: number,
+  State: number,
+  /** 0 voice, 1 video, else the screen. */
+  Type: number,
+  ErrorNum: number,
+  ErrorDesc: text,
+});
+/** MEDIA_CALL_START. */
+export const readCallAttempt = bodyOf({ UINFrom: number, UINTo: number });
+
+export type KanbanNotifyBody = Body<typeof readKanbanNotify>;
+export const readKanbanNotify = bodyOf({
+  /** One of `KanbanEvents`. */
+  What: number,
+  ProjectID: text,
+  TaskID: text,
+  CommentID: text,
+  DisplayName: text,
+  TaskName: text,
+  Description: text,
+  Comment: text,
+  OldStageName: text,
+  StageName: text,
+  ProjectName: text,
+});
+
+/** `What` is one of `ForumNotify`, `Path` the place of the post in the forum. */
+export const readForumNotify = bodyOf({ What: number, DisplayName: text, Topic: text, Path: text });
+
+/** PRIVATE_REDIRECT: whose dialog goes on, who decided it, and with whom. */
+export const readRedirect = bodyOf({
+  UIN: number,
+  UINFrom: number,
+  UINTo: number,
+  DisplayName: text,
+  DisplayNameFrom: text,
+  DisplayNameTo: text,
+});
+
+export const readBroadcastNotify = bodyOf({ ID: text, TotalCount: number, ReadCount: number, UIN: number });
+export const readAction = bodyOf({ ActionIdx: number });
+export const readGuestInvite = bodyOf({ Link: text });
+
+export const readConfCreated = bodyOf({ Name: text, Topic: text, JoinUsers: numbers });
+export const readConfInvited = bodyOf({ UINS: numbers });
+/** CONF_TURN_OUT: the member who was removed. */
+export const readConfTurnOut = bodyOf({ UIN: number, DisplayName: text });
+
+/** MEDIA_CONF_START, _CLOSE, _JOIN and _LEAVE. Durations are in seconds. */
+export type MediaConfNotice = Body<typeof readMediaConf>;
+export const readMediaConf = bodyOf({
+  Type: number,
+  Duration: number,
+  Users: listOf(bodyOf({ UIN: number, Invoker: flag, Duration: number })),
+});
+
+/** TEXT_MODIFY and ADM_DELETE_MESSAGE. `Type` 0 is for all, 1 for the clients of the author alone. */
+export const readTextModify = bodyOf({ Idx: number, Type: number, MsgNew: text });
+export const readDeletion = bodyOf({ Idx: number, Type: number });
+
+/** REACTION: the message and its new reactions, which replace all earlier ones. */
+export const readReaction = bodyOf({ Idx: number, Reactions: readReactions });
+
+/** What stands in the record of a message, or in the notice of a change. */
+export function readReactions(source: unknown): Reactions {
+  const record = readRecord(source);
+  const Total = Array.isArray(record?.Total) ? record.Total.map(text) : [];
+  const Details = Object.entries(readRecord(record?.Details) ?? {}).map(([uin, code]) => [uin, text(code)]);
+  return { Total, Details: Object.fromEntries(Details) };
+}

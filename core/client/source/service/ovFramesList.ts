@@ -1,0 +1,173 @@
+/**
+ * The scrolling frames of a view, one for each dialog. A frame keeps what was drawn in it, and the place up to which it
+ * was read, while another one is shown.
+ */
+
+/** Milliseconds that the marks of new messages stay after their dialog was opened. */
+const badgeTime = 3000;
+
+export class MessageFrame {
+  /** The element that scrolls. */
+  readonly element: HTMLElement;
+  /** Its only child, which holds the messages. */
+  readonly container: HTMLElement;
+  /** The two parts of the frame's id: "UIN" and "12". */
+  readonly chatType: string;
+  readonly chatID: string;
+
+  /** A scroll that waits until the frame is shown; the view that owns the frame sets it. */
+  scrollOnShow: (() => void) | undefined;
+  /** Runs while an older page of history is asked for; the renderer clears it when the page is drawn. */
+  uploadHistoryTimer: ReturnType<typeof setTimeout> | null = null;
+
+  /** Pixels between what was visible last and the end. */
+  #distance: number | undefined;
+  #isShown: boolean | undefined;
+  #dropHandler: ((event: DragEvent) => void) | undefined;
+
+  constructor(element: HTMLElement) {
+    this.element = element;
+    this.container = (element.firstElementChild as HTMLElement | null) ?? element;
+    const [chatType = "", chatID = ""] = element.id.split("-");
+    this.chatType = chatType;
+    this.chatID = chatID;
+    // Without this nothing could be dropped here.
+    element.addEventListener("dragover", (event) => event.preventDefault());
+    element.addEventListener("dragleave", (event) => event.preventDefault());
+    element.addEventListener("drop", (event) => this.#dropHandler?.(event));
+  }
+
+  get id(): string {
+    return this.element.id;
+  }
+
+  /** Whether it is in view; a new frame is neither shown nor hidden. */
+  get isShown(): boolean {
+    return this.#isShown === true;
+  }
+
+  /** Shows it where it was left, seen from the end; the callback runs only when it was not shown. */
+  show(changed?: (id: string) => void): void {
+    const { element } = this;
+    if (!this.#isShown) {
+      this.#isShown = true;
+      element.hidden = false;
+      element.scrollTop =
+        this.#distance === undefined ? 0 : element.scrollHeight - element.clientHeight - this.#distance;
+      changed?.(this.id);
+    }
+    setTimeout(() => {
+      for (const badge of element.querySelectorAll(`.msgBadge-${CSS.escape(this.chatID)}`)) badge.remove();
+    }, badgeTime);
+    this.scrollOnShow?.();
+  }
+
+  hide(changed?: (id: string) => void): void {
+    if (this.#isShown === false) return;
+    const { element } = this;
+    this.#distance = element.scrollHeight - element.scrollTop - element.clientHeight;
+    this.#isShown = false;
+    element.hidden = true;
+    changed?.(this.id);
+  }
+
+  clear(): void {
+    this.container.replaceChildren();
+  }
+
+  /** Takes what is dropped on the frame; the first handler stays. */
+  ovDropHandle(handler: (event: DragEvent) => void): void {
+    this.#dropHandler ??= handler;
+  }
+}
+
+export interface FramesWatcher {
+  /** The wheel was turned over a frame, or the mouse button released, so it may have been scrolled. */
+  onScroll?: (frame: MessageFrame, event: Event) => void;
+  onResize?: (frame: MessageFrame) => void;
+}
+
+export class OvFramesList {
+  readonly #frames = new Map<string, MessageFrame>();
+  readonly #watcher: FramesWatcher;
+  readonly #sizes: ResizeObserver | undefined;
+  #parent: HTMLElement | undefined;
+
+  constructor(watcher: FramesWatcher = {}) {
+    this.#watcher = watcher;
+    const { onResize } = watcher;
+    if (!onResize) return;
+    this.#sizes = new ResizeObserver((entries) => {
+      for (const { target } of entries) {
+        const frame = this.#frames.get(target.id);
+        if (frame) onResize(frame);
+      }
+    });
+  }
+
+  /** Where the frames go; before this none can be made. */
+  initView(parent: HTMLElement): void {
+    this.#parent = parent;
+  }
+
+  hasFrame(id: string): boolean {
+    return this.#frames.has(id);
+  }
+
+  /** The frame of a dialog such as "UIN-12", which is made unless it is only looked for. */
+  get(id: string): MessageFrame;
+  get(id: string, noCreate: true): MessageFrame | undefined;
+  get(id: string, noCreate = false): MessageFrame | undefined {
+    return this.#frames.get(id) ?? (noCreate ? undefined : this.create(id));
+  }
+
+  /** A new frame, or one around an element that has an id and a child for the messages. */
+  create(from: string | HTMLElement): MessageFrame {
+    if (!this.#parent) throw new Error(`The frame ${typeof from === "string" ? from : from.id} has no view yet.`);
+    const frame = new MessageFrame(typeof from === "string" ? emptyFrame(from) : from);
+    const { onScroll } = this.#watcher;
+    if (onScroll) {
+      frame.element.addEventListener("wheel", (event) => onScroll(frame, event), { passive: true });
+      frame.element.addEventListener("mouseup", (event) => event.button === 0 && onScroll(frame, event));
+    }
+    this.#frames.set(frame.id, frame);
+    this.#parent.append(frame.element);
+    this.#sizes?.observe(frame.element);
+    return frame;
+  }
+
+  /** In the order in which they were made. */
+  forEach(visit: (frame: MessageFrame) => void): void {
+    for (const frame of this.#frames.values()) visit(frame);
+  }
+
+  show(id: string, changed?: (id: string) => void): void {
+    this.#frames.get(id)?.show(changed);
+  }
+
+  hide(id: string, changed?: (id: string) => void): void {
+    this.#frames.get(id)?.hide(changed);
+  }
+
+  clear(id: string): void {
+    this.#frames.get(id)?.clear();
+  }
+
+  remove(id: string): void {
+    const frame = this.#frames.get(id);
+    if (!frame) return;
+    this.#sizes?.unobserve(frame.element);
+    this.#frames.delete(id);
+    frame.element.remove();
+  }
+}
+
+function emptyFrame(id: string): HTMLElement {
+  const element = document.createElement("div");
+  element.id = id;
+  element.className = "ov-frame";
+  const container = document.createElement("div");
+  container.className = "_innerContainer";
+  element.append(container);
+  return element;
+}

@@ -1,0 +1,69 @@
+/** What the message renderer takes beside chat messages, and what it tells other units. */
+import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import type { Numeric } from "../ovDialogsList/records.ts";
+
+/**
+ * Brings the end of a frame into view if its reader is there. When older messages come in above, the renderer itself
+ * keeps what is being read in place.
+ */
+export type ScrollFrame = (frameId: string, how?: { smooth?: boolean; atOnce?: boolean }) => void;
+
+/** A line of the client's own in a conversation: in that of `UID`, else in that of `UIN`. */
+export interface Notice {
+  UIN?: Numeric;
+  UID?: Numeric;
+  /** The text; `Msg` stands in for it. */
+  Text?: string;
+  Msg?: string;
+  MsgType?: MessageType;
+  Idx?: number;
+  dt?: string;
+  dtUTC?: string;
+  /** The user has come online; of these only the newest is in view, for a while. */
+  inOnline?: boolean;
+  noBlink?: boolean;
+  noNotify?: boolean;
+  History?: boolean;
+
+  /** From the server: `Place` (1 private, 2 conference) and `ID` name the dialog, which is opened. */
+  isTechMsg?: boolean;
+  Place?: Numeric;
+  ID?: Numeric;
+  StayOnTop?: unknown;
+
+  /** Files that were received or sent directly: SHOW_RECEIVED_FILES, SHOW_UPLOADED_FILES. */
+  FilesList?: { filePath?: string; fileName?: string; size: Numeric }[];
+  Count?: number;
+  Size?: number;
+  Path?: string | string[];
+}
+
+/** A message that was drawn, changed or is about to be removed; the texts that plugins may work on. */
+export interface RenderedMessage {
+  state: "new" | "edited" | "removed";
+  /** The dialog. */
+  frame: string;
+  msgIdx: number;
+  msgType: number;
+  uin: number;
+  own: boolean;
+  history: boolean;
+  node?: Element;
+}
+
+export type Sound = "Private" | "ConfMsg" | "BEEP";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  /** Sent by the renderer to units whose code does not declare them yet. */
+  interface PageEvents {
+    /** Plays a sound from its start. */
+    playSound(sound: Sound): void;
+    /** The record of a call that has ended. */
+    mediaCallMessage(message: ChatMessageRecord): void;
+    /** A bundle of files has arrived in a dialog, the own ones included. */
+    "bundleFiles.incoming"(bundle: object, message: ChatMessageRecord): void;
+    "pluginClient.messageRendered"(message: RenderedMessage): void;
+    /** Loads the pictures of users and shows them wherever their class stands; the size is one of `avatars`. */
+    showAvatars(uins: Numeric[], size?: number): void;
+  }
+}
