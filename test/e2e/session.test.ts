@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
 import { test } from "node:test";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
@@ -13,6 +15,19 @@ test("a wrong password is told, and the next try may be right", async () => {
   await client.page.getByText("incorrect user password").waitFor({ state: "detached" });
   await logIn(client, "ann");
   assert.equal(await client.page.evaluate(() => ovConst.UserInfo.Nick), "Ann Miller");
+});
+
+test("a login to a server that keeps silent can be cancelled, and another server tried", async (t) => {
+  const silent = createServer((socket) => void t.after(() => socket.destroy())).listen(0, "127.0.0.1");
+  t.after(() => silent.close());
+  await once(silent, "listening");
+  await using server = await startServer();
+  await using client = await startClient({ server: silent.address() as AddressInfo });
+  await enter(client, "ann");
+  await client.page.getByRole("dialog").getByText("Cancel").click();
+  await client.page.getByText("Processing request").waitFor({ state: "detached" });
+  await client.page.evaluate((port) => void Object.assign(ovConst.ServerInfo, { Port: port }), server.port);
+  await logIn(client, "ann");
 });
 
 test("a lost server is found again, and who breaks it off logs in by hand", async () => {

@@ -48,7 +48,9 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
     Object.assign(lockWindow, { headerTitle: ovService.Lang(18), noCloseOnEsc: true, noCloseOnOutsideClick: true });
     lockWindow.className = "ovWin ov-lock";
     lockWindow.width = "260px";
-    const button = html`<vaadin-button slot="footer" @click=${cancel}>${ovService.Lang(33)}</vaadin-button>`;
+    const button = html`<div slot="footer">
+      <vaadin-button @click=${cancel}>${ovService.Lang(33)}</vaadin-button>
+    </div>`;
     render(html`${unsafeHTML(ovConst.loadGif)}${canCancel ? button : nothing}`, lockWindow);
     document.body.append(lockWindow);
     lockWindow.opened = true;

@@ -169,10 +169,17 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     setTimeout(() => root.SendCMDToServer([CMD.Login, String(UIN), pwd, servPwd, rm, ovConst.SessionID]), 100);
   }
 
+  /** A step that still waited in the queue when its session was lost must not bring that back to life. */
+  const inSession =
+    <T>(step: (data: T) => void) =>
+    (data: T): void => {
+      if (ovConst.SessionID) step(data);
+    };
+
   return {
-    [CMD.sc_login]: startSession,
-    [CMD.sc_get_all_rights]: takeRights,
-    [CMD.sc_login_finish]: finishLogin,
+    [CMD.sc_login]: inSession(startSession),
+    [CMD.sc_get_all_rights]: inSession(takeRights),
+    [CMD.sc_login_finish]: inSession(finishLogin),
     [CMD.sc_registered]: loginAsRegistered,
   };
 }
