@@ -60,7 +60,7 @@ function withoutUsageStatistics(): Plugin {
     name: "no usage statistics",
     setup(build) {
       build.onResolve({ filter: /^@vaadin\/vaadin-usage-statistics/ }, ({ path }) => ({ path, namespace: "empty" }));
-      build.onLoad({ filter: /.*/, namespace: "empty" }, () => ({ contents: "" }));
+      build.onLoad({ filter: /.*/, namespace: "empty" }, () => ({ contents: "export function usageStatistics() {}" }));
     },
   };
 }
