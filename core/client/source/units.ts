@@ -11,6 +11,7 @@ import { dialogsController } from "./components/dialogs/dialogsController.ts";
 import { loginController } from "./components/login/loginController.ts";
 import { mainController } from "./components/main/mainController.ts";
 import { OvCmdParser } from "./service/ovCmdParser/index.ts";
+import { ovDialogsList } from "./service/ovDialogsList/index.ts";
 
 export function startUnits(): void {
   const root = ovComponents.root;
@@ -18,6 +19,7 @@ export function startUnits(): void {
   new OvStorage(root);
   const statistics = new OvStatistics(root);
   const hub = new OvCmdParser(connect, root, { bridge: window.orvaneHost, statistics });
+  ovDialogsList(root);
   mainController(root, { hub, connect, statistics });
   loginController(root);
   chatWrapperController(root);

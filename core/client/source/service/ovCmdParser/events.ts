@@ -27,6 +27,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     setMaxUserID(changeId: number): void;
     /** With `store` the records also go into the local database. */
     setAllUsersInfo(users: UserRecord[], store?: boolean): void;
+    /** Merges one user into memory. */
+    setUserSmallInfo(user: UserRecord): void;
     getUserSmallInfo(uin: number): UserRecord & { DisplayName: string };
     /** `force` asks the server also for users that are known. */
     getInfoByUserUINs(uins: string | string[], done: (users: UserRecord[]) => void, force?: boolean): void;
@@ -45,7 +47,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     restoreMessage(): void;
     focusToEnterChat(): void;
     showUserGeoposition(): void;
-    showNotifyMessage(show: boolean, text: string, title: string, silent: boolean, uin: number): void;
+    /** The last two name the dialog that the notice opens. */
+    showNotifyMessage(show: boolean, text: string, title: string, isConference: boolean, id?: number): void;
     on_sc_integrations(integrations: PlainRecord): void;
 
     // Calls and conferences with sound or picture

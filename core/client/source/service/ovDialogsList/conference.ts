@@ -1,0 +1,51 @@
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
+import { wholeNumber } from "./messageFields.ts";
+import type { Conference, ConferenceMember } from "./records.ts";
+import type { Timeline } from "./timeline.ts";
+
+/** A text conference as its model holds it. */
+export interface HeldConference {
+  /** What other units get copies of. */
+  readonly info: Conference;
+  readonly messages: Timeline;
+  members: ConferenceMember[];
+}
+
+const numbers = ["UID", "ConfType", "State", "Invoker", "ConvID", "LastMsgType", "LastSpeaker"] as const;
+const texts = ["ConfName", "ConfTopic", "LastMsgCutText", "dtUTCLastMsg"] as const;
+
+/** What the server tells of a conference that the user has joined. */
+export function conferenceFields(source: PlainRecord): Partial<Conference> {
+  const fields: PlainRecord = {};
+  for (const name of numbers) {
+    const value = wholeNumber(source[name]);
+    if (value !== undefined) fields[name] = value;
+  }
+  for (const name of texts) if (source[name] !== undefined) fields[name] = String(source[name]);
+  if (source.Data !== undefined) fields.Data = source.Data;
+  // Whoever has no marks yet begins with what is said from now on.
+  for (const name of ["IDMsgGot", "IDMsgRead"]) {
+    if (source[name] !== undefined) fields[name] = wholeNumber(source[name]) || (fields.ConvID ?? 0);
+  }
+  return fields;
+}
+
+export function newConference(fields: Partial<Conference> & { UID: number }): Conference {
+  const ConvID = fields.ConvID ?? 0;
+  return {
+    ConfName: "",
+    ConfTopic: "",
+    ConfType: 1,
+    State: 0,
+    ConvID,
+    IDMsgGot: ConvID,
+    IDMsgRead: ConvID,
+    onlineCount: 0,
+    ...fields,
+  };
+}
+
+export function memberFrom(user: UserRecord): ConferenceMember {
+  return { ...user, UIN: Number(user.UIN), id: String(user.UIN), DisplayName: user.DisplayName || user.Nick || "" };
+}

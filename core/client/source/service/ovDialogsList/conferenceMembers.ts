@@ -1,0 +1,139 @@
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import type { StateReply } from "../../../modules/ovtools/ovService/ovServiceStatusTools.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { chatAliases } from "../../components/main/constants.ts";
+import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
+import { ovConst } from "../ovConst.ts";
+import { type HeldConference, memberFrom } from "./conference.ts";
+import { isMe } from "./messageFields.ts";
+import type { OVConferenceList } from "./ovConferenceList.ts";
+import type { OVStatusesList } from "./ovStatusesList.ts";
+import type { ConferenceMember, Numeric } from "./records.ts";
+
+/** Sounds by their number. */
+export interface SoundPlayer {
+  PlaySound(sound: number): void;
+}
+const joinSound = 8;
+const leaveSound = 9;
+
+/** A member was put out of a conference by a moderator. */
+interface Kick {
+  UID: Numeric;
+  UIN: Numeric;
+  ModerDisplayName?: string;
+  UserDisplayName?: string;
+  History?: boolean;
+}
+
+export interface ConferenceMembers {
+  join(uid: Numeric, users: (UserRecord | undefined)[], uins: string | Numeric[], replace?: boolean): void;
+  leave(uid: Numeric, uins: Numeric): void;
+  kick(kick: PlainRecord, quiet?: boolean): void;
+  update(user: UserRecord): void;
+  /** People came or went: only conferences that have them count again. */
+  countAgain(changes: StateReply): void;
+  list(uid: Numeric): ConferenceMember[];
+}
+
+/** Who is in the conferences, and how many of them are online. */
+export function conferenceMembers(
+  root: RootScope,
+  conferences: OVConferenceList,
+  states: OVStatusesList,
+  sounds?: SoundPlayer,
+): ConferenceMembers {
+  function count(conference: HeldConference, isOnline = (id: string) => states.isOnline(id)): void {
+    const { info, members } = conference;
+    info.onlineCount = members.filter(({ id }) => isOnline(id)).length;
+    root.$broadcast("updateChUserCount", [info.UID, info.onlineCount]);
+  }
+
+  /** The list of members beside the conversation shows the open conference. */
+  function isListed(uid: number): boolean {
+    const open = Number(root.GetChatID());
+    return root.GetChatType() === chatAliases.UID && (open === uid || open === -1);
+  }
+
+  function join(uid: Numeric, users: (UserRecord | undefined)[], uins: string | Numeric[], replace = false): void {
+    const conference = conferences.get(uid);
+    if (!conference) {
+      console.log(`__addUsersToConf: uid=${uid} not in list`);
+      return;
+    }
+    const numbers = typeof uins === "string" ? uins.split(",") : uins;
+    const known = new Map(replace ? [] : conference.members.map((member) => [member.id, member]));
+    for (const [index, found] of users.entries()) {
+      const uin = numbers[index];
+      const user = found ?? (Number(uin) === ovConst.VerlaUIN ? root.$broadcast("getUserSmallInfo", [0]) : undefined);
+      if (user) known.set(String(user.UIN), memberFrom(user));
+      else console.log(`warning user id: ${index} uin: ${uin}`);
+    }
+    conference.members = [...known.values()];
+    if (isListed(conference.info.UID)) root.$broadcast("addUserToConf", [list(uid)]);
+    if (Number(ovConst.ClientSettings.SoundsSndJoin)) sounds?.PlaySound(joinSound);
+    count(conference);
+  }
+
+  function leave(uid: Numeric, uins: Numeric): void {
+    const conference = conferences.get(uid);
+    if (!conference) return;
+    const { info } = conference;
+    const ids = new Set(conference.members.map(({ id }) => id));
+    const leaving = new Set(ovService.StringToArray(String(uins), ","));
+    for (const uin of leaving) {
+      // The own user may leave before the members are known.
+      if (!ids.has(uin) && !isMe(uin)) continue;
+      if (isListed(info.UID)) root.$broadcast("removeUserFromConf", [uin]);
+      if (Number(ovConst.ClientSettings.SoundsSndLeave)) sounds?.PlaySound(leaveSound);
+      if (isMe(uin)) {
+        conferences.drop(conference);
+        return;
+      }
+    }
+    conference.members = conference.members.filter(({ id }) => !leaving.has(id));
+    count(conference);
+  }
+
+  function kick(source: PlainRecord, quiet = false): void {
+    const { UID, UIN, ModerDisplayName = "", UserDisplayName = "", History } = source as PlainRecord & Kick;
+    const isOwn = isMe(UIN);
+    const Text = isOwn
+      ? ovService.Lang(550, [conferences.getConfName(UID), ModerDisplayName])
+      : ovService.Lang(551, [ModerDisplayName, UserDisplayName]);
+    if (History) {
+      root.$broadcast("addCustomMSG", [{ ...source, noNotify: true, Text }]);
+      return;
+    }
+    if (!isOwn) root.$broadcast("addCustomMSG", [{ ...source, Text }]);
+    else if (!quiet) root.$broadcast("shortErrorMsg", [Text]);
+    leave(UID, UIN);
+  }
+
+  function list(uid: Numeric): ConferenceMember[] {
+    return (conferences.get(uid)?.members ?? []).map((member) => ({ ...member }));
+  }
+
+  return {
+    join,
+    leave,
+    kick,
+    list,
+    update(user) {
+      for (const { members } of conferences.all()) {
+        const member = members.find(({ id }) => id === String(user.UIN));
+        if (member) Object.assign(member, user, { UIN: member.UIN });
+      }
+    },
+    countAgain(changes) {
+      const { Online, Offline } = ovService.getStateStatuses(changes);
+      const came = new Set(Online);
+      const went = new Set(Offline);
+      const isOnline = (id: string) => !went.has(id) && (came.has(id) || states.isOnline(id));
+      for (const conference of conferences.all()) {
+        if (conference.members.some(({ id }) => came.has(id) || went.has(id))) count(conference, isOnline);
+      }
+    },
+  };
+}

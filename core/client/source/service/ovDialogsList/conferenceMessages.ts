@@ -1,0 +1,169 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../ovConst.ts";
+import type { HeldConference } from "./conference.ts";
+import { isMe, messageFrom, messagesOf, previewOf } from "./messageFields.ts";
+import type { OVConferenceList } from "./ovConferenceList.ts";
+import type { RouteMessage } from "./ovPrivatesList.ts";
+import type { Numeric } from "./records.ts";
+import type { TimelineDoor } from "./timeline.ts";
+
+interface ConferenceHistory {
+  UID: Numeric;
+  Data: unknown;
+}
+
+declare module "../ovCmdParser/commands.ts" {
+  interface ServerAnswers {
+    [CMD.cs_sync_conf_history]: Partial<ConferenceHistory>;
+  }
+}
+
+const { ADM_DELETE_MESSAGE, BEEP, PRIVATE_REDIRECT, REACTION, TEXT } = CMD.msgType;
+/** Types that don't count as unread, and those that no list shows as the newest message. */
+const uncounted = new Set<MessageType>([ADM_DELETE_MESSAGE, PRIVATE_REDIRECT, BEEP]);
+const unlisted = new Set<MessageType>([...uncounted, REACTION]);
+
+export interface ConferenceMessages {
+  /** A message arrived. */
+  take(source: unknown): void;
+  /** A page of history arrived. */
+  takePage(history: Partial<ConferenceHistory>): void;
+  door(uid: number): TimelineDoor;
+  /** The conference comes into view: what is missing is fetched. */
+  catchUp(conference: HeldConference): void;
+  loadOlder(uid: Numeric): void;
+  getHistoryMsg(uid: Numeric, index: Numeric): ChatMessageRecord | null;
+  /** The user's last text to the conference. */
+  getMyPrevMessage(uid: Numeric): ChatMessageRecord | undefined;
+}
+
+/** The messages of conferences: what arrives, and what the server's history brings. */
+export function conferenceMessages(list: OVConferenceList, route: RouteMessage): ConferenceMessages {
+  const { root } = list;
+  const seen = new Map<number, Map<number, string>>();
+  const ownTexts = new Map<number, ChatMessageRecord>();
+
+  function take(source: unknown): void {
+    const message = messageFrom(source);
+    const conference = list.get(message?.UID);
+    if (message && conference) conference.messages.receive(message);
+  }
+
+  /** The next message of a conference. */
+  function receive(conference: HeldConference, message: ChatMessageRecord): void {
+    const { info } = conference;
+    const author = authorOf(conference, message);
+    if (author === undefined) {
+      list.addMessage(info.UID, message.Idx, false);
+      return;
+    }
+    complete(info.UID, message, author);
+    const isOwn = isMe(message.UIN);
+    const isRead = message.Idx <= info.IDMsgRead;
+    if (isRead) message.noNotify = true;
+    if (!isOwn && !isRead && !uncounted.has(message.MsgType)) root.$broadcast("updateCounter", [message]);
+    remember(info.UID, message);
+    route(message);
+    if (!unlisted.has(message.MsgType)) {
+      const preview = {
+        LastMsgType: message.MsgType,
+        LastMsgCutText: previewOf(message),
+        LastSpeaker: Number(message.UIN),
+      };
+      Object.assign(info, preview);
+      root.$broadcast("updateConfPreview", [info.UID, preview]);
+    }
+    if (isOwn && message.MsgType === TEXT) ownTexts.set(info.UID, message);
+  }
+
+  function authorOf({ info, members }: HeldConference, { UIN }: ChatMessageRecord): string | undefined {
+    if (UIN === undefined) {
+      console.warn(`__getUser: can't find user: "${UIN}" in conf UID: ${info.UID}`);
+      return undefined;
+    }
+    return members.find((member) => member.id === String(UIN))?.DisplayName || nameOf(UIN);
+  }
+
+  function nameOf(uin: Numeric | undefined): string {
+    return root.$broadcast("getUserSmallInfo", [Number(uin)])?.DisplayName || "noName";
+  }
+
+  function complete(uid: number, message: ChatMessageRecord, author: string): void {
+    Object.assign(message, { UID: uid, UIN: String(message.UIN), Nick: author });
+  }
+
+  function remember(uid: number, message: ChatMessageRecord): void {
+    const messages = seen.get(uid) ?? new Map<number, string>();
+    const dtUTC = message.dtUTC ?? ovService.utcTime(message.dt, true);
+    seen.set(uid, messages.set(message.Idx, JSON.stringify({ ...message, dtUTC })));
+  }
+
+  /** A message of a page, as if it had been sent to this client. */
+  function place({ info }: HeldConference, message: ChatMessageRecord, missed: boolean, keepScroll: boolean): void {
+    complete(info.UID, message, nameOf(message.UIN));
+    Object.assign(message, { History: !missed, noScrollDown: keepScroll });
+    // Whoever was told how many there are needs no notice of each, unless he has the conference open.
+    if (missed && (message.Idx <= info.IDMsgRead || !list.isCurrent(info.UID))) message.noNotify = true;
+    remember(info.UID, message);
+    route(message);
+  }
+
+  function takePage({ UID, Data }: Partial<ConferenceHistory>): void {
+    const conference = list.get(UID);
+    if (conference) conference.messages.take(messagesOf(Data));
+    else root.$broadcast("syncHistoryDone", [`UID-${UID}`]);
+  }
+
+  function door(uid: number): TimelineDoor {
+    const withConference = (act: (conference: HeldConference) => void) => {
+      const conference = list.get(uid);
+      if (conference) act(conference);
+    };
+    // An answer that is empty does not say whose it is.
+    const answer = (history: Partial<ConferenceHistory>) => takePage({ UID: uid, ...history });
+    const askRange = (range: string) =>
+      root.SendCMDToServer([CMD.cs_sync_conf_history, ovConst.SessionID, uid, range, answer]);
+    return {
+      overlaps: false,
+      isShown: () => list.isCurrent(uid),
+      askRange,
+      askNewest(count) {
+        const newest = list.getLastMsgIdx(uid);
+        askRange(`${Math.max(newest - count, 1)}-${Math.max(newest, 1)}`);
+      },
+      receive: (message) => withConference((conference) => receive(conference, message)),
+      place: (message, missed, keepScroll) =>
+        withConference((conference) => place(conference, message, missed, keepScroll)),
+      hide: (index) => list.addMessage(uid, index, false),
+      remove: (indexes, all) => root.$broadcast("clearConfMessages", [uid, indexes, all]),
+      answered: () => root.$broadcast("syncHistoryDone", [`UID-${uid}`]),
+    };
+  }
+
+  return {
+    take,
+    takePage,
+    door,
+    catchUp({ info, messages }) {
+      messages.catchUp(info.ConvID);
+      messages.show(isHistoryWanted(), ovConst.countHistoryMessagesLoad);
+    },
+    loadOlder(uid) {
+      const messages = isHistoryWanted() ? list.get(uid)?.messages : undefined;
+      if (messages) messages.loadOlder(true);
+      else root.$broadcast("syncHistoryDone", [`UID-${uid}`]);
+    },
+    getHistoryMsg(uid, index) {
+      const text = seen.get(Number(uid))?.get(Number(index));
+      return text === undefined ? null : (ovService.StringToObj(text) as ChatMessageRecord);
+    },
+    getMyPrevMessage: (uid) => ownTexts.get(Number(uid)),
+  };
+}
+
+function isHistoryWanted(): boolean {
+  const { SysEventsLoadHistoryType, LoadHistoryToConf } = ovConst.ClientSettings;
+  return Boolean(Number(SysEventsLoadHistoryType) && Number(LoadHistoryToConf));
+}

@@ -1,0 +1,33 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovConst } from "../ovConst.ts";
+import type { IgnoredUser } from "./records.ts";
+
+declare module "../ovCmdParser/commands.ts" {
+  interface ServerAnswers {
+    /** One text: the number of users, then each one's number, name and what is ignored of him. */
+    [CMD.cs_get_ignores_list]: { Data?: string };
+  }
+}
+
+/** Whom the user ignores. */
+export function ignoreList(root: RootScope): void {
+  let ignored = new Map<string, IgnoredUser>();
+
+  root.$on("getIgnoreList", (_event, [take]) =>
+    root.SendCMDToServer([
+      CMD.cs_get_ignores_list,
+      ovConst.SessionID,
+      ({ Data = "" }) => {
+        const [count, ...fields] = Data.split(ovConst.terminator);
+        ignored = new Map();
+        for (let index = 0; index < Number(count); index++) {
+          const [UIN, DisplayName = "", Ignores = ""] = fields.slice(index * 3, index * 3 + 3);
+          if (UIN) ignored.set(UIN, { UIN, DisplayName, Ignores });
+        }
+        take?.(Object.fromEntries(ignored));
+      },
+    ]),
+  );
+  root.$on("getUserIgnoreInfo", (_event, [uin, take]) => take(ignored.get(String(uin)) ?? null));
+}

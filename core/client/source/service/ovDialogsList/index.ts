@@ -1,0 +1,154 @@
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { chatAliases } from "../../components/main/constants.ts";
+import { ovConst } from "../ovConst.ts";
+import { conferenceMembers, type SoundPlayer } from "./conferenceMembers.ts";
+import { ignoreList } from "./ignoreList.ts";
+import { isMe } from "./messageFields.ts";
+import { listenToMarks, messageRouter } from "./messageRouter.ts";
+import { OVConferenceList } from "./ovConferenceList.ts";
+import { OVHistoryDialogsList } from "./ovHistoryDialogsList.ts";
+import { OVPrivatesList, type RouteMessage } from "./ovPrivatesList.ts";
+import { OVStatusesList } from "./ovStatusesList.ts";
+import { privateListLoader } from "./privateListLoader.ts";
+import { privateOpening } from "./privateOpening.ts";
+import { privateProfiles } from "./privateProfiles.ts";
+import "./events.ts";
+
+/** Online states are loaded again when the user comes back to the window after this time. */
+const statesLifetime = 600_000;
+
+/**
+ * The user's conversations: private dialogs, conferences, and who is online. Other units reach them through the events
+ * below alone.
+ */
+export function ovDialogsList(root: RootScope, sounds?: SoundPlayer): void {
+  const states = new OVStatusesList(root);
+  const historyDialogs = new OVHistoryDialogsList(root);
+  const route: RouteMessage = (message) => router(message);
+  const privates = new OVPrivatesList(root, route, historyDialogs, states);
+  const conferences = new OVConferenceList(root, route);
+  const router = messageRouter(root, { privates, conferences });
+  const members = conferenceMembers(root, conferences, states, sounds);
+  const loader = privateListLoader(privates);
+  const opening = privateOpening(privates);
+  const profiles = privateProfiles(privates, loader.saveChanged);
+  privates.messages.onChange(loader.save);
+  listenToMarks(root, { privates, conferences }, loader.save);
+  ignoreList(root);
+
+  // A session begins: what the one before still waited for never comes.
+  let owner = "";
+  root.$on("setPrivatDialogsIdx", (_event, [index]) => {
+    loader.setDialogIdx(index);
+    for (const { messages } of [...privates.all(), ...conferences.all()]) messages.forgetRequests();
+    const { ServerInfo, UserInfo } = ovConst;
+    const now = `${UserInfo.ServID ?? ServerInfo.ID}/${UserInfo.UIN}`;
+    if (owner && owner !== now) {
+      privates.clearPrivates();
+      conferences.forgetAll();
+      historyDialogs.forget();
+    }
+    owner = now;
+  });
+
+  // Private dialogs
+  root.$on("OpenPrivate", (_event, [uin, opened]) => opening.open(uin, opened));
+  root.$on("OpenPrivateRequest", (_event, [grant]) => opening.grant(grant));
+  root.$on("OnPrivateMessage", (_event, [message]) => privates.messages.take(message));
+  root.$on("removeDialogFromList", (_event, [uin]) => {
+    if (uin) privates.removePrivate(uin);
+    root.$broadcast("removePrivateFromDialogs", [Number(uin)]);
+  });
+  root.$on("loadPrivateDialogsList", async (_event, [done]) => {
+    if (!(await loader.load())) return;
+    opening.resume();
+    done?.();
+  });
+  root.$on("clearPrivatesOnReconnect", () => privates.clearPrivates());
+  root.$on("getQuickUserInfo", (_event, [uin, take]) => take(privates.getPrivateInfo(uin)));
+  root.$on("getUserProfile", (_event, [uin, changeId, take]) => profiles.get(uin, changeId, take));
+  root.$on("invalidateProfilesFields", () => profiles.invalidate());
+  root.$on("getUserPhoto", (_event, [uin]) => privates.get(uin)?.profile.Photo ?? null);
+  root.$on("getActiveProcess", (_event, [uin]) => profiles.askActiveWindow(uin));
+  root.$on("updateSmallUserInfo", (_event, [user]) =>
+    profiles.update(user.UIN, { ...user, ...(user.Nick && { DisplayName: user.Nick }) }),
+  );
+  root.$on("getMyMessagesState", (_event, [uin]) => privates.getMyMsgReadState(uin));
+
+  // Conferences
+  root.$on("OpenConf", (_event, [uid, password]) => conferences.showConf(uid, password));
+  root.$on("leaveConf", (_event, [uid]) => conferences.leaveConf(uid));
+  root.$on("OnConfMessage", (_event, [message]) => conferences.messages.take(message));
+  root.$on("addNewConfData", (_event, [conference]) => conferences.addConf(conference));
+  root.$on("confUserList", (_event, [uid, users, uins, replace]) => members.join(uid, users, uins, replace));
+  root.$on("confLeaveUser", (_event, [{ UID, UINS, UIN }]) => members.leave(UID, UINS ?? UIN ?? ""));
+  root.$on("confKickUser", (_event, [kick, quiet]) => members.kick(kick, quiet));
+  root.$on("confUpdateUserInfo", (_event, [user]) => members.update(user));
+  root.$on("clearConfOnReconnect", () => conferences.clearUserList());
+  root.$on("getConfUsersList", (_event, [uid, take]) => take(members.list(uid)));
+  root.$on("getUserConfCount", (_event, [uid]) => conferences.get(uid)?.members.length ?? 0);
+  root.$on("getConfMediaStatus", (_event, [uid]) => conferences.getConfMediaStatus(uid));
+  root.$on("conf_status_change", (_event, [status]) => conferences.setMediaStatus(status));
+  root.$on("hasConf", (_event, [uid, take]) => take(conferences.hasConf(uid)));
+
+  // Messages
+  root.$on("getPrivateHistory", (_event, [uin, count]) => opening.loadNewest(uin, count));
+  root.$on("getHistoryMsgRange", (_event, [id, type]) =>
+    type === chatAliases.UIN ? opening.loadOlder(id) : conferences.messages.loadOlder(id),
+  );
+  root.$on("drawHistoryMessages", (_event, [history]) => privates.messages.takePage(history));
+  root.$on("onConfHistory", (_event, [history]) => conferences.messages.takePage(history));
+  root.$on("clearPrivHistory", (_event, [uin, keep, clearWindow]) =>
+    privates.get(uin)?.messages.clear(privates.getLastIdx(uin), keep, clearWindow),
+  );
+  root.$on("clearConfHistory", (_event, [uid, keep, clearWindow]) =>
+    conferences.get(uid)?.messages.clear(conferences.getLastMsgIdx(uid), keep, clearWindow),
+  );
+  root.$on("getFirstLastMsg", (_event, [id, first, type]) => {
+    if (first) return privates.getFirstIdx(id);
+    return type === chatAliases.UID ? conferences.getLastMsgIdx(id) : privates.getLastIdx(id);
+  });
+  root.$on("getPrivatHistoryMsg", (_event, [uin, index]) => privates.messages.getHistoryMsg(uin, index));
+  root.$on("getConfHistoryMsg", (_event, [uid, index]) => conferences.messages.getHistoryMsg(uid, index));
+  root.$on("getMyPrevMessagePriv", (_event, [uin]) => privates.messages.getMyPrevMessage(uin));
+  root.$on("getMyPrevMessageConf", (_event, [uid]) => conferences.messages.getMyPrevMessage(uid));
+  root.$on("getForwardTargets", (_event, [take]) =>
+    take({ privates: privates.getPrivatesSnapshot(), confs: conferences.getActiveConfs() }),
+  );
+
+  // People
+  let statesLoaded = 0;
+  const loadStates = () => {
+    statesLoaded = Date.now();
+    states.loadUserStatuses();
+  };
+  const tellStates = () => root.$broadcast("allUsersOnlineStatusesChanged", [states.getAllState()]);
+  root.$on("getUserState", (_event, [uin, take]) => {
+    const state = states.getUserState(uin);
+    take?.(state);
+    return state;
+  });
+  root.$on("getLastUserStates", (_event, [take]) => {
+    take?.(states.getAllState());
+    return states.getAllState();
+  });
+  root.$on("loadUserStatuses", loadStates);
+  root.$on("on_mainWindowFocused", () => {
+    if (ovConst.LoggedIn && Date.now() - statesLoaded > statesLifetime) loadStates();
+  });
+  root.$on("changeUserState", (_event, [{ UIN, State }]) => {
+    privates.setState(UIN, State);
+    tellStates();
+  });
+  root.$on("onlineOfflineUsers", (_event, [changes]) => {
+    if (!ovConst.LoggedIn) return;
+    const { Online, Offline, States } = ovService.getStateStatuses(changes);
+    members.countAgain(changes);
+    for (const [index, uin] of Online.entries()) privates.setState(uin, States[index] ?? ovConst.states.online);
+    for (const uin of Offline) if (!isMe(uin)) privates.setState(uin, ovConst.states.offline);
+    tellStates();
+  });
+  root.$on("loadHistoryDialogsList", () => void historyDialogs.load());
+  root.$on("historyRemoveUser", (_event, [uin]) => void historyDialogs.removeUser(uin));
+}

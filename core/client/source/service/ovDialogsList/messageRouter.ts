@@ -1,0 +1,104 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { chatAliases } from "../../components/main/constants.ts";
+import { ovConst } from "../ovConst.ts";
+import { isMe } from "./messageFields.ts";
+import type { OVConferenceList } from "./ovConferenceList.ts";
+import type { OVPrivatesList, RouteMessage } from "./ovPrivatesList.ts";
+
+interface Models {
+  privates: OVPrivatesList;
+  conferences: OVConferenceList;
+}
+
+/** The view marks the partner's receipt once the message itself has been drawn. */
+const receiptDelay = 11;
+
+/**
+ * Hands a message to the conversation view, once, and tells the server how far the user has received and read the
+ * dialog. A mark covers every message before it.
+ */
+export function messageRouter(root: RootScope, models: Models): RouteMessage {
+  const isOpen = (type: string, id: number) =>
+    ovConst.isWindowFocused && root.GetChatType() === type && Number(root.GetChatID()) === id;
+
+  const tell = (command: MarkCommand, id: number, index: number) =>
+    root.SendCMDToServer([command, ovConst.SessionID, id, index]);
+
+  function routeToConference(message: ChatMessageRecord, uid: number): void {
+    const { conferences } = models;
+    const { Idx } = message;
+    if (conferences.hasMessage(uid, Idx)) return;
+    root.$broadcast("addChatMessage", [message]);
+    const open = isOpen(chatAliases.UID, uid);
+    if (!isMe(message.UIN)) {
+      if (Idx > conferences.getLastMsgIdx(uid)) tell(CMD.cs_conf_got_message, uid, Idx);
+      if (open && Idx > conferences.getReadIdx(uid)) tell(CMD.cs_conf_read_message, uid, Idx);
+    }
+    conferences.addMessage(uid, Idx, open);
+  }
+
+  function routeToPrivate(message: ChatMessageRecord): void {
+    const { privates } = models;
+    const { Idx } = message;
+    const [from, to] = [Number(message.UINFrom), Number(message.UINTo)];
+    const isNew = [from, to].some((uin) => privates.hasPrivate(uin) && !privates.hasMessage(uin, Idx));
+    if (!isNew) return;
+    root.$broadcast("addChatMessage", [message]);
+    if (privates.hasPrivate(from)) {
+      const open = isOpen(chatAliases.UIN, from);
+      if (Idx > privates.getGotIdx(from)) tell(CMD.cs_private_msg_got, from, Idx);
+      if (open && Idx > privates.getReadIdx(from)) tell(CMD.cs_private_msg_read, from, Idx);
+      privates.addMessage(from, Idx, open);
+    } else {
+      privates.addMessage(to, Idx, isMe(from));
+    }
+  }
+
+  return (message) => {
+    if (message.UID === undefined) routeToPrivate(message);
+    else routeToConference(message, Number(message.UID));
+  };
+}
+
+type MarkCommand =
+  | typeof CMD.cs_private_msg_got
+  | typeof CMD.cs_private_msg_read
+  | typeof CMD.cs_conf_got_message
+  | typeof CMD.cs_conf_read_message;
+
+/** What the server says of marks: the partner's, and the user's own from here and from his other clients. */
+export function listenToMarks(root: RootScope, { privates, conferences }: Models, changed: () => void): void {
+  root.$on("on_private_got_notify", (_event, [{ UIN, ID }]) => {
+    const [uin, index] = [Number(UIN), Number(ID)];
+    if (privates.getLastIdx(uin) >= index) privates.setMyMsg(uin, index, false);
+    setTimeout(() => root.$broadcast("mark_private_got_notify", [uin, index]), receiptDelay);
+  });
+
+  root.$on("on_private_read_notify", (_event, [{ UIN, ID, iRead }]) => {
+    const index = Number(ID);
+    if (privates.getLastIdx(UIN) < index) return;
+    if (!iRead) {
+      privates.setMyMsg(UIN, index, true);
+      return;
+    }
+    privates.setMsgRead(UIN, index);
+    const dialog = privates.getPrivateInfo(UIN);
+    if (dialog) root.$broadcast("addOrUpdatePrivateDialog", [dialog]);
+    changed();
+  });
+
+  root.$on("on_conf_read", (_event, [mark]) => {
+    const [UID, index] = [Number(mark.UID), Number(mark.ID)];
+    conferences.setMsgRead(UID, index);
+    const IDMsgLast = conferences.getLastMsgIdx(UID);
+    root.$broadcast("updateCounter", [{ UID, IDMsgLast, IDMsgRead: index }, IDMsgLast === index]);
+  });
+
+  root.$on("on_mainWindowFocused", () => {
+    const id = root.GetChatID();
+    if (root.GetChatType() === chatAliases.UIN) privates.setAllMsgRead(id);
+    else if (root.GetChatType() === chatAliases.UID) conferences.setAllMsgRead(id);
+  });
+}

@@ -1,0 +1,209 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { chatAliases } from "../../components/main/constants.ts";
+import { ovConst } from "../ovConst.ts";
+import { conferenceFields, type HeldConference, newConference } from "./conference.ts";
+import { type ConferenceMessages, conferenceMessages } from "./conferenceMessages.ts";
+import { wholeNumber } from "./messageFields.ts";
+import type { RouteMessage } from "./ovPrivatesList.ts";
+import type { Conference, ForwardTargets, MediaStatus, Numeric } from "./records.ts";
+import { Timeline } from "./timeline.ts";
+
+declare module "../ovCmdParser/commands.ts" {
+  interface ServerAnswers {
+    /** Comes when the conference and its members are known. */
+    [CMD.cs_join_txt_channel]: { UID: number };
+  }
+}
+
+/** The text conferences that the user has joined, and how far he has received and read them. */
+export class OVConferenceList {
+  readonly root: RootScope;
+  readonly messages: ConferenceMessages;
+  readonly #conferences = new Map<number, HeldConference>();
+
+  constructor(root: RootScope, route: RouteMessage) {
+    this.root = root;
+    this.messages = conferenceMessages(this, route);
+  }
+
+  get(uid: Numeric | undefined): HeldConference | undefined {
+    return this.#conferences.get(Number(uid));
+  }
+
+  /** All conferences, the lowest number first. */
+  all(): HeldConference[] {
+    return [...this.#conferences.values()].sort((a, b) => a.info.UID - b.info.UID);
+  }
+
+  hasConf(uid: Numeric): boolean {
+    return this.#conferences.has(Number(uid));
+  }
+
+  getConfName(uid: Numeric | undefined): string {
+    return this.get(uid)?.info.ConfName ?? "";
+  }
+
+  getActiveConfs(): ForwardTargets["confs"] {
+    return this.all().map(({ info }) => ({ UID: info.UID, Name: info.ConfName, Type: info.ConfType }));
+  }
+
+  isCurrent(uid: number): boolean {
+    return this.root.GetChatTypeID() === `UID-${uid}`;
+  }
+
+  hasMessage(uid: Numeric | undefined, index: number): boolean {
+    return this.get(uid)?.messages.has(index) ?? false;
+  }
+
+  /** Counts a message as held; true when it is the newest. */
+  addMessage(uid: Numeric, index: number, read: boolean): boolean {
+    const conference = this.get(uid);
+    if (!conference) return false;
+    conference.messages.add(index);
+    const { info } = conference;
+    if (info.ConvID >= index) return false;
+    info.ConvID = index;
+    info.IDMsgGot = index;
+    if (read) info.IDMsgRead = index;
+    return true;
+  }
+
+  getLastMsgIdx(uid: Numeric): number {
+    return this.get(uid)?.info.ConvID ?? 0;
+  }
+
+  getReadIdx(uid: Numeric): number {
+    return this.get(uid)?.info.IDMsgRead ?? -1;
+  }
+
+  /** Read in another client, maybe before the message itself has come here. */
+  setMsgRead(uid: Numeric, index: number): void {
+    const info = this.get(uid)?.info;
+    if (!info) return;
+    info.IDMsgRead = index;
+    info.ConvID = Math.max(info.ConvID, index);
+    info.IDMsgGot = Math.max(info.IDMsgGot, index);
+  }
+
+  /** Tells the server that the user sees the conference; the mark moves when the server confirms it. */
+  setAllMsgRead(uid: Numeric): void {
+    const info = this.get(uid)?.info;
+    if (!info || info.IDMsgRead === info.IDMsgGot) return;
+    this.root.SendCMDToServer([CMD.cs_conf_read_message, ovConst.SessionID, info.UID, info.IDMsgGot]);
+  }
+
+  /** The user is in this conference, since just now or since before the connection was lost. */
+  addConf(source: PlainRecord): void {
+    const UID = wholeNumber(source.UID);
+    if (UID === undefined) return;
+    const fields = conferenceFields(source);
+    const { info } = this.get(UID) ?? this.#hold(newConference({ ...fields, UID }));
+    Object.assign(info, fields);
+    const unread = info.ConvID - (info.IDMsgRead === -1 ? info.IDMsgGot : info.IDMsgRead);
+    if (info.ConvID > 0 && info.IDMsgGot < info.ConvID) {
+      this.root.SendCMDToServer([CMD.cs_conf_got_message, ovConst.SessionID, UID, info.ConvID]);
+    }
+    this.root.$broadcast("addOrUpdateConfDialogs", [{ ...info }]);
+    if (unread > 0) {
+      const text = `${ovService.Lang(722, [info.ConfName])}${unread}`;
+      this.root.$broadcast("showNotifyMessage", [true, text, "", true, UID]);
+    }
+    const isLoggingIn = this.root.skipInitialDialogOpen && !ovConst.UserInfo.hasInvite;
+    const opensNow = ovService.convertIntToBool(source.OpenNow) || (this.#conferences.size === 1 && !isLoggingIn);
+    if (this.isCurrent(UID)) this.showConf(UID);
+    else if (opensNow && this.root.GetChatType() !== chatAliases.BBS) this.#select(UID);
+  }
+
+  #hold(info: Conference): HeldConference {
+    const conference = { info, messages: new Timeline(this.messages.door(info.UID)), members: [] };
+    this.#conferences.set(info.UID, conference);
+    return conference;
+  }
+
+  #select(uid: Numeric): void {
+    this.root.$broadcast("selectDialog", [`UID-${uid}`]);
+  }
+
+  /** Brings the conference into the chat window; the user joins it first when he is not in it. */
+  showConf(uid: Numeric, password = ""): void {
+    const conference = this.get(uid);
+    if (!conference) {
+      const joined = ({ UID }: { UID: number }) => this.#select(UID);
+      const { lockInterface, SessionID } = ovConst;
+      this.root.SendCMDToServer([lockInterface, CMD.cs_join_txt_channel, SessionID, uid, password, joined]);
+      return;
+    }
+    const { info } = conference;
+    const { UID, ConfName, ConfTopic, ConvID } = info;
+    this.root.SetConf(UID);
+    this.root.$broadcast("setChatViewAndTools", [
+      {
+        frame: chatAliases.ChatFrame,
+        params: `UID-${UID}`,
+        tool: chatAliases.ConfUserList,
+        fillArgs: [ConfName, ConfTopic, this.mediaStatus(conference)],
+      },
+    ]);
+    if (ConvID <= 0) return;
+    this.messages.catchUp(conference);
+    info.IDMsgGot = ConvID;
+    if (info.IDMsgRead !== ConvID && ovConst.isWindowFocused) {
+      info.IDMsgRead = ConvID;
+      this.root.SendCMDToServer([CMD.cs_conf_read_message, ovConst.SessionID, UID, ConvID]);
+    }
+  }
+
+  mediaStatus({ info }: HeldConference): MediaStatus {
+    return { Invoker: info.Invoker, State: info.State, UID: info.UID };
+  }
+
+  /** Of the conference, or of the open one. */
+  getConfMediaStatus(uid?: Numeric): Partial<MediaStatus> {
+    const open = this.root.GetChatType() === chatAliases.UID ? this.root.GetChatID() : undefined;
+    const conference = this.get(uid ?? open);
+    return conference ? this.mediaStatus(conference) : {};
+  }
+
+  setMediaStatus({ UID, State, Invoker, Data }: PlainRecord): void {
+    const info = this.get(wholeNumber(UID))?.info;
+    if (!info) return;
+    info.State = wholeNumber(State) ?? 0;
+    info.Invoker = wholeNumber(Invoker);
+    info.Data = Data;
+  }
+
+  leaveConf(uid: Numeric): void {
+    if (this.hasConf(uid)) this.root.SendCMDToServer([CMD.cs_leave_txt_channel, ovConst.SessionID, uid]);
+  }
+
+  /** The user is no longer in the conference. */
+  drop({ info, messages }: HeldConference): void {
+    messages.forgetRequests();
+    this.#conferences.delete(info.UID);
+    this.root.$broadcast("removeConfFromDialogs", [info.UID]);
+  }
+
+  /** The connection was lost: the next login tells of every conference anew. The messages stay. */
+  clearUserList(): void {
+    for (const conference of this.#conferences.values()) {
+      conference.members = [];
+      Object.assign(conference.info, {
+        IDMsgGot: -1,
+        IDMsgRead: -1,
+        ConvID: -1,
+        dtUTCLastMsg: ovConst.neverDate,
+        LastSpeaker: -1,
+        LastMsgCutText: "",
+        LastMsgType: -1,
+      } satisfies Partial<Conference>);
+    }
+  }
+
+  /** Another user is in other conferences. */
+  forgetAll(): void {
+    for (const conference of this.all()) this.drop(conference);
+  }
+}

@@ -1,0 +1,161 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { ovConst } from "../ovConst.ts";
+import { isMe, wholeNumber } from "./messageFields.ts";
+import type { OVHistoryDialogsList } from "./ovHistoryDialogsList.ts";
+import type { OVStatusesList } from "./ovStatusesList.ts";
+import { copyOf, type DialogFields, type HeldPrivate, mergeDialog, newDialog } from "./privateDialog.ts";
+import { type PrivateMessages, privateMessages } from "./privateMessages.ts";
+import type { ForwardTargets, Numeric, OwnMarks, PrivateDialog } from "./records.ts";
+import { noIndex, Timeline } from "./timeline.ts";
+
+export type RouteMessage = (message: ChatMessageRecord) => void;
+
+/** The user's private dialogs by partner, and how far each side has received and read them. */
+export class OVPrivatesList {
+  readonly root: RootScope;
+  readonly states: OVStatusesList;
+  readonly historyDialogs: OVHistoryDialogsList;
+  readonly messages: PrivateMessages;
+  readonly #dialogs = new Map<number, HeldPrivate>();
+
+  constructor(root: RootScope, route: RouteMessage, historyDialogs: OVHistoryDialogsList, states: OVStatusesList) {
+    this.root = root;
+    this.states = states;
+    this.historyDialogs = historyDialogs;
+    this.messages = privateMessages(this, route);
+  }
+
+  get(uin: Numeric | undefined): HeldPrivate | undefined {
+    return this.#dialogs.get(Number(uin));
+  }
+
+  /** All dialogs, the lowest user number first. */
+  all(): HeldPrivate[] {
+    return [...this.#dialogs.values()].sort((a, b) => a.info.UIN - b.info.UIN);
+  }
+
+  hasPrivate(uin: Numeric): boolean {
+    return this.#dialogs.has(Number(uin));
+  }
+
+  getPrivateInfo(uin: Numeric): PrivateDialog | null {
+    const dialog = this.get(uin);
+    return dialog ? copyOf(dialog.info) : null;
+  }
+
+  isCurrent(uin: number): boolean {
+    return this.root.GetChatTypeID() === `UIN-${uin}`;
+  }
+
+  /**
+   * Brings what is known of a dialog into the list, as a new dialog when it is none yet; its partner's picture is shown
+   * unless whoever calls sees to that. True when the dialog is new.
+   */
+  merge(fields: DialogFields & { UIN: number }, withAvatar = true): boolean {
+    const { UIN } = fields;
+    if (isMe(UIN)) return false;
+    const held = this.get(UIN);
+    const info = held?.info ?? newDialog(fields);
+    if (held) mergeDialog(info, fields);
+    else this.#dialogs.set(UIN, this.#hold(info));
+    const state = fields.onlineState ?? fields.State;
+    info.onlineState = state === undefined ? this.states.getUserState(UIN) : this.states.setUserState(UIN, state);
+    this.root.$broadcast("addOrUpdatePrivateDialog", [copyOf(info)]);
+    if (withAvatar) this.root.$broadcast("showAvatars", [[UIN], ovConst.avatars.MEDIUM]);
+    return !held;
+  }
+
+  #hold(info: PrivateDialog): HeldPrivate {
+    const messages = new Timeline(this.messages.door(info.UIN));
+    return { info, messages, isOpen: false, lastSpeaker: 0, profile: {} };
+  }
+
+  hasMessage(uin: Numeric | undefined, index: number): boolean {
+    return this.get(uin)?.messages.has(index) ?? false;
+  }
+
+  /** Counts a message as held; true when it is the newest. */
+  addMessage(uin: Numeric, index: number, read: boolean): boolean {
+    const dialog = this.get(uin);
+    if (!dialog) return false;
+    dialog.messages.add(index);
+    const { info } = dialog;
+    if (info.IDMsgLast > index) return false;
+    info.IDMsgLast = index;
+    if (info.IDMsgGot > index) return false;
+    info.IDMsgGot = index;
+    if (read) info.IDMsgRead = index;
+    return true;
+  }
+
+  getFirstIdx(uin: Numeric): number {
+    return this.get(uin)?.messages.first ?? noIndex;
+  }
+
+  getLastIdx(uin: Numeric): number {
+    return this.get(uin)?.info.IDMsgLast ?? -1;
+  }
+
+  getGotIdx(uin: Numeric): number {
+    return this.get(uin)?.info.IDMsgGot ?? 0;
+  }
+
+  getReadIdx(uin: Numeric): number {
+    return this.get(uin)?.info.IDMsgRead ?? -1;
+  }
+
+  setMsgRead(uin: Numeric, index: Numeric): void {
+    const info = this.get(uin)?.info;
+    if (info) info.IDMsgRead = wholeNumber(index) ?? info.IDMsgRead;
+  }
+
+  /** The partner has received, and with `read` also read, the own messages up to the index. */
+  setMyMsg(uin: Numeric, index: number, read: boolean): void {
+    const marks = this.get(uin)?.info.myMsg;
+    if (!marks) return;
+    // A mark covers all messages before it, so an earlier one that comes late says nothing.
+    marks.IDMyMsgGot = Math.max(marks.IDMyMsgGot, index);
+    if (read) marks.IDMyMsgRead = Math.max(marks.IDMyMsgRead, index);
+  }
+
+  /** The record itself, which goes on changing. */
+  getMyMsgReadState(uin: Numeric): OwnMarks | undefined {
+    return this.get(uin)?.info.myMsg;
+  }
+
+  /** Tells the server that the user sees the dialog; the mark moves when the server confirms it. */
+  setAllMsgRead(uin: Numeric): void {
+    const dialog = this.get(uin);
+    if (!dialog || isMe(dialog.lastSpeaker)) return;
+    const { UIN, IDMsgLast, IDMsgRead, IDMsgGot } = dialog.info;
+    if (IDMsgLast <= 0 || IDMsgLast === IDMsgRead) return;
+    this.root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, UIN, IDMsgGot]);
+  }
+
+  getPrivatesSnapshot(): ForwardTargets["privates"] {
+    return this.all().map(({ info }) => ({ UIN: info.UIN, Name: info.DisplayName, state: info.onlineState }));
+  }
+
+  setState(uin: Numeric, state: unknown): number {
+    const now = this.states.setUserState(uin, state);
+    const dialog = this.get(uin);
+    if (dialog) dialog.info.onlineState = now;
+    this.root.$broadcast("changeStateForUser", [Number(uin), now]);
+    return now;
+  }
+
+  clearPrivates(): void {
+    for (const { messages } of this.#dialogs.values()) messages.forgetRequests();
+    this.#dialogs.clear();
+  }
+
+  removePrivate(uin: Numeric): void {
+    const dialog = this.get(uin);
+    if (!dialog) return;
+    dialog.messages.forgetRequests();
+    this.#dialogs.delete(dialog.info.UIN);
+    this.root.SendCMDToServer([CMD.cs_del_private_dialog, ovConst.SessionID, dialog.info.UIN]);
+  }
+}

@@ -1,0 +1,95 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../ovConst.ts";
+import { wholeNumber } from "./messageFields.ts";
+import type { Numeric, StateMap } from "./records.ts";
+
+const { offline, online, away, dnd } = ovConst.states;
+
+interface StateLists {
+  Free?: string;
+  Away?: string;
+  DND?: string;
+}
+
+declare module "../ovCmdParser/commands.ts" {
+  interface ServerAnswers {
+    /** Users by state, their numbers joined by ",". */
+    [CMD.cs_get_online_users_states]: StateLists;
+  }
+}
+
+/** Who is online. */
+export class OVStatusesList {
+  readonly #root: RootScope;
+  #states = new Map<string, number>();
+  #onlineCount = 0;
+
+  constructor(root: RootScope) {
+    this.#root = root;
+  }
+
+  /** Keeps the state, shows it at every icon of the user, and gives it as it is kept. */
+  setUserState(uin: Numeric, state: unknown): number {
+    const key = String(uin);
+    const before = this.getUserState(key);
+    // The robot never leaves.
+    const now = key === String(ovConst.VerlaUIN) ? online : (wholeNumber(state) ?? before);
+    this.#states.set(key, now);
+    if (before === offline && now !== offline) this.#onlineCount++;
+    if (before !== offline && now === offline) this.#onlineCount = Math.max(this.#onlineCount - 1, 0);
+    ovService.setStatusForUser(key, now);
+    return now;
+  }
+
+  getUserState(uin: Numeric): number {
+    return this.#states.get(String(uin)) ?? offline;
+  }
+
+  isOnline(uin: Numeric): boolean {
+    return this.getUserState(uin) >= online;
+  }
+
+  getAllState(): StateMap {
+    return Object.fromEntries(this.#states);
+  }
+
+  removeState(uin: Numeric): boolean {
+    return this.#states.delete(String(uin));
+  }
+
+  clearState(): void {
+    this.#states = new Map();
+    this.#onlineCount = 0;
+  }
+
+  getOnlineCount(): number {
+    return this.#onlineCount;
+  }
+
+  loadUserStatuses(): void {
+    this.#root.SendCMDToServer([
+      CMD.cs_get_online_users_states,
+      ovConst.SessionID,
+      ({ Free, Away, DND }) => {
+        const gone = new Set(this.#states.keys());
+        this.clearState();
+        const lists: [users: string | undefined, state: number][] = [
+          [Free, online],
+          [Away, away],
+          [DND, dnd],
+          [String(ovConst.VerlaUIN), online],
+        ];
+        for (const [users, state] of lists) {
+          for (const uin of ovService.StringToArray(users, ",")) {
+            this.setUserState(uin, state);
+            gone.delete(uin);
+          }
+        }
+        for (const uin of gone) ovService.setStatusForUser(uin, offline);
+        this.#root.$broadcast("allUsersOnlineStatusesChanged", [this.getAllState()]);
+      },
+    ]);
+  }
+}

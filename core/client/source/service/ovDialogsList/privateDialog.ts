@@ -1,0 +1,91 @@
+import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
+import { ovConst } from "../ovConst.ts";
+import { isMe, wholeNumber } from "./messageFields.ts";
+import type { PrivateDialog, UserProfile } from "./records.ts";
+import type { Timeline } from "./timeline.ts";
+
+/** A private dialog as its model holds it. */
+export interface HeldPrivate {
+  /** What other units get copies of. */
+  readonly info: PrivateDialog;
+  readonly messages: Timeline;
+  /** It was shown since the list was loaded. */
+  isOpen: boolean;
+  /** Author of the message that came last; 0 when none did. */
+  lastSpeaker: number;
+  profile: UserProfile;
+}
+
+export type DialogFields = Partial<PrivateDialog> & Partial<PrivateDialog["myMsg"]> & { State?: number };
+
+const numbers = [
+  "UIN",
+  "Avatar",
+  "Sex",
+  "ChangeID",
+  "onlineState",
+  "State",
+  "IDMsgLast",
+  "IDMsgGot",
+  "IDMsgRead",
+  "IDMyMsgGot",
+  "IDMyMsgRead",
+  "MsgType",
+  "Speaker",
+] as const;
+const texts = ["DisplayName", "Nick", "MsgCut", "dt"] as const;
+
+/** What a record of the server, of the user directory or of the stored list tells of a dialog. */
+export function dialogFields(source: PlainRecord): DialogFields {
+  const fields: PlainRecord = {};
+  for (const name of numbers) {
+    const value = wholeNumber(source[name]);
+    if (value !== undefined) fields[name] = value;
+  }
+  for (const name of texts) if (source[name] !== undefined) fields[name] = String(source[name]);
+  const marks = source.myMsg as PlainRecord | undefined;
+  return marks ? { ...dialogFields(marks), ...fields } : fields;
+}
+
+/** Brings new fields into a dialog. The partner's marks never go back. */
+export function mergeDialog(info: PrivateDialog, fields: DialogFields): void {
+  const { IDMyMsgGot = 0, IDMyMsgRead = 0, State: _state, ...rest } = fields;
+  Object.assign(info, rest);
+  info.DisplayName ||= info.Nick ?? "";
+  info.IDMsgGot = Math.min(info.IDMsgGot, info.IDMsgLast);
+  info.myMsg = {
+    IDMyMsgGot: Math.max(info.myMsg.IDMyMsgGot, IDMyMsgGot),
+    IDMyMsgRead: Math.max(info.myMsg.IDMyMsgRead, IDMyMsgRead),
+  };
+}
+
+export function newDialog(fields: DialogFields & { UIN: number }): PrivateDialog {
+  const info: PrivateDialog = {
+    UIN: fields.UIN,
+    DisplayName: "",
+    ChangeID: -1,
+    onlineState: ovConst.states.offline,
+    IDMsgLast: 0,
+    IDMsgGot: 0,
+    IDMsgRead: 0,
+    myMsg: { IDMyMsgGot: 0, IDMyMsgRead: 0 },
+  };
+  mergeDialog(info, { ...fields, IDMsgLast: fields.IDMsgLast || fields.IDMsgGot || 0 });
+  return info;
+}
+
+export function copyOf(info: PrivateDialog): PrivateDialog {
+  return { ...info, myMsg: { ...info.myMsg } };
+}
+
+/** The partner of a private message. */
+export function partnerOf({ UINFrom, UINTo }: ChatMessageRecord): number {
+  return Number(isMe(UINFrom) ? UINTo : UINFrom);
+}
+
+/** What the user directory knows of somebody; the name that it gives to strangers is none. */
+export function userFields(user: UserRecord | null | undefined): DialogFields {
+  return user?.ChangeID === undefined ? {} : dialogFields({ ...user });
+}

@@ -1,0 +1,150 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { within } from "../../../modules/controllers/askHost.ts";
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
+import { ovConst } from "../ovConst.ts";
+import { wholeNumber } from "./messageFields.ts";
+import type { OVPrivatesList } from "./ovPrivatesList.ts";
+import { dialogFields, userFields } from "./privateDialog.ts";
+import type { Numeric } from "./records.ts";
+
+/** The list of private dialogs as the server sends it and as it is stored; `DlgIdx` is its version. */
+interface DialogList {
+  DlgIdx?: Numeric;
+  Data?: PlainRecord[];
+}
+
+declare module "../ovCmdParser/commands.ts" {
+  interface ServerAnswers {
+    [CMD.cs_get_private_dialogs]: DialogList;
+  }
+}
+
+export interface PrivateListLoader {
+  /** The version of the server's list. */
+  setDialogIdx(index: Numeric | undefined): void;
+  /** True when the list is there, or could not be had; false when the session ended meanwhile. */
+  load(): Promise<boolean>;
+  /** Stores the list soon, as of this version of the server's list, or of the held one. */
+  save(index?: number): void;
+  /** Stores the list, which is newer than the server's: the next login loads that one. */
+  saveChanged(): void;
+}
+
+const saveDelay = 500;
+/** A login goes on without an answer that doesn't come. */
+const patience = 15_000;
+
+/** Loads the private dialogs at every login: from the profile while the server's list is still the same. */
+export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
+  const { root } = list;
+  let version = 0;
+  let saving: ReturnType<typeof setTimeout> | undefined;
+
+  function setVersion(index: number): void {
+    version = index;
+    ovConst.UserInfo.PvDlgIdx = index;
+  }
+
+  function save(index = version): void {
+    setVersion(index || version + 1);
+    const { UIN } = ovConst.UserInfo;
+    if (saving) return;
+    saving = setTimeout(() => {
+      saving = undefined;
+      // By now another user may have come.
+      if (UIN === ovConst.UserInfo.UIN) store({ DlgIdx: version, Data: list.all().map(({ info }) => ({ ...info })) });
+    }, saveDelay);
+  }
+
+  function store(dialogs: DialogList): void {
+    void root.Storage.COMMON.save("", "", ovConst.storageOpts.DIALOG_LIST, JSON.stringify(dialogs));
+  }
+
+  async function load(): Promise<boolean> {
+    const session = ovConst.SessionID;
+    // Whoever comes back may have missed something, and only the server's list says what.
+    const isRestored = list.all().length > 0;
+    const loaded = (!isRestored && (await loadStored())) || (await loadFromServer(session));
+    if (ovConst.SessionID !== session) return false;
+    if (loaded) takeList(loaded, isRestored);
+    else console.error("The list of private dialogs did not come; dialogs appear as people write");
+    root.$broadcast("sortDialogsList");
+    return true;
+  }
+
+  async function loadStored(): Promise<DialogList | undefined> {
+    const expected = wholeNumber(ovConst.UserInfo.PvDlgIdx) || version;
+    if (expected) version = expected;
+    const text = await root.Storage.COMMON.load("", "", ovConst.storageOpts.DIALOG_LIST);
+    const stored = text ? (ovService.StringToObj(text) as DialogList) : {};
+    const isCurrent = Array.isArray(stored.Data) && expected !== 0 && Number(stored.DlgIdx) === expected;
+    return isCurrent ? stored : undefined;
+  }
+
+  async function loadFromServer(session: string): Promise<DialogList | undefined> {
+    const answer = new Promise<DialogList>((resolve) => {
+      root.SendCMDToServer([CMD.cs_get_private_dialogs, session, resolve]);
+    });
+    const received = await within(patience, answer);
+    if (!Array.isArray(received?.Data)) return undefined;
+    const uins = received.Data.map(({ UIN }) => String(UIN));
+    const users = uins.length ? await within(patience, findUsers(uins)) : [];
+    const known = new Map(users?.map((user) => [Number(user.UIN), userFields(user)]));
+    const Data = received.Data.map((entry): PlainRecord => {
+      const user = known.get(Number(entry.UIN));
+      if (!user?.DisplayName) console.error(`Can't find user on server from dialogs list: ${entry.UIN}`);
+      // Where messages have come since, the time is local.
+      return { ...entry, ...user, ...(entry.dt === undefined ? {} : { dt: ovService.utcTime(entry) }) };
+    });
+    const dialogs = { DlgIdx: received.DlgIdx ?? 0, Data };
+    if (ovConst.SessionID === session) store(dialogs);
+    return dialogs;
+  }
+
+  function findUsers(uins: string[]): Promise<UserRecord[]> {
+    return new Promise((resolve) => {
+      root.$broadcast("getInfoByUserUINs", [uins, resolve, ovConst.UserInfo.hasInvite]);
+    });
+  }
+
+  function takeList({ DlgIdx, Data = [] }: DialogList, isRestored: boolean): void {
+    for (const dialog of list.all()) dialog.isOpen = false;
+    let unread = 0;
+    const withPicture: number[] = [];
+    for (const entry of Data) {
+      const { UIN, onlineState: _state, State: _server, ...fields } = dialogFields(entry);
+      if (UIN === undefined) continue;
+      const { IDMsgLast = 0, IDMsgRead = 0, Avatar } = fields;
+      const held = list.get(UIN);
+      const received = held?.info.IDMsgGot ?? 0;
+      unread += Math.max(IDMsgLast - IDMsgRead, 0);
+      list.merge({ ...fields, UIN }, false);
+      if (Avatar && UIN) withPicture.push(UIN);
+      if (!isRestored || !held) continue;
+      held.messages.catchUp(IDMsgLast, held.messages.isFresh ? received + 1 : undefined);
+      if (list.isCurrent(UIN)) root.$broadcast("updateMessagesState", [UIN]);
+    }
+    if (withPicture.length) root.$broadcast("showAvatars", [withPicture, ovConst.avatars.MEDIUM]);
+    if (unread) root.$broadcast("showNotifyMessage", [true, `${ovService.Lang(713)}${unread}`, "", false]);
+    setVersion(wholeNumber(DlgIdx) ?? 0);
+    for (const { info } of list.all()) confirm(info);
+  }
+
+  /** What the list counts is received. */
+  function confirm(info: { UIN: number; IDMsgGot: number; IDMsgLast: number }): void {
+    if (info.IDMsgGot >= info.IDMsgLast) return;
+    info.IDMsgGot = info.IDMsgLast;
+    root.SendCMDToServer([CMD.cs_private_msg_got, ovConst.SessionID, info.UIN, info.IDMsgLast]);
+  }
+
+  return {
+    setDialogIdx(index) {
+      version = wholeNumber(index) ?? 0;
+    },
+    load,
+    save,
+    saveChanged: () => save(version + 1),
+  };
+}

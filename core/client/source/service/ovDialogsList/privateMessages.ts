@@ -1,0 +1,203 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
+import { ovConst } from "../ovConst.ts";
+import { isMe, messageFrom, messagesOf, previewOf } from "./messageFields.ts";
+import type { OVPrivatesList, RouteMessage } from "./ovPrivatesList.ts";
+import { dialogFields, type HeldPrivate, partnerOf, userFields } from "./privateDialog.ts";
+import type { Numeric } from "./records.ts";
+import type { TimelineDoor } from "./timeline.ts";
+
+interface PrivateHistory {
+  UINWith: Numeric;
+  Data: unknown;
+}
+
+declare module "../ovCmdParser/commands.ts" {
+  interface ServerAnswers {
+    [CMD.cs_sync_private_history]: Partial<PrivateHistory>;
+    [CMD.cs_sync_private_history_last]: Partial<PrivateHistory>;
+  }
+}
+
+export interface PrivateMessages {
+  /** A message arrived. */
+  take(source: unknown): void;
+  /** A page of history arrived. */
+  takePage(history: Partial<PrivateHistory>): void;
+  door(uin: number): TimelineDoor;
+  /** JSON text of a message that was seen. */
+  getHistoryMsg(uin: Numeric, index: Numeric): string | null;
+  /** The user's last text to the partner. */
+  getMyPrevMessage(uin: Numeric): ChatMessageRecord | undefined;
+  /** Whom to tell of new messages: with the version of the server's list, when the message brought it. */
+  onChange(changed: (listIndex?: number) => void): void;
+}
+
+/** The messages of private dialogs: what arrives, and what the server's history brings. */
+export function privateMessages(list: OVPrivatesList, route: RouteMessage): PrivateMessages {
+  const { root } = list;
+  const seen = new Map<number, Map<number, string>>();
+  const ownTexts = new Map<number, ChatMessageRecord>();
+  /** Messages of people without a dialog, while the user directory looks them up. */
+  const newcomers = new Map<number, ChatMessageRecord[]>();
+  let changed: (listIndex?: number) => void = () => {};
+
+  function take(source: unknown): void {
+    const message = privateMessage(source);
+    if (!message) return;
+    const partner = partnerOf(message);
+    const dialog = list.get(partner);
+    if (dialog) {
+      dialog.messages.receive(message);
+    } else if (isMe(message.UINFrom)) {
+      // Written in another client to somebody who has no dialog here: it shows when the dialog is opened.
+      remember(partner, message);
+    } else if (newcomers.has(partner)) {
+      newcomers.get(partner)?.push(message);
+    } else {
+      meet(partner, message);
+    }
+  }
+
+  function remember(partner: number, message: ChatMessageRecord): void {
+    const messages = seen.get(partner) ?? new Map<number, string>();
+    seen.set(partner, messages.set(message.Idx, JSON.stringify({ UIN: message.UINFrom, ...message })));
+    const isLive = !message.History && !message.noUpdateCounter;
+    if (isLive && isMe(message.UINFrom) && message.MsgType === CMD.msgType.TEXT) ownTexts.set(partner, message);
+  }
+
+  /** The next message of a dialog. */
+  function receive(dialog: HeldPrivate, message: ChatMessageRecord): void {
+    const { info } = dialog;
+    const isOwn = isMe(message.UINFrom);
+    const state = isOwn ? message.StateTo : message.StateFrom;
+    const preview = {
+      MsgType: message.MsgType,
+      MsgCut: previewOf(message),
+      Speaker: Number(message.UINFrom),
+      dt: message.dt,
+      ...(state === undefined ? {} : { onlineState: Number(state) }),
+    };
+    remember(info.UIN, message);
+    // The list that was loaded may have counted it.
+    const isCounted = message.Idx <= info.IDMsgLast;
+    root.$broadcast("updateCounter", [{ ...message, ...preview, Nick: info.DisplayName }, isCounted]);
+    Object.assign(info, preview);
+    deliver(dialog, message);
+    changed();
+  }
+
+  function deliver(dialog: HeldPrivate, message: ChatMessageRecord): void {
+    const { info } = dialog;
+    if (message.Idx >= info.IDMsgLast) dialog.lastSpeaker = Number(message.UINFrom);
+    message.Nick = isMe(message.UINFrom) ? ovConst.UserInfo.Nick : info.DisplayName;
+    route(message);
+    if (!message.History) list.historyDialogs.addOrUpdateUser(info, message.dt);
+  }
+
+  /** Somebody writes for the first time. More may follow before it is known who he is. */
+  function meet(partner: number, first: ChatMessageRecord): void {
+    newcomers.set(partner, [first]);
+    const welcome = (user?: UserRecord) => {
+      const messages = newcomers.get(partner) ?? [];
+      newcomers.delete(partner);
+      if (!list.hasPrivate(partner)) begin(partner, messages.shift() as ChatMessageRecord, user);
+      for (const message of messages) list.get(partner)?.messages.receive(message);
+    };
+    root.$broadcast("getInfoByUserUINs", [String(partner), ([user]) => welcome(user)]);
+  }
+
+  function begin(partner: number, message: ChatMessageRecord, user?: UserRecord): void {
+    const { Idx, MsgType, dt } = message;
+    const preview = { MsgType, MsgCut: previewOf(message), Speaker: partner, dt };
+    list.merge({
+      ...dialogFields({ Nick: message.Nick, State: message.StateFrom }),
+      ...userFields(user),
+      ...preview,
+      UIN: partner,
+      IDMsgLast: Idx,
+      IDMsgGot: Idx,
+      IDMsgRead: Idx - 1,
+      IDMyMsgGot: Idx,
+      IDMyMsgRead: Idx - 1,
+    });
+    const dialog = list.get(partner);
+    if (!dialog) return;
+    remember(partner, message);
+    // The new entry has counted the message already.
+    root.$broadcast("updateCounter", [{ ...message, ...preview, Nick: dialog.info.DisplayName }, true]);
+    deliver(dialog, message);
+    changed(Number((message as { DlgIdx?: Numeric }).DlgIdx) || undefined);
+  }
+
+  function takePage({ UINWith, Data }: Partial<PrivateHistory>): void {
+    const dialog = list.get(UINWith);
+    if (dialog) dialog.messages.take(messagesOf(Data));
+    else root.$broadcast("syncHistoryDone", [`UIN-${UINWith}`]);
+  }
+
+  /** A message of a page, as if it had been sent to this client. */
+  function place(dialog: HeldPrivate, message: ChatMessageRecord, missed: boolean, keepScroll: boolean): void {
+    const { UserInfo } = ovConst;
+    const { info } = dialog;
+    const { UIN, ...rest } = message;
+    const author = String(message.UINFrom ?? UIN);
+    const { Sex, onlineState } = isMe(author) ? UserInfo : info;
+    const complete: ChatMessageRecord = {
+      ...rest,
+      UINFrom: author,
+      UINTo: String(isMe(author) ? info.UIN : UserInfo.UIN),
+      dtUTC: message.dt,
+      StateFrom: onlineState,
+      ...(Sex === undefined ? {} : { Sex }),
+      History: !missed,
+      noNotify: !missed,
+      noScrollDown: keepScroll,
+      noUpdateCounter: true,
+    };
+    remember(info.UIN, complete);
+    deliver(dialog, complete);
+  }
+
+  function door(uin: number): TimelineDoor {
+    const withDialog = (act: (dialog: HeldPrivate) => void) => {
+      const dialog = list.get(uin);
+      if (dialog) act(dialog);
+    };
+    // An answer that is empty does not say whose it is.
+    const answer = (history: Partial<PrivateHistory>) => takePage({ UINWith: uin, ...history });
+    return {
+      overlaps: true,
+      isShown: () => list.isCurrent(uin),
+      askRange: (range) => root.SendCMDToServer([CMD.cs_sync_private_history, ovConst.SessionID, uin, range, answer]),
+      askNewest: (count) =>
+        root.SendCMDToServer([CMD.cs_sync_private_history_last, ovConst.SessionID, uin, count, answer]),
+      receive: (message) => withDialog((dialog) => receive(dialog, message)),
+      place: (message, missed, keepScroll) => withDialog((dialog) => place(dialog, message, missed, keepScroll)),
+      hide: (index) => list.addMessage(uin, index, false),
+      remove: (indexes, all) => root.$broadcast("clearPrivateMessages", [uin, indexes, all]),
+      answered: () => root.$broadcast("syncHistoryDone", [`UIN-${uin}`]),
+    };
+  }
+
+  return {
+    take,
+    takePage,
+    door,
+    getHistoryMsg: (uin, index) => seen.get(Number(uin))?.get(Number(index)) ?? null,
+    getMyPrevMessage: (uin) => ownTexts.get(Number(uin)),
+    onChange(listener) {
+      changed = listener;
+    },
+  };
+}
+
+/** The author of older records stands in `UIN`. Both times become local. */
+function privateMessage(source: unknown): ChatMessageRecord | undefined {
+  const message = messageFrom(source);
+  if (!message) return undefined;
+  const { UIN, ...rest } = message;
+  const UINFrom = String(message.UINFrom ?? UIN);
+  return { ...rest, UINFrom, UINTo: String(message.UINTo), dtUTC: message.dt };
+}

@@ -1,0 +1,141 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/controllers/askHost.ts";
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { chatAliases } from "../../components/main/constants.ts";
+import { ovConst } from "../ovConst.ts";
+import { isMe, wholeNumber } from "./messageFields.ts";
+import type { OVPrivatesList } from "./ovPrivatesList.ts";
+import { dialogFields, type HeldPrivate, userFields } from "./privateDialog.ts";
+import type { Numeric, OpenedCallback } from "./records.ts";
+
+declare module "../ovCmdParser/commands.ts" {
+  interface ServerAnswers {
+    /** How far the partner has received and read the own messages. */
+    [CMD.cs_private_get_dialog_msg_states]: { UIN?: Numeric; IDMsgGot?: Numeric; IDMsgRead?: Numeric };
+  }
+}
+
+export interface PrivateOpening {
+  open(uin: Numeric, opened?: OpenedCallback): void;
+  /** The server grants the dialog that was asked for. */
+  grant(grant: PlainRecord): void;
+  loadNewest(uin: Numeric, count?: number): void;
+  loadOlder(uin: Numeric): void;
+  /** The connection is back: the open dialog gets the page that it may still be waiting for. */
+  resume(): void;
+}
+
+/** The way of a private dialog into the chat window. */
+export function privateOpening(list: OVPrivatesList): PrivateOpening {
+  const { root } = list;
+  const callbacks = new Map<number, OpenedCallback[]>();
+
+  function open(uin: Numeric, opened?: OpenedCallback): void {
+    if (isMe(uin)) return;
+    if (opened) {
+      const others = waitingFor(Number(uin)).filter(
+        ({ replaceTag }) => !replaceTag || replaceTag !== opened.replaceTag,
+      );
+      callbacks.set(Number(uin), [...others, opened]);
+    }
+    const dialog = list.get(uin);
+    if (dialog?.isOpen) show(dialog);
+    else root.SendCMDToServer([CMD.cs_private_request, ovConst.SessionID, uin, ovConst.Lang]);
+  }
+
+  function waitingFor(uin: number): OpenedCallback[] {
+    return (callbacks.get(uin) ?? []).filter(({ expiresAt = Number.POSITIVE_INFINITY }) => expiresAt > Date.now());
+  }
+
+  function grant(source: PlainRecord): void {
+    const UIN = wholeNumber(source.UIN);
+    if (UIN === undefined || isMe(UIN)) return;
+    const wasOpen = list.get(UIN)?.isOpen;
+    const isNew = list.merge({
+      ...dialogFields(source),
+      ...userFields(root.$broadcast("getUserSmallInfo", [UIN])),
+      UIN,
+    });
+    const dialog = list.get(UIN) as HeldPrivate;
+    if (isNew)
+      list.historyDialogs.addOrUpdateUser(dialog.info, ovService.formatDate(new Date(), "dd.mm.yyyy.hh.nn.ss"));
+    if (dialog.info.DisplayName) {
+      show(dialog);
+    } else {
+      const named = ([user]: { DisplayName?: string }[]) => {
+        dialog.info.DisplayName = user?.DisplayName ?? "";
+        show(dialog);
+      };
+      root.$broadcast("getInfoByUserUINs", [String(UIN), named, ovConst.UserInfo.hasInvite]);
+    }
+    if (source.HelloMsg && !wasOpen) root.$broadcast("addCustomMSG", [{ UIN, Text: String(source.HelloMsg) }]);
+  }
+
+  function show(dialog: HeldPrivate): void {
+    const { info } = dialog;
+    const { UIN } = info;
+    dialog.isOpen = true;
+    if (!list.isCurrent(UIN)) {
+      askMarks(dialog);
+      root.SetPrivate(UIN);
+      tellHost(CMD.ce_hide_notify);
+    }
+    if (info.IDMsgLast > 0 && info.IDMsgLast !== info.IDMsgRead && ovConst.isWindowFocused) {
+      info.IDMsgRead = info.IDMsgLast;
+      root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, UIN, info.IDMsgLast]);
+    }
+    root.needFoto = Boolean(info.Avatar);
+    root.$broadcast("setChatViewAndTools", [
+      {
+        frame: chatAliases.ChatFrame,
+        params: `UIN-${UIN}`,
+        tool: chatAliases.PrivateInfo,
+        fillArgs: [info.DisplayName, ""],
+      },
+    ]);
+    loadFirst(dialog);
+    const [next, ...others] = waitingFor(UIN);
+    callbacks.set(UIN, others);
+    next?.();
+  }
+
+  function askMarks({ info }: HeldPrivate): void {
+    root.SendCMDToServer([
+      CMD.cs_private_get_dialog_msg_states,
+      ovConst.SessionID,
+      info.UIN,
+      ({ UIN = info.UIN, IDMsgGot, IDMsgRead }) => {
+        list.setMyMsg(UIN, wholeNumber(IDMsgGot) ?? 0, false);
+        list.setMyMsg(UIN, wholeNumber(IDMsgRead) ?? 0, true);
+        root.$broadcast("updateMessagesState", [Number(UIN)]);
+      },
+    ]);
+  }
+
+  function loadFirst({ messages }: HeldPrivate): void {
+    messages.show(isHistoryWanted(), ovConst.countHistoryMessagesLoad);
+  }
+
+  return {
+    open,
+    grant,
+    resume() {
+      const current = list.all().find(({ info }) => list.isCurrent(info.UIN));
+      if (current) loadFirst(current);
+    },
+    loadNewest(uin, count) {
+      if (isHistoryWanted()) list.get(uin)?.messages.loadNewest(count);
+    },
+    loadOlder(uin) {
+      const dialog = list.get(uin);
+      if (dialog) dialog.messages.loadOlder(true, isHistoryWanted());
+      else root.$broadcast("syncHistoryDone", [`UIN-${uin}`]);
+    },
+  };
+}
+
+function isHistoryWanted(): boolean {
+  const { SysEventsLoadHistoryType, LoadHistoryToPrivate } = ovConst.ClientSettings;
+  return Boolean(Number(SysEventsLoadHistoryType) && Number(LoadHistoryToPrivate));
+}

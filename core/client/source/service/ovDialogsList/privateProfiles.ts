@@ -1,0 +1,123 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { askHost, tellHost, within } from "../../../modules/controllers/askHost.ts";
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
+import { ovConst } from "../ovConst.ts";
+import { wholeNumber } from "./messageFields.ts";
+import type { OVPrivatesList } from "./ovPrivatesList.ts";
+import { dialogFields, type HeldPrivate, mergeDialog } from "./privateDialog.ts";
+import type { ActiveWindow, Numeric, UserProfile } from "./records.ts";
+
+declare module "../ovCmdParser/commands.ts" {
+  interface ServerAnswers {
+    [CMD.cs_get_private_info]: PlainRecord;
+    [CMD.cs_get_uin_foto]: unknown;
+    [CMD.cs_get_active_window_caption]: ActiveWindow;
+  }
+}
+
+export interface PrivateProfiles {
+  get(uin: Numeric, changeId: Numeric | undefined, take: (profile: UserProfile) => void): void;
+  invalidate(): void;
+  /** A user was changed in the directory. */
+  update(uin: Numeric, user: UserRecord): void;
+  askActiveWindow(uin: Numeric): void;
+}
+
+/** The host's cache of profiles may fail; the server is there too. */
+const patience = 5000;
+const neededFields = ["UIN", "SEX", "DISPLAYNAME"];
+
+/** What the partners of private dialogs tell about themselves. */
+export function privateProfiles(list: OVPrivatesList, changed: () => void): PrivateProfiles {
+  const { root } = list;
+  /** Partners whose stored profile has other fields than are wanted now. */
+  const outdated = new Set<number>();
+
+  function get(uin: Numeric, changeId: Numeric | undefined, take: (profile: UserProfile) => void): void {
+    const dialog = list.get(uin);
+    if (!dialog) return;
+    const { UIN, ChangeID } = dialog.info;
+    const isRight = !outdated.has(UIN) && ChangeID === Number(changeId) && dialog.profile.DISPLAYNAME !== undefined;
+    if (isRight) take({ ...dialog.profile });
+    else void load(dialog, wholeNumber(changeId) || ChangeID, take);
+  }
+
+  async function load(dialog: HeldPrivate, changeId: number, take: (profile: UserProfile) => void): Promise<void> {
+    const { UIN } = dialog.info;
+    const fields = wantedFields();
+    const server = root.UNIT.ctrlServersManager.getServerIdByServID(ovConst.ClientSettings.ServID);
+    const key = [server, UIN] as const;
+    const stored = outdated.delete(UIN) ? undefined : await within(patience, askHost(CMD.ce_profile_get, ...key));
+    const { _fields, ...profile } = ovService.isObject(stored?.profile) ? stored.profile : {};
+    const isRight = Number(stored?.change_id) !== 0 && Number(stored?.change_id) === changeId && _fields === fields;
+    if (isRight) {
+      dialog.profile = profile;
+    } else {
+      const loaded = await askServer(UIN, fields);
+      // Answers are told apart by their order alone: one for somebody else must not be kept as his.
+      if (loaded.UIN !== undefined && Number(loaded.UIN) !== UIN) {
+        console.error(`The profile of ${UIN} did not come`);
+        return;
+      }
+      dialog.profile = loaded;
+      tellHost(CMD.ce_profile_save, ...key, changeId, { ...loaded, _fields: fields });
+    }
+    root.SendCMDToServer([
+      CMD.cs_get_uin_foto,
+      ovConst.SessionID,
+      UIN,
+      (photo) => {
+        dialog.profile.Photo = photo;
+        take({ ...dialog.profile });
+      },
+    ]);
+  }
+
+  function askServer(uin: number, fields: string): Promise<UserProfile> {
+    return new Promise((resolve) => {
+      root.SendCMDToServer([CMD.cs_get_private_info, ovConst.SessionID, uin, fields, resolve]);
+    });
+  }
+
+  return {
+    get,
+    invalidate() {
+      for (const { info } of list.all()) outdated.add(info.UIN);
+    },
+    update(uin, user) {
+      const dialog = list.get(uin);
+      if (!dialog) {
+        console.warn(`updateUserInfo: Can't update user info for UIN: ${uin}`);
+        return;
+      }
+      get(uin, user.ChangeID, (profile) => {
+        const { info } = dialog;
+        root.$broadcast("setChangeIdForUser", [info.UIN, profile]);
+        const { onlineState, ...fields } = dialogFields({ ...user });
+        mergeDialog(info, fields);
+        const { UIN, DisplayName, ChangeID, Avatar, Sex } = info;
+        root.$broadcast("setUserSmallInfo", [{ UIN, DisplayName, ChangeID, Avatar, Sex }]);
+        if (onlineState !== undefined) list.setState(UIN, onlineState);
+        changed();
+      });
+    },
+    askActiveWindow(uin) {
+      if (!ovService.checkRights(CMD.RS.QAllowViewRemoteUserActiveProcess)) return;
+      root.SendCMDToServer([
+        CMD.cs_get_active_window_caption,
+        ovConst.SessionID,
+        uin,
+        (active) => root.$broadcast("updateUserActiveProcess", [Number(active.UINFrom), active]),
+      ]);
+    },
+  };
+}
+
+/** The profile fields to ask for; the client itself needs some of them. */
+function wantedFields(): string {
+  const fields = ovConst.ClientSettings.AdditionalPrivateInfoFields.split(",");
+  for (const name of neededFields) if (!fields.includes(name)) fields.unshift(name);
+  return fields.join(",");
+}
