@@ -49,6 +49,11 @@ export class Scope {
     return this.#run(name, args[0] ?? []) as EventAnswer<N> | undefined;
   }
 
+  /** Whether any unit answers the event. A control that would reach nobody is not shown. */
+  $isAnswered(name: EventName): boolean {
+    return scopes.some((scope) => scope.#handlers.has(name));
+  }
+
   #run(name: string, args: unknown[]): unknown {
     let answer: unknown;
     for (const handler of this.#handlers.get(name)?.slice() ?? []) {

@@ -14,6 +14,7 @@ export function chatWrapperController(root: RootScope): void {
 
   const draw = drawSoon(() => window && drawWrapper(window, state));
 
+  root.visibleFrame = () => frame;
   root.showWelcome = () => void root.$broadcast("setChatViewAndTools", [{ frame: "Welcome" }]);
 
   root.$on("showChatWrapper", () => {
@@ -46,9 +47,10 @@ export function chatWrapperController(root: RootScope): void {
   });
 
   function switchFrame({ frame: next, params, fillArgs }: FrameRequest): void {
-    if (fillArgs) root.$broadcast("fillChatFrame", fillArgs);
-    if (next !== frame) hideView(root, frame);
+    const previous = frame;
     frame = next;
+    if (fillArgs) root.$broadcast("fillChatFrame", fillArgs);
+    if (next !== previous) hideView(root, previous);
     showView(root, next, params);
     if (next === "ChatFrame" && params) root.$broadcast("selectDialog", [params as string]);
     chat.take(next, params);

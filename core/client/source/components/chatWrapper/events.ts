@@ -38,6 +38,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   }
 
   interface RootMembers {
+    /** The frame that is seen, which may lie on top of the current one. */
+    visibleFrame(): FrameName;
     /** What stands in the middle when no dialog is open. */
     showWelcome(): void;
   }

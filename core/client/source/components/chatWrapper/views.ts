@@ -1,7 +1,6 @@
 /**
  * What the chat window shows in its columns are views with names: panels on the left, frames in the middle, tools on the
- * right. Each unit registers its own view; the window decides which one is seen. A control that opens a view is there only
- * when somebody has registered it.
+ * right. Each unit registers its own view; the window decides which one is seen.
  */
 import type { EventName, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -67,12 +66,9 @@ export interface View<V extends ViewName> {
   hide?(): void;
 }
 
-const registered = new Set<string>();
-
 /** Gives a view its place, an element with its name as id, and lets it come and go. */
 export function registerView<V extends ViewName>(root: RootScope, name: V, view: View<V>): void {
   let place: HTMLElement | undefined;
-  registered.add(name);
   // The events of all views have the same form.
   root.$on(`show${name}` as "showWelcome", (_event, [container, params]) => {
     if (!place) {
@@ -89,10 +85,6 @@ export function registerView<V extends ViewName>(root: RootScope, name: V, view:
     place.hidden = true;
     view.hide?.();
   });
-}
-
-export function isRegistered(name: string): boolean {
-  return registered.has(name);
 }
 
 export function showView(root: RootScope, name: ViewName, params?: unknown): void {

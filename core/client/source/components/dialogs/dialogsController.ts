@@ -1,10 +1,226 @@
-import { html, render } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
+import { readDialogId } from "../chatWrapper/currentChat.ts";
 import { registerView } from "../chatWrapper/views.ts";
+import { chatAliases } from "../main/constants.ts";
+import { type DialogItem, DialogRows } from "./dialogRows.ts";
+import type { DialogsTab } from "./events.ts";
+import { openPrivateMenu } from "./itemMenu.ts";
+import { followModels } from "./modelEvents.ts";
+import { defaultSizes, readSizes, sizesSaver } from "./panelSizes.ts";
+import { dialogKeys, neighbour } from "./steps.ts";
+import { followBoard, toolItems } from "./tools.ts";
+import { unreadBadges } from "./unreadBadges.ts";
+import { drawPanel, type PanelActions, type PanelState } from "./view.ts";
 
-/** The panel on the left: the user's conferences and private dialogs. */
+const { RS } = CMD;
+const tabChoiceDelay = 300;
+
+/** The panel on the left: the user's conferences and private dialogs, and the pages that his rights open. */
 export function dialogsController(root: RootScope): void {
+  const rows = new DialogRows();
+  const sizes = defaultSizes();
+  const saveSizes = sizesSaver(root, sizes);
+  const badges = unreadBadges(root, rows);
+  const state: PanelState = {
+    mode: "split",
+    tab: "channels",
+    rows,
+    sizes,
+    tools: [],
+    openTool: "",
+    canFind: false,
+    canCreate: false,
+    canDrag: false,
+    updateAvailable: false,
+  };
+  let place: HTMLElement | undefined;
+  /** The dialog that was opened last; the keys go on from there. */
+  let lastOpened = "";
+  /** In tabs mode the first list shown is the one in which something waits, unless the user was quicker. */
+  let isTabChosen = false;
+  let tabChoice: ReturnType<typeof setTimeout> | undefined;
+
+  const draw = drawSoon(() => {
+    if (place) drawPanel(place, { root, state, actions });
+    badges.update();
+  });
+
   registerView(root, "Dialogs", {
-    show: (place) => render(html`<div class="ov-panel"></div>`, place),
+    show(element) {
+      if (!place) void loadSizes();
+      place = element;
+      const mode = ovConst.ClientSettings.DialogDisplayMode === "tabs" ? "tabs" : "split";
+      if (mode !== state.mode) isTabChosen = false;
+      state.mode = mode;
+      state.updateAvailable = root.$broadcast("getUpdateAvailable") ?? false;
+      const keys = root.hotKeyDispatcher;
+      if (!keys.isRegistered(chatAliases.Dialogs)) keys.addPreset(chatAliases.Dialogs, dialogKeys(step), document);
+      chooseTabSoon();
+      draw();
+    },
+  });
+
+  async function loadSizes(): Promise<void> {
+    readSizes(sizes, await root.Storage.COMMON.load("", "", ovConst.storageOpts.DIALOGOPT));
+    draw();
+  }
+
+  /** Marks a row and shows its dialog. */
+  function open(item: DialogItem): void {
+    mark(item);
+    if ("UID" in item) root.$broadcast("OpenConf", [item.UID]);
+    else root.$broadcast("OpenPrivate", [item.UIN]);
+  }
+
+  function mark({ id }: DialogItem): void {
+    rows.select(id);
+    lastOpened = id;
+    state.openTool = "";
+    draw();
+    queueMicrotask(() => document.getElementById(id)?.scrollIntoView({ block: "nearest" }));
+  }
+
+  function close(uin: number): void {
+    root.$broadcast("removeDialogFromList", [uin]);
+  }
+
+  function step(forward: boolean): void {
+    const order: DialogItem[] = [];
+    const isShown = (group: "conf" | "priv", tab: DialogsTab) =>
+      state.mode === "tabs" ? state.tab === tab : sizes.open[group];
+    if (isShown("conf", "channels")) order.push(...rows.conferences);
+    if (isShown("priv", "privates")) order.push(...rows.privates);
+    const isDialogOpen = readDialogId(root.GetChatTypeID()) !== undefined;
+    const from = isDialogOpen ? order.find(({ id }) => id === lastOpened) : undefined;
+    const next = neighbour(order, from, forward);
+    if (next) open(next);
+  }
+
+  const actions: PanelActions = {
+    open(id) {
+      const item = rows.find(id);
+      if (item) open(item);
+    },
+    openMenu(id, event) {
+      const item = rows.privates.find((other) => other.id === id);
+      // The menu key has no place of its own.
+      const row = event.clientX || event.clientY ? undefined : (document.getElementById(id) ?? undefined);
+      if (item) openPrivateMenu(root, item, rows.conferences, row ?? { x: event.clientX, y: event.clientY });
+    },
+    doubleClick(id) {
+      const item = rows.privates.find((other) => other.id === id);
+      if (item && ovConst.ClientSettings.GeneralDoubleClickPagesClose) close(item.UIN);
+    },
+    openTool(frame) {
+      rows.selected = "";
+      lastOpened = "";
+      state.openTool = frame;
+      root[`Set${frame}`]();
+      root.$broadcast("setChatViewAndTools", [{ frame }]);
+      draw();
+    },
+    toggle(group) {
+      sizes.open[group] = !sizes.open[group];
+      saveSizes();
+      draw();
+    },
+    showTab(tab) {
+      isTabChosen = true;
+      state.tab = tab;
+      draw();
+    },
+    resize(height, room) {
+      if (!(room > 0)) return;
+      sizes.confRatio = Math.min(Math.max(height / room, 0), 1);
+      saveSizes();
+      draw();
+    },
+    findConference: () => void root.$broadcast("showConfManager"),
+    createConference() {
+      unselect();
+      state.canDrag = true;
+      root.$broadcast("setChatViewAndTools", [{ frame: chatAliases.CreateConf }]);
+    },
+    update: () => void root.$broadcast("startUpdateFromChat"),
+  };
+
+  function unselect(): void {
+    rows.selected = "";
+    state.openTool = "";
+    draw();
+  }
+
+  /** Brings the list forward that holds the dialogs of this kind. */
+  function focus(group: "conf" | "priv"): void {
+    if (state.mode === "tabs") actions.showTab(group === "conf" ? "channels" : "privates");
+    else if (!sizes.open[group]) actions.toggle(group);
+  }
+
+  function defaultTab(): DialogsTab {
+    const { conf, priv } = rows.unread();
+    return !conf && priv ? "privates" : "channels";
+  }
+
+  function chooseTabSoon(): void {
+    clearTimeout(tabChoice);
+    if (isTabChosen || state.mode !== "tabs" || !(rows.conferences.length || rows.privates.length)) return;
+    tabChoice = setTimeout(() => {
+      if (!isTabChosen) actions.showTab(defaultTab());
+    }, tabChoiceDelay);
+  }
+
+  root.$on("selectDialog", (_event, [id, reopen]) => {
+    const dialog = readDialogId(id);
+    if (!dialog) {
+      const tool = state.tools.find(({ frame }) => frame === id.split("-")[0]);
+      if (!tool) return;
+      sizes.open.tool = true;
+      return actions.openTool(tool.frame);
+    }
+    focus(dialog.type === "UIN" ? "priv" : "conf");
+    const item = rows.find(`d${dialog.type}-${dialog.id}`);
+    if (!item) return;
+    // The window and the conversation view tell of what is open already: that is only marked.
+    const isInView =
+      root.GetChatTypeID() === `${dialog.type}-${dialog.id}` && root.visibleFrame() === chatAliases.ChatFrame;
+    if (isInView && !reopen) mark(item);
+    else open(item);
+  });
+  root.$on("unselectAllDialogs", unselect);
+  root.$on("focusChannels", () => state.mode === "split" && focus("conf"));
+  root.$on("focusPrivates", () => state.mode === "split" && focus("priv"));
+  root.$on("setActiveTab", (_event, [tab]) => state.mode === "tabs" && actions.showTab(tab));
+  root.$on("getDefaultDialogTab", defaultTab);
+  root.$on("getChannelsList", () => [...rows.conferences]);
+  root.$on("getFirstDialog", () => rows.privates[0]?.UIN ?? 0);
+  root.$on("getUserSequence", (_event, [take]) => take(rows.privates.map(({ UIN }) => UIN)));
+  root.$on("isConfOpen", (_event, [id, take]) => take(rows.conferences.some((item) => item.id === id)));
+  root.$on("disableContactsDD", () => {
+    state.canDrag = false;
+    draw();
+  });
+  root.$on("updateAvailabilityChanged", (_event, [{ available }]) => {
+    state.updateAvailable = available;
+    draw();
+  });
+  root.registerRightsCheck(`setRights${chatAliases.Dialogs}`, () => {
+    state.tools = toolItems(root);
+    state.canFind = ovService.checkRights(RS.QAllowBrowseTextConfList) && root.$isAnswered("showConfManager");
+    state.canCreate = ovService.checkRights(RS.QTxtChCreate) && root.$isAnswered("showCreateConf");
+    draw();
+  });
+
+  followBoard(root, () => state.tools.some(({ frame }) => frame === "BBS"));
+  followModels(root, rows, {
+    open,
+    changed() {
+      chooseTabSoon();
+      draw();
+    },
+    checkBadges: badges.checkBadges,
   });
 }

@@ -1,14 +1,17 @@
-import type { Conference } from "../../service/ovDialogsList/records.ts";
+import type { ConferenceItem } from "./dialogRows.ts";
+
+export type DialogsTab = "channels" | "privates";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the dialogs panel; what the models of the dialogs send it stands with them. */
   interface PageEvents {
     /**
-     * Marks the dialog ("UIN-12", "UID-3") and opens it when it is not the open one. A page such as "Kanban" is chosen among
-     * the tools.
+     * Marks the dialog ("UIN-12", "UID-3"), and opens it when it is not in view or when `reopen` asks for it. A page such as
+     * "Kanban" is opened too.
      */
     selectDialog(id: string, reopen?: boolean): void;
     unselectAllDialogs(): void;
+
     /** User numbers of the private dialogs as they are listed. */
     getUserSequence(take: (uins: number[]) => void): void;
     /** The first of them; 0 when there is none. */
@@ -16,31 +19,29 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     getChannelsList(): ConferenceItem[];
     /** Asked with "dUID-3". */
     isConfOpen(id: string, take: (isOpen: boolean) => void): void;
+    updateDialogInfo(uin: number, fields: { DisplayName?: string }): void;
+
+    /** Bring one of the lists forward. */
     focusChannels(): void;
     focusPrivates(): void;
     setActiveTab(tab: DialogsTab): void;
+    /** The list in which something waits. */
     getDefaultDialogTab(): DialogsTab;
-    updateDialogInfo(uin: number, fields: { DisplayName?: string }): void;
-    /** Private dialogs can no longer be dragged into the list of a new conference. */
+
+    /** People can no longer be dragged from the list. */
     disableContactsDD(): void;
-    /** Everything is to be taken as seen: the tray icon stops blinking. */
     clearNotificationBlink(): void;
     clearAllDialogsMessages(): void;
     clearAllConfMessages(): void;
+    /** There is news on the bulletin board. */
     receiveBBS(): void;
+    updateAvailabilityChanged(update: { available: boolean }): void;
   }
-}
 
-export type DialogsTab = "channels" | "privates";
-
-/** A conference as the panel lists it. */
-export interface ConferenceItem
-  extends Pick<Conference, "UID" | "State" | "LastMsgType" | "LastMsgCutText" | "LastSpeaker"> {
-  id: string;
-  Name: string;
-  Badge: number;
-  /** UTC. */
-  dtLastMsg: string;
-  /** Members who are online. */
-  userCount: number;
+  /** Answered by the update page and the bulletin board, which take them to their own code. */
+  interface PageEvents {
+    getUpdateAvailable(): boolean;
+    startUpdateFromChat(): void;
+    refreshBBS(notify: boolean): void;
+  }
 }

@@ -1,0 +1,208 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { CounterUpdate } from "../../service/ovDialogsList/events.ts";
+import type {
+  Conference,
+  ConferencePreview,
+  Numeric,
+  PrivateDialog,
+  StateMap,
+} from "../../service/ovDialogsList/records.ts";
+
+interface Item {
+  /** "d" and the dialog's id: "dUIN-12", "dUID-3". */
+  readonly id: string;
+  readonly Name: string;
+  /** Unread messages. */
+  readonly Badge: number;
+  /** Of the newest message, in milliseconds since 1970; 0 without one. */
+  readonly time: number;
+}
+
+export interface ConferenceItem extends Item {
+  readonly UID: number;
+  /** The voice or video conference inside it, one of `mediaConf`. */
+  readonly State: number;
+  readonly LastMsgType: MessageType | -1;
+  readonly LastMsgCutText: string;
+  readonly LastSpeaker: number;
+  /** Members who are online. */
+  readonly userCount: number;
+}
+
+export interface PrivateItem extends Item {
+  readonly UIN: number;
+  readonly Speaker: number;
+  readonly MsgCut: string;
+  readonly MsgType: MessageType;
+  readonly onlineState: number;
+}
+
+export type DialogItem = ConferenceItem | PrivateItem;
+type PrivateFields = Partial<PrivateDialog> & { Badge?: number };
+
+const byTime = (a: Item, b: Item) => b.time - a.time;
+
+/**
+ * The rows of the dialogs panel, and how messages, marks and people move them. A row is replaced when it changes, never
+ * written to: a list can tell which of its rows to draw again.
+ */
+export class DialogRows {
+  conferences: readonly ConferenceItem[] = [];
+  privates: readonly PrivateItem[] = [];
+  /** The row of the open dialog: messages in it are read as they come. */
+  selected = "";
+
+  find(id: string): DialogItem | undefined {
+    return this.conferences.find((item) => item.id === id) ?? this.privates.find((item) => item.id === id);
+  }
+
+  /** How many dialogs have unread messages. */
+  unread(): { conf: number; priv: number } {
+    const waiting = (items: readonly Item[]) => items.filter(({ Badge }) => Badge > 0).length;
+    return { conf: waiting(this.conferences), priv: waiting(this.privates) };
+  }
+
+  /** Marks the dialog as the open one, whose messages are read. */
+  select(id: string): void {
+    this.selected = id;
+    this.#change(id, { Badge: 0 });
+  }
+
+  remove(id: string): void {
+    const others = (item: Item) => item.id !== id;
+    this.conferences = this.conferences.filter(others);
+    this.privates = this.privates.filter(others);
+  }
+
+  putConference(conference: Conference): void {
+    const { UID, ConfName, State, ConvID, IDMsgGot, IDMsgRead } = conference;
+    const id = conferenceId(UID);
+    const old = this.conferences.find((item) => item.id === id);
+    const item: ConferenceItem = {
+      id,
+      UID,
+      Name: ConfName,
+      State,
+      Badge: Math.max(ConvID - (IDMsgRead === -1 ? IDMsgGot : IDMsgRead), 0),
+      time: timeOf(conference.dtUTCLastMsg, true),
+      LastMsgType: conference.LastMsgType ?? -1,
+      LastMsgCutText: conference.LastMsgCutText ?? "",
+      LastSpeaker: conference.LastSpeaker ?? -1,
+      userCount: old?.userCount ?? (conference.onlineCount || 1),
+    };
+    this.conferences = old
+      ? this.conferences.map((other) => (other === old ? item : other))
+      : [...this.conferences, item];
+    if (item.Badge) this.#toTop(id);
+    this.conferences = this.conferences.toSorted(byTime);
+  }
+
+  changeConference(uid: Numeric, fields: Partial<ConferenceItem>): void {
+    this.#change(conferenceId(uid), fields);
+  }
+
+  /** A message has come into the conference. */
+  previewConference(uid: Numeric, preview: ConferencePreview): void {
+    this.#change(conferenceId(uid), { ...preview, time: Date.now() });
+    this.#toTop(conferenceId(uid));
+  }
+
+  /** Adds a private dialog at the top, or brings new fields into the one that is there. */
+  putPrivate(fields: PrivateFields & { UIN: number }): void {
+    const { UIN, DisplayName, MsgCut, Speaker, MsgType, onlineState, dt } = fields;
+    const id = privateId(UIN);
+    const old = this.privates.find((item) => item.id === id);
+    const unread = fields.IDMsgLast === undefined ? undefined : fields.IDMsgLast - (fields.IDMsgRead ?? 0);
+    const isOwn = Speaker !== undefined && ovService.IM(Speaker);
+    const count = fields.Badge ?? (isOwn && !old ? 0 : unread) ?? old?.Badge ?? 0;
+    const item: PrivateItem = {
+      id,
+      UIN,
+      Name: DisplayName || old?.Name || "NoName",
+      Speaker: Speaker ?? old?.Speaker ?? -1,
+      MsgCut: MsgCut === undefined ? (old?.MsgCut ?? "") : MsgCut.replaceAll(ovConst.ovPara, ""),
+      MsgType: MsgType ?? old?.MsgType ?? CMD.msgType.TEXT,
+      Badge: id === this.selected ? 0 : Math.max(count, 0),
+      onlineState: onlineState ?? old?.onlineState ?? ovConst.states.offline,
+      time: dt === undefined ? (old?.time ?? 0) : timeOf(dt),
+    };
+    this.privates = old ? this.privates.map((other) => (other === old ? item : other)) : [item, ...this.privates];
+  }
+
+  changePrivate(uin: Numeric, fields: Partial<PrivateItem>): void {
+    this.#change(privateId(uin), fields);
+  }
+
+  /** Who is missing in the map is offline. */
+  takeStates(states: StateMap): void {
+    this.privates = this.privates.map((item) => {
+      const onlineState = states[item.UIN] ?? ovConst.states.offline;
+      return item.onlineState === onlineState ? item : { ...item, onlineState };
+    });
+  }
+
+  /** By time; of the same moment, the one with more unread messages first. */
+  sortPrivates(): void {
+    this.privates = this.privates.toSorted((a, b) => byTime(a, b) || b.Badge - a.Badge);
+  }
+
+  /**
+   * Takes in a message, which is one more to read, or a mark, which says how many are left. `isCounted`: the message does
+   * not raise the number.
+   */
+  count(update: CounterUpdate, isCounted = false): void {
+    const isMark = update.IDMsgLast !== undefined;
+    const author = Number(update.UINFrom ?? update.UIN ?? 0);
+    const isOwn = update.UID === undefined && ovService.IM(author);
+    const id = update.UID === undefined ? privateId((isOwn ? update.UINTo : author) ?? 0) : conferenceId(update.UID);
+    const item = this.find(id);
+    if (!item) return;
+
+    const left = isMark ? Math.max(Number(update.IDMsgLast) - Number(update.IDMsgRead ?? 0), 0) : item.Badge;
+    const isNew = !isMark && !isCounted && !isOwn && id !== this.selected;
+    const Badge = isNew ? left + 1 : left;
+    if ("UID" in item) {
+      this.#change(id, isMark ? { Badge } : { Badge, time: Date.now() });
+    } else {
+      const { MsgCut = "", MsgType = CMD.msgType.TEXT, Speaker = -1, onlineState, dt } = update;
+      const name = update.Nick ? { DisplayName: update.Nick } : {};
+      const state = onlineState === undefined ? {} : { onlineState };
+      const preview = isMark && update.MsgCut === undefined ? {} : { MsgCut, MsgType, Speaker, dt: dt ?? localNow() };
+      this.putPrivate({ UIN: item.UIN, ...name, ...state, ...preview, Badge });
+    }
+    if (!isMark) this.#toTop(id);
+  }
+
+  #change(id: string, fields: Partial<ConferenceItem> | Partial<PrivateItem>): void {
+    const changed = <T extends Item>(items: readonly T[]): readonly T[] =>
+      items.some((item) => item.id === id)
+        ? items.map((item) => (item.id === id ? { ...item, ...fields } : item))
+        : items;
+    this.conferences = changed(this.conferences);
+    this.privates = changed(this.privates);
+  }
+
+  #toTop(id: string): void {
+    const first = <T extends Item>(items: readonly T[]): readonly T[] => {
+      const item = items.find((other) => other.id === id);
+      return !item || item === items[0] ? items : [item, ...items.filter((other) => other !== item)];
+    };
+    this.conferences = first(this.conferences);
+    this.privates = first(this.privates);
+  }
+}
+
+export const privateId = (uin: Numeric) => `dUIN-${uin}`;
+export const conferenceId = (uid: Numeric) => `dUID-${uid}`;
+
+function timeOf(text: string | undefined, utc = false): number {
+  return text && text !== ovConst.neverDate ? wireDate(text, utc).getTime() || 0 : 0;
+}
+
+function localNow(): string {
+  return ovService.utcTime(Date.now());
+}

@@ -1,0 +1,43 @@
+import { html } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { type Content, icon } from "../../ui/pieces.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
+
+const { msgType } = CMD;
+
+/** What stands for messages that are no text. */
+const kinds = new Map<MessageType | -1, TextKey | number>([
+  [msgType.LAN_LINK, 668],
+  [msgType.ANY_LINK, 668],
+  [msgType.CONF_LINK, 668],
+  [msgType.FTP_PUBLIC, 668],
+  [msgType.FTP_PERSONAL, 668],
+  [msgType.EXCEL_NEW, 53],
+  [msgType.IMAGE_NEW, 53],
+  [msgType.IMAGE, 53],
+  [msgType.KANBAN_NOTIFY, "preview.kanban"],
+  [msgType.FORUM_NOTIFY, 678],
+  [msgType.FILE_NEW, 568],
+  [msgType.FILE, 568],
+  [msgType.MEDIA_CALL, 675],
+  [msgType.BARCODE, "preview.barcode"],
+  [msgType.ADM_DELETE_MESSAGE, "preview.deleted"],
+  [msgType.REPLY, "preview.reply"],
+  [msgType.PRIVATE_REDIRECT, "preview.redirect"],
+  [msgType.BEEP, "preview.beep"],
+  [msgType.ORVANE_GUEST, "preview.guest"],
+  [msgType.TEXT_MODIFY, 762],
+  [msgType.REACTION, "preview.reaction"],
+  [msgType.AUDIO, 766],
+]);
+
+/** The line below a dialog's name: the beginning of its newest message, or what kind of message that is. */
+export function previewText(type: MessageType | -1, cut: string): Content {
+  if (type === msgType.ACTION) return html`${icon("bolt")} ${text("preview.action")}`;
+  const kind = kinds.get(type);
+  if (kind !== undefined) return typeof kind === "number" ? ovService.Lang(kind) : text(kind);
+  // A body of some kind that has no words of its own here.
+  return /^\s*\{\s*"type"\s*:/.test(cut) ? "..." : cut || "...";
+}

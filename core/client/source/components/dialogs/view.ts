@@ -1,0 +1,188 @@
+import "@vaadin/tabs";
+import { html, nothing, render, type TemplateResult } from "lit";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { badge, emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { resizer } from "../../ui/resizer.ts";
+import { rowKeys } from "../../ui/rowKeys.ts";
+import { text } from "../../ui/texts.ts";
+import type { DialogRows } from "./dialogRows.ts";
+import type { DialogsTab } from "./events.ts";
+import type { PanelSizes } from "./panelSizes.ts";
+import { conferenceContent, dialogList, privateContent, type RowActions } from "./rows.ts";
+import type { ToolItem } from "./tools.ts";
+
+/** Everything that the panel shows. The view is drawn anew from it after each change. */
+export interface PanelState {
+  mode: "split" | "tabs";
+  tab: DialogsTab;
+  rows: DialogRows;
+  sizes: PanelSizes;
+  tools: readonly ToolItem[];
+  /** Frame name of the tool whose page is open. */
+  openTool: string;
+  canFind: boolean;
+  canCreate: boolean;
+  /** People can be dragged from the list into a new conference. */
+  canDrag: boolean;
+  updateAvailable: boolean;
+}
+
+export type Group = "conf" | "priv" | "tool";
+
+export interface PanelActions extends RowActions {
+  openTool(frame: ToolItem["frame"]): void;
+  toggle(group: Group): void;
+  showTab(tab: DialogsTab): void;
+  /** The wanted height of the conferences, and the room that both lists have. */
+  resize(height: number, room: number): void;
+  findConference(): void;
+  createConference(): void;
+  update(): void;
+}
+
+type Drawing = { root: RootScope; state: PanelState; actions: PanelActions };
+
+export function drawPanel(host: HTMLElement, drawing: Drawing): void {
+  const { state, actions } = drawing;
+  render(
+    html`<div class="ov-dialogs" @contextmenu=${(event: Event) => event.preventDefault()}>
+      ${state.tools.length ? toolGroup(drawing) : nothing}
+      ${state.mode === "tabs" ? tabs(drawing) : groups(drawing)}
+      <div id="updateBtnWrapper" ?hidden=${!state.updateAvailable}>
+        <button type="button" class="ov-update" title=${lang(1118)} @click=${actions.update}>
+          ${icon("refresh")} ${lang(1118)}
+        </button>
+      </div>
+    </div>`,
+    host,
+  );
+}
+
+/** Both lists, one above the other, with a border between them that can be moved. */
+function groups(drawing: Drawing): TemplateResult {
+  const { state, actions } = drawing;
+  const { confRatio, open } = state.sizes;
+  const unread = state.rows.unread();
+  const share = (ratio: number) => (open.conf && open.priv ? `flex-grow: ${ratio}` : "");
+  const group = () => document.getElementById("arcChannelsListDialogs");
+  const room = () =>
+    [...(group()?.parentElement?.children ?? [])].reduce((sum, { clientHeight }) => sum + clientHeight, 0);
+  return html`<div class="ov-groups">
+    <section id="arcChannelsListDialogs" class="ov-group" ?data-open=${open.conf} style=${share(confRatio)}>
+      ${groupHead(drawing, "conf", lang(24), unread.conf, conferenceTools(drawing))}
+      ${open.conf ? conferences(drawing) : nothing}
+    </section>
+    ${resizer({
+      id: "resizer_2Dialogs",
+      axis: "y",
+      label: text("dialogs.resize"),
+      hidden: !open.conf || !open.priv,
+      sized: group,
+      resize: (height) => actions.resize(height, room()),
+    })}
+    <section id="arcDialogsListDialogs" class="ov-group" ?data-open=${open.priv} style=${share(1 - confRatio)}>
+      ${groupHead(drawing, "priv", lang(20), unread.priv)} ${open.priv ? privates(drawing) : nothing}
+    </section>
+  </div>`;
+}
+
+function groupHead(
+  { state, actions }: Drawing,
+  group: Group,
+  title: string,
+  unread = 0,
+  tools: TemplateResult | typeof nothing = nothing,
+): TemplateResult {
+  const isOpen = state.sizes.open[group];
+  return html`<header class="ov-group-head">
+    <button type="button" aria-expanded=${isOpen} @click=${() => actions.toggle(group)}>
+      ${icon(isOpen ? "angle-down" : "angle-right")}<span class="ov-cut">${title}</span>${badge(unread)}
+    </button>
+    ${tools}
+  </header>`;
+}
+
+/** One list at a time. */
+function tabs(drawing: Drawing): TemplateResult {
+  const { state, actions } = drawing;
+  const unread = state.rows.unread();
+  const names: DialogsTab[] = ["channels", "privates"];
+  const isChannels = state.tab === "channels";
+  return html`<vaadin-tabs
+      id="dialogsTabsBarDialogs"
+      theme="small equal-width-tabs"
+      .selected=${names.indexOf(state.tab)}
+      @selected-changed=${(event: CustomEvent<{ value: number }>) => {
+        const tab = names[event.detail.value];
+        if (tab && tab !== state.tab) actions.showTab(tab);
+      }}
+    >
+      <vaadin-tab id="tabChannelsDialogs">${icon("users")} ${lang(24)} ${badge(unread.conf)}</vaadin-tab>
+      <vaadin-tab id="tabPrivatesDialogs">${icon("user")} ${lang(20)} ${badge(unread.priv)}</vaadin-tab>
+    </vaadin-tabs>
+    ${isChannels ? conferences(drawing) : privates(drawing)}
+    ${isChannels && (state.canFind || state.canCreate) ? html`<footer class="ov-group-head">${conferenceTools(drawing)}</footer>` : nothing}`;
+}
+
+function conferences({ root, state: { rows }, actions }: Drawing): TemplateResult {
+  if (!rows.conferences.length) return emptyState("users", text("dialogs.noConferences"));
+  const { selected, conferences: items } = rows;
+  return dialogList({
+    id: "channelsListDialogs",
+    label: lang(24),
+    items,
+    selected,
+    actions: { open: actions.open },
+    content: conferenceContent(root, selected),
+  });
+}
+
+function privates({ state: { rows, canDrag }, actions }: Drawing): TemplateResult {
+  if (!rows.privates.length) return emptyState("comments-o", text("dialogs.noPrivates"), text("dialogs.choosePerson"));
+  return dialogList({
+    id: "dialogsListDialogs",
+    label: lang(20),
+    items: rows.privates,
+    selected: rows.selected,
+    actions,
+    content: privateContent,
+    draggable: canDrag,
+  });
+}
+
+function conferenceTools({ state, actions }: Drawing): TemplateResult {
+  return html`${toolButton({ id: "channelManager", icon: "search", label: lang(687), run: actions.findConference, hidden: !state.canFind })}
+  ${toolButton({ id: "createChannel", icon: "plus", label: lang(25), run: actions.createConference, hidden: !state.canCreate })}`;
+}
+
+/** Pages that the user's rights open. */
+function toolGroup(drawing: Drawing): TemplateResult {
+  const { state, actions } = drawing;
+  return html`<section id="arcToolsListDialogs">
+    ${groupHead(drawing, "tool", lang(541))}
+    ${
+      state.sizes.open.tool
+        ? html`<div id="toolsListDialogs" role="listbox" aria-label=${lang(541)} @keydown=${rowKeys}>
+            ${state.tools.map(
+              ({ frame, icon: sign, label }, index) =>
+                html`<div
+                  class="ov-item ov-tool-item"
+                  role="option"
+                  id="${frame}-tool"
+                  tabindex=${index ? -1 : 0}
+                  aria-selected=${frame === state.openTool}
+                  @click=${() => actions.openTool(frame)}
+                >
+                  ${icon(sign)} ${label}
+                </div>`,
+            )}
+          </div>`
+        : nothing
+    }
+  </section>`;
+}
+
+function lang(id: number): string {
+  return ovService.Lang(id);
+}

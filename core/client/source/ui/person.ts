@@ -1,0 +1,16 @@
+import type { TemplateResult } from "lit";
+import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
+import { colorPalette } from "../components/main/constants.ts";
+import { type AvatarSize, avatar } from "./pieces.ts";
+
+/** The colour that a user or a conference has everywhere. */
+export function colorOf(id: number): string {
+  return colorPalette[Math.abs(id) % colorPalette.length] as string;
+}
+
+/** A person's picture by number and name; with the online state also the presence. */
+export function personPicture(uin: number, name: string, state?: number, size?: AvatarSize): TemplateResult {
+  const letters = ovService.getTwoLettersName(name);
+  const presence = state === undefined ? {} : { presence: ovService.getColorForStatus(state) };
+  return avatar({ uin, letters, color: colorOf(uin), ...presence }, size);
+}
