@@ -10,6 +10,8 @@ export interface ChatMessageRecord {
   /** Rising number within its dialog: edits, deletions, reactions and replies name their message by it. */
   Idx: number;
   Msg: string;
+  /** Stands in for `Msg` in some comments. */
+  Text?: string;
   MsgType: MessageType;
   /** One of `msgMods`. */
   Mod?: number;

@@ -12,6 +12,9 @@ const flag = (value: unknown): boolean => value === true || value === 1 || value
 /** User numbers with commas between. */
 const numbers = (value: unknown): number[] => text(value).split(",").map(number).filter(Boolean);
 
+/** The key of a file on the server. It becomes a part of addresses, so it is taken only as the server makes it. */
+const hash = (value: unknown): string => (/^[\da-f]+$/i.test(text(value)) ? text(value) : "");
+
 type Fields = Record<string, (value: unknown) => unknown>;
 type Values<F extends Fields> = { [K in keyof F]: ReturnType<F[K]> };
 type Reader<T> = (source: unknown) => T | null;
@@ -47,8 +50,7 @@ const inFirstLine =
 export type FileMessageBody = Body<typeof readFileBody>;
 export const readFileBody = inFirstLine(
   bodyOf({
-    /** The key of the file on the server. */
-    Hash: text,
+    Hash: hash,
     /** As sent, maybe with its folders. */
     FileName: text,
     UTCWriteTime: text,
@@ -66,12 +68,12 @@ export const readFileBody = inFirstLine(
 
 /** The older forms: IMAGE and CLIPBOARD_EXCEL, which newer types may carry too, and FILE. */
 export function readImageLines(message: string): FileMessageBody {
-  const [Hash = "", FileName = "", UTCWriteTime = "", , Resolution = ""] = message.split("\r\n");
-  return { ...noFile, Hash, FileName, UTCWriteTime, Resolution };
+  const [key, FileName = "", UTCWriteTime = "", , Resolution = ""] = message.split("\r\n");
+  return { ...noFile, Hash: hash(key), FileName, UTCWriteTime, Resolution };
 }
 export function readFileLines(message: string): FileMessageBody {
-  const [Hash = "", FileName = "", UTCWriteTime = "", size = ""] = message.split("\r\n");
-  return { ...noFile, Hash, FileName, UTCWriteTime, Size: number(size) };
+  const [key, FileName = "", UTCWriteTime = "", size] = message.split("\r\n");
+  return { ...noFile, Hash: hash(key), FileName, UTCWriteTime, Size: number(size) };
 }
 const noFile = { Size: 0, Resolution: "-", Desc: "", Duration: 0, RemoveAfterListening: false };
 

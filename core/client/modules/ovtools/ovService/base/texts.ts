@@ -144,11 +144,13 @@ export function insertIco(
 
 const smileysFolder = "modules/smileys/";
 
-/** The picture of an emoji, by its code point as a number or in hexadecimal digits. */
+/** The picture of an emoji, by its code point as a number or in hexadecimal digits. Copied, it is the emoji itself. */
 export function insertSmileyImg(codePoint: number | string, extraClass = ""): Markup {
   const digits = typeof codePoint === "number" ? codePoint.toString(16) : codePoint;
   const code = digits.toUpperCase().padStart(4, "0"); // as the files are named
-  return markup`<img src="${smileysFolder}${code}.png" code="${code}" class="${`emojiSize ${extraClass}`.trim()}">`;
+  const character = String.fromCodePoint(Number.parseInt(code, 16));
+  const classes = `emojiSize ${extraClass}`.trim();
+  return markup`<img src="${smileysFolder}${code}.png" alt="${character}" code="${code}" class="${classes}">`;
 }
 
 /** The key of a smiley set by its name; the name itself when there is no such set. */

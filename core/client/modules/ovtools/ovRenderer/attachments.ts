@@ -1,0 +1,147 @@
+/** Pictures, sounds, films and files: what a message says of them. Their content comes from the server's file service. */
+
+import { ovConst } from "../../../source/service/ovConst.ts";
+import { type Markup, markup } from "../../../source/ui/markup.ts";
+import { CMD } from "../../cmd/cmd.ts";
+import { ovService } from "../ovService/ovServices.ts";
+import { type DrawContext, type Drawer, numberedText, unreadable } from "./drawing.ts";
+import {
+  type BundleFilesRecord,
+  type FileMessageBody,
+  readBundle,
+  readFileBody,
+  readFileLines,
+  readImageLines,
+} from "./messageTypes.ts";
+
+export const drawPicture: Drawer = ({ Msg }, context) => {
+  const file = readFileBody(Msg) ?? readImageLines(Msg);
+  if (!file.Hash) throw new Error("A picture without a file");
+  return {
+    html: markup`${picture(file, context)}${file.Desc && copyButton(file.Desc)}`,
+    notifyText: numberedText(570),
+  };
+};
+
+/** The link and the picture are found by the file and the message. Its room is kept free until it is there. */
+export function picture(file: FileMessageBody, { msgIdx, uin }: DrawContext, limits = thumbLimits()): Markup {
+  const { Hash, FileName, UTCWriteTime } = file;
+  const key = `${Hash}${msgIdx}`;
+  const size = fitted(file.Resolution, limits);
+  const room = size && markup` width="${size.x}" height="${size.y}"`;
+  const source = ovService.getFileThumbUrl(Hash, undefined, limits.xy);
+  return markup`<a id="link_${key}" class="chatImage"><img id="img_${key}" src="${source}"${room} loading="lazy"
+    alt="${ovService.extractFileName(FileName)}" hash="${Hash}" fileName="${FileName}" dt="${UTCWriteTime}"
+    msgIdx="${msgIdx}" uin="${uin}"></a>`;
+}
+
+type Size = { x: number; y: number };
+
+function thumbLimits(): Size & { xy: string } {
+  const { imageSize, ClientSettings } = ovConst;
+  return imageSize[ClientSettings.SysEventsImagesThumbsSize] ?? { x: 200, y: 200, xy: "200x200" };
+}
+
+/** The longer side decides, and nothing is enlarged. */
+function fitted(resolution: string, limits: Size): Size | undefined {
+  const [, width, height] = /^(\d+)x(\d+)$/.exec(resolution) ?? [];
+  const [x, y] = [Number(width), Number(height)];
+  if (!x || !y) return undefined;
+  const scale = x > y ? Math.min(1, limits.x / x) : Math.min(1, limits.y / y);
+  return { x: Math.max(1, Math.round(x * scale)), y: Math.max(1, Math.round(y * scale)) };
+}
+
+function copyButton(text: string): Markup {
+  return markup` <i class="fa finger fa-clipboard copyTextBtn" title="${ovService.Lang(765)}" txt="${text}"></i>`;
+}
+
+const sounds = new Set(["aac", "mp3", "ogg", "wav", "flac", "m4a"]);
+const films = new Set(["mpg", "mp4", "avi", "mkv", "webm", "mov"]);
+
+export const drawFile: Drawer = ({ Msg, MsgType }, context) => {
+  const file = MsgType === CMD.msgType.FILE ? readFileLines(Msg) : readFileBody(Msg);
+  if (!file?.Hash) return unreadable(Msg);
+  const name = ovService.extractFileName(file.FileName);
+  const kind = ovService.extractFileExtension(name);
+  const tag = sounds.has(kind) ? "audio" : films.has(kind) && "video";
+  return { html: markup`${fileLine(file, context)}${tag && player(tag, file, context)}`, notifyText: fileText(name) };
+};
+
+export const drawSound: Drawer = ({ Msg }, context) => drawMedia("audio", Msg, context);
+export const drawFilm: Drawer = ({ Msg }, context) => drawMedia("video", Msg, context);
+
+function drawMedia(tag: "audio" | "video", message: string, context: DrawContext): ReturnType<Drawer> {
+  const file = readFileBody(message);
+  if (!file?.Hash) throw new Error("A recording without a file");
+  return { html: player(tag, file, context), notifyText: fileText(ovService.extractFileName(file.FileName)) };
+}
+
+function fileText(name: string): Markup {
+  return numberedText(571, name);
+}
+
+function player(tag: "audio" | "video", file: FileMessageBody, { msgIdx, nick, uin }: DrawContext): Markup {
+  const { Hash, FileName, Duration } = file;
+  const source = ovService.getFileDownloadUrl(Hash, ovService.extractFileName(FileName));
+  const length =
+    Duration > 0 && markup`<span class="ov-length">${ovService.MyFormatTime(Duration, Duration < 3600)}</span>`;
+  // Nothing is loaded before somebody wants to hear it.
+  const element = markup`id="link_${Hash}${msgIdx}" src="${source}" hash="${Hash}" nick="${nick}" uin="${uin}"`;
+  return tag === "audio"
+    ? markup`<span class="ov-sound"><audio controls preload="none" ${element}></audio>${length}</span>`
+    : markup`<video controls preload="none" ${element}></video>`;
+}
+
+/** Icons of the icon font for the kinds of files that people send. */
+const icons: Record<string, string> = {
+  pdf: "fa-file-pdf-o",
+  doc: "fa-file-word-o",
+  docx: "fa-file-word-o",
+  odt: "fa-file-word-o",
+  xls: "fa-file-excel-o",
+  xlsx: "fa-file-excel-o",
+  ods: "fa-file-excel-o",
+  csv: "fa-file-excel-o",
+  ppt: "fa-file-powerpoint-o",
+  pptx: "fa-file-powerpoint-o",
+  txt: "fa-file-text-o",
+  md: "fa-file-text-o",
+  log: "fa-file-text-o",
+  zip: "fa-file-archive-o",
+  rar: "fa-file-archive-o",
+  "7z": "fa-file-archive-o",
+  gz: "fa-file-archive-o",
+  png: "fa-file-image-o",
+  jpg: "fa-file-image-o",
+  jpeg: "fa-file-image-o",
+  gif: "fa-file-image-o",
+};
+
+function fileLine(file: FileMessageBody, { msgIdx, nick, uin }: DrawContext): Markup {
+  const { Hash, FileName, UTCWriteTime, Size } = file;
+  const name = ovService.extractFileName(FileName);
+  const kind = ovService.extractFileExtension(name);
+  const icon = sounds.has(kind) ? "fa-file-audio-o" : films.has(kind) ? "fa-file-video-o" : icons[kind];
+  return markup`<span class="ov-file"><i class="fa ${icon ?? "fa-file-o"}"></i><a id="link_${Hash}${msgIdx}"
+    class="fileLink openOrDownloadFile" hash="${Hash}" filepath="${FileName}" filedt="${UTCWriteTime}"
+    filesize="${Size}" nick="${nick}" uin="${uin}">${name}</a><span>${ovService.formatFileSize(Size)}</span></span>`;
+}
+
+/** BUNDLE_FILES: folders and files that were sent together. */
+export const drawBundle: Drawer = ({ Msg }) => {
+  const bundle = readBundle(Msg);
+  if (!bundle?.Files) throw new Error("A bundle without files");
+  return { html: bundleSummary(bundle), notifyText: bundleCounts(bundle) };
+};
+
+const shownFiles = 4;
+
+export function bundleSummary(bundle: BundleFilesRecord): Markup {
+  const files = bundle.Files ?? [];
+  const names = files.slice(0, shownFiles).map(({ Name }) => markup`<br>${Name}`);
+  return markup`<div class="bundleFilesReply"><b>${bundleCounts(bundle)}</b>${names}${files.length > shownFiles && markup`<br>…`}</div>`;
+}
+
+function bundleCounts({ Files, Folders, TotalFiles, TotalFolders }: BundleFilesRecord): string {
+  return ovService.Lang(975, [TotalFolders || Folders || 0, TotalFiles || Files?.length || 0]);
+}

@@ -1,0 +1,62 @@
+/** How a private call ended, in one line. */
+import { ovConst } from "../../../source/service/ovConst.ts";
+import { type Markup, markup } from "../../../source/ui/markup.ts";
+import { ovService } from "../ovService/ovServices.ts";
+import { type DrawContext, type Drawer, numberedText } from "./drawing.ts";
+import { type MediaCallBody, readMediaCall } from "./messageTypes.ts";
+
+/** The final states of a call as the server and the two clients write them. */
+const states = {
+  rejected: 2,
+  rejectedOldSystem: 3,
+  cancelled: 5,
+  timeout: 6,
+  error: 7,
+  closed: 9,
+  busy: 10,
+  closedByPartner: 11,
+  notInContacts: 12,
+  incomingRejected: 103,
+};
+
+/** The text of a state, for the caller and for the called; the places take the caller's name and the duration. */
+const texts: Record<number, [caller: number, called: number]> = {
+  [states.rejected]: [496, 500],
+  [states.cancelled]: [495, 494],
+  [states.closed]: [495, 494],
+  [states.busy]: [501, 501],
+  [states.rejectedOldSystem]: [673, 674],
+  [states.timeout]: [497, 672],
+  [states.closedByPartner]: [495, 495],
+  [states.notInContacts]: [728, 727],
+  [states.incomingRejected]: [506, 506],
+};
+const missed = 500;
+const fromPartner = 494;
+
+export const drawCall: Drawer = ({ Msg }, context) => {
+  const call = readMediaCall(Msg);
+  if (!call) throw new Error("A call without a body");
+  const notifyText = callText(call, context);
+  return { html: markup`<span class="ov-call">${callIcon(call)} ${notifyText}</span>`, notifyText };
+};
+
+function callIcon({ Type }: MediaCallBody): Markup {
+  return ovService.insertIco(["fa-phone", "fa-video-camera"][Type] ?? "fa-desktop");
+}
+
+function callText(call: MediaCallBody, { nick, getDisplayName }: DrawContext): Markup {
+  const { State, Duration, UINFrom, UINTo } = call;
+  const isMine = UINFrom === Number(ovConst.UserInfo.UIN);
+  const seconds = Math.max(Duration, 0);
+  const duration = ovService.MyFormatTime(seconds, seconds < 3600);
+  if (State === states.error) return markup`${ovService.Error(call.ErrorNum, call.ErrorDesc)}`;
+  const known = texts[State];
+  if (!known) {
+    const person = (uin: number) => `${getDisplayName(uin)} (UIN:${uin})`;
+    return markup`Call from: ${person(UINFrom)} -> to: ${person(UINTo)} Duration: ${duration}`;
+  }
+  const isMissed = State === states.cancelled && !isMine && Duration < 0;
+  const id = isMissed ? missed : known[isMine ? 0 : 1];
+  return id === fromPartner ? numberedText(id, nick, duration) : numberedText(id, duration);
+}

@@ -1,0 +1,52 @@
+/** BARCODE: QR codes and the barcodes of goods, drawn from what they say. */
+import JsBarcode from "jsbarcode";
+import { create as createQR } from "qrcode";
+import { type Markup, markup } from "../../../source/ui/markup.ts";
+import type { Drawer } from "./drawing.ts";
+import { readBarcode } from "./messageTypes.ts";
+
+export const drawBarcode: Drawer = ({ Msg }) => {
+  const code = readBarcode(Msg);
+  const format = code?.Format.replace(/[_|-]/g, "").toLowerCase();
+  const html = code?.Data && (drawCode(format ?? "", code.Data) || storedPicture(code.Body, code.Data));
+  return { html: html || markup`<br>---- Incorrect Barcode Data ----<br><br>` };
+};
+
+const goods: Record<string, string> = { upca: "UPC", ean13: "EAN13", ean8: "EAN8" };
+
+function drawCode(format: string, data: string): Markup | false {
+  try {
+    if (format === "qrcode") return drawQR(data);
+    if (format in goods) return drawBars(data, goods[format] as string);
+  } catch {
+    // Too long, or not a number of that kind of goods.
+  }
+  return false;
+}
+
+/** Readers need a white edge; the style sheet gives it. */
+export function drawQR(data: string): Markup {
+  const { modules } = createQR(data, { errorCorrectionLevel: "L" });
+  const { size } = modules;
+  let path = "";
+  for (let y = 0; y < size; y++) for (let x = 0; x < size; x++) if (modules.get(y, x)) path += `M${x} ${y}h1v1h-1z`;
+  return markup`<svg class="ov-code ov-qr" viewBox="0 0 ${size} ${size}" role="img" aria-label="${data}"><path d="${path}"/></svg>`;
+}
+
+function drawBars(data: string, format: string): Markup {
+  const drawn: { encodings?: { data: string }[] } = {};
+  JsBarcode(drawn, data, { format });
+  const bars = (drawn.encodings ?? []).map((part) => part.data).join("");
+  if (!bars) throw new Error(`No ${format}: ${data}`);
+  const path = [...bars.matchAll(/1+/g)]
+    .map((bar) => `M${bar.index} 0h${bar[0].length}v40h-${bar[0].length}z`)
+    .join("");
+  return markup`<span class="ov-code"><svg viewBox="0 0 ${bars.length} 40" preserveAspectRatio="none" aria-hidden="true"><path d="${path}"/></svg>${data}</span>`;
+}
+
+function storedPicture(body: string, data: string): Markup | false {
+  return (
+    /^[\w+/=]+$/.test(body) &&
+    markup`<span class="ov-code"><img src="data:image/png;base64,${body}" title="${data}" alt="">${data}</span>`
+  );
+}

@@ -1,0 +1,34 @@
+/** What the drawers of the message types share. They make markup only and touch no page. */
+import { fillMarkup, type Markup, type MarkupValue, markup } from "../../../source/ui/markup.ts";
+import { ovService } from "../ovService/ovServices.ts";
+import type { ChatMessageRecord } from "./messageRecord.ts";
+
+/** A drawn body. */
+export interface Drawn {
+  html: Markup;
+  /** What a notification says; markup is read out as text. Nothing for messages that only their author's name announces. */
+  notifyText?: Markup | string;
+  /** It takes the whole width, whatever it holds. */
+  isWide?: boolean;
+}
+
+export interface DrawContext {
+  /** The message that is drawn: names of its parts carry the number, also inside a forwarded message. */
+  msgIdx: number;
+  /** Its author. */
+  uin: number;
+  nick: string;
+  getDisplayName(uin: number): string;
+}
+
+export type Drawer = (message: ChatMessageRecord, context: DrawContext) => Drawn;
+
+/** A numbered text with its places filled. The text may carry markup, the values don't unless they are some. */
+export function numberedText(id: number, ...values: MarkupValue[]): Markup {
+  return fillMarkup(ovService.Lang({ id, from: "common" }), ...values);
+}
+
+/** A body in a form that nobody knows: the reader sees at least what was sent. */
+export function unreadable(message: string): Drawn {
+  return { html: markup`<b><i>Can't parse message:</i></b> ${message}` };
+}

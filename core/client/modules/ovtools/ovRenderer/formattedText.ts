@@ -1,0 +1,76 @@
+/**
+ * The small tag language of styled texts, which other clients write: "[p=center indent=10][font color=red style=bi]Hi[/font]".
+ * What is no tag of it is text.
+ */
+import { escapeMarkup, Markup } from "../../../source/ui/markup.ts";
+
+export interface FormattedText {
+  html: Markup;
+  /** It has paragraphs, whose alignment needs the whole width. */
+  hasAlign: boolean;
+}
+
+const elements: Record<string, string> = { font: "span", p: "p" };
+
+const isNumber = /^-?\d+(\.\d+)?$/;
+const isColor = /^[\w#(),.%]+$/;
+const letterStyles: Record<string, string> = {
+  b: "font-weight: bolder;",
+  i: "font-style: italic;",
+  u: "text-decoration: underline;",
+  s: "text-decoration: line-through;",
+};
+
+/** A value that does not have the form its key asks for gives nothing. */
+const styles: Record<string, (value: string) => string | false> = {
+  indent: (value) => isNumber.test(value) && `text-indent: ${value}pt;`,
+  // Written for a white page; the style sheet keeps them readable on a dark one.
+  color: (value) => isColor.test(value) && `--color: ${value};`,
+  bg: (value) => isColor.test(value) && `--bg: ${value};`,
+  style: (letters) => [...letters].map((letter) => letterStyles[letter] ?? "").join(" "),
+  size: (value) => isNumber.test(value) && `font-size: ${12 + 2 * Number(value)}px;`,
+};
+
+export function drawFormattedText(source: string): FormattedText {
+  const open: string[] = [];
+  let html = "";
+  let hasAlign = false;
+  const closeTo = (name: string) => {
+    while (open.length) {
+      const last = open.pop() as string;
+      html += `</${elements[last]}>`;
+      if (last === name) return;
+    }
+  };
+  for (const piece of source.split(/(\[[^\]\n]+\])/)) {
+    const [, slash, name = "", rest = ""] = /^\[(\/?)(\w*)([^\]]*)\]$/.exec(piece) ?? [];
+    const isTag = Object.hasOwn(elements, name) && (slash ? !rest && open.includes(name) : /^(?:[=\s]|$)/.test(rest));
+    if (!isTag) {
+      html += piece.replaceAll("<", "&lt;").replaceAll("\n", "<br>");
+    } else if (slash) {
+      closeTo(name);
+    } else {
+      if (name === "p") {
+        hasAlign = true;
+        if (open.includes("p")) closeTo("p");
+      }
+      html += `<${elements[name]} style="${escapeMarkup(styleOf(name, rest))}">`;
+      open.push(name);
+    }
+  }
+  closeTo("");
+  return { html: new Markup(html), hasAlign };
+}
+
+function styleOf(name: string, rest: string): string {
+  const [parameter = "", ...attributes] = rest.split(/\s+/);
+  const align = parameter.slice(1);
+  const found = new Map<string, string>();
+  for (const attribute of attributes) {
+    const [key = "", value = ""] = attribute.split("=", 2);
+    const style = Object.hasOwn(styles, key) && styles[key]?.(value);
+    found.set(key, style || "");
+  }
+  const alignment = name === "p" && /^[a-z]+$/i.test(align) ? `text-align: ${align};` : "";
+  return [alignment, ...found.values()].filter(Boolean).join(" ");
+}

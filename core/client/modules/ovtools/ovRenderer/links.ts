@@ -1,0 +1,100 @@
+/** Links in messages. An address may come from anyone, so only what the client knows to open becomes one. */
+
+import { ovConst } from "../../../source/service/ovConst.ts";
+import { escapeMarkup, type Markup, markup, trusted } from "../../../source/ui/markup.ts";
+import { text } from "../../../source/ui/texts.ts";
+import { CMD } from "../../cmd/cmd.ts";
+import { formSchemes, hostSchemes, pathSchemes, schemeOf } from "../ovService/linkRules.ts";
+import { ovService } from "../ovService/ovServices.ts";
+import { type Drawer, numberedText } from "./drawing.ts";
+import { readLink } from "./messageTypes.ts";
+
+/** Draws an address that was found in a text. Both texts are escaped already. */
+export function drawLink(shown: Markup, href: Markup): Markup {
+  const titled = ovService.splitOrvaneLink(href);
+  if (titled) return link(trusted(titled.href), titled.title.text ? titled.title : readable(shown));
+  if (href.text.startsWith(ovConst.ftpPersonal)) return markup`FTP Personal`;
+  if (href.text.startsWith(ovConst.ftpPublic)) return markup`FTP Public`;
+  if (isOwnPicture(href.text)) {
+    return link(href, markup`<br><img class="thumbImage" src="${href}" alt="${readable(shown)}" loading="lazy">`);
+  }
+  return markup`${link(href, readable(shown))}${outsidePost(href.text)}`;
+}
+
+function link(href: Markup | string, content: Markup | string, title = href): Markup {
+  return markup`<a href="${href}" title="${title}" target="_blank">${content}</a>`;
+}
+
+/** A picture on the server's own web service is shown at once. */
+function isOwnPicture(href: string): boolean {
+  return /\.(?:png|jpe?g)$/.test(href) && href.startsWith(`${ovService.getLocalHostPath()}/`);
+}
+
+// Signs that turn the direction of writing would let an address look like another one.
+const misleading = /[\p{Cc}\u200e\u200f\u202a-\u202e\u2066-\u2069]/u;
+
+/** An address as people read it: "%D0%B0" is a letter. */
+function readable(address: Markup): Markup {
+  if (!address.text.includes("%")) return address;
+  try {
+    const decoded = decodeURI(address.text);
+    return misleading.test(decoded) ? address : trusted(decoded.replace(/[<>"']/g, escapeMarkup));
+  } catch {
+    return address; // not a valid encoding: shown as it is
+  }
+}
+
+/** Where an outside service shows a single post for use in other pages. */
+const postFrames: [post: RegExp, frame: string][] = [
+  [
+    /^https:\/\/(?:www\.)?(?:twitter|x)\.com\/[^/]+\/status\/(\d+)/,
+    "https://platform.twitter.com/embed/Tweet.html?id=",
+  ],
+  [/^https:\/\/(?:www\.)?instagram\.com\/((?:p|reel)\/[\w-]+)/, "https://www.instagram.com/"],
+];
+
+/**
+ * The way to see a post inside the message. Nothing is loaded from outside before the reader opens it, and what is loaded
+ * has no access to this page.
+ */
+function outsidePost(href: string): Markup | false {
+  if (!Number(ovConst.ClientSettings.EmbedSocialSnippets)) return false;
+  for (const [post, frame] of postFrames) {
+    const [, id] = post.exec(href) ?? [];
+    if (!id) continue;
+    const address = `${frame}${id}${id.includes("/") ? "/embed/captioned" : ""}`;
+    const rights = "allow-scripts allow-same-origin allow-popups";
+    return markup`<details class="ov-post"><summary>${text("message.showPost")}</summary><iframe
+      src="${address}" sandbox="${rights}" referrerpolicy="no-referrer" loading="lazy"></iframe></details>`;
+  }
+  return false;
+}
+
+/** An address that came as such, not inside a text; null for what can't be opened safely. */
+export function safeAddress(address: string): string | null {
+  const scheme = schemeOf(address);
+  if (scheme === undefined) return `http://${address}`;
+  if (hostSchemes.includes(scheme) || pathSchemes.includes(scheme) || Object.hasOwn(formSchemes, scheme))
+    return address;
+  return /^[\w.-]+:\d+(?:\/|$)/.test(address) ? `http://${address}` : null;
+}
+
+/** LAN_LINK: a folder of the local network. ANY_LINK: a web address. */
+export const drawLinkMessage: Drawer = ({ Msg, MsgType }) => {
+  const { Link, Desc } = readLink(Msg) ?? { Link: Msg, Desc: "" };
+  const notifyText = numberedText(668);
+  if (MsgType === CMD.msgType.LAN_LINK && Link) {
+    const isNamed = !Link.includes(Desc);
+    const shown = isNamed ? Desc : `${ovService.Lang({ id: 669, from: "common" })}${Link}`;
+    return { html: link(folderAddress(Link), shown, isNamed ? `${shown}: ${Link}` : shown), notifyText };
+  }
+  const address = safeAddress(Link);
+  const shown = readable(markup`${Desc || Link}`);
+  if (!address) return { html: shown, notifyText };
+  return { html: markup`${link(address, shown)}${outsidePost(address)}`, notifyText };
+};
+
+/** The host opens both kinds as folders. Paths that were escaped twice begin with four backslashes. */
+function folderAddress(path: string): string {
+  return path.startsWith("\\\\\\\\") ? `local:${path.replaceAll("\\", "/")}` : `folder:${path}`;
+}

@@ -1,0 +1,113 @@
+/** Draws the body of a message, whatever its type and whoever wrote it. */
+
+import { ovConst } from "../../../source/service/ovConst.ts";
+import { markup, trusted } from "../../../source/ui/markup.ts";
+import { CMD } from "../../cmd/cmd.ts";
+import { ovService } from "../ovService/ovServices.ts";
+import { drawBundle, drawFile, drawFilm, drawPicture, drawSound } from "./attachments.ts";
+import { drawCall } from "./calls.ts";
+import { drawBarcode } from "./codes.ts";
+import type { DrawContext, Drawer, Drawn } from "./drawing.ts";
+import { drawFormattedText } from "./formattedText.ts";
+import { drawLink, drawLinkMessage } from "./links.ts";
+import type { ChatMessageRecord } from "./messageRecord.ts";
+import { readMultilang, readSourceCode } from "./messageTypes.ts";
+import {
+  drawAction,
+  drawBroadcastNotify,
+  drawConfCreated,
+  drawForum,
+  drawGuestInvite,
+  drawKanban,
+  drawPersonalFolder,
+  drawPublicFolder,
+  drawRedirect,
+} from "./noticeBodies.ts";
+import { drawReply, forwardDrawer } from "./quotes.ts";
+import { drawTable } from "./table.ts";
+import { drawText, paragraphs } from "./textMarkup.ts";
+import { drawVideoLink } from "./videoLink.ts";
+
+/** Never throws: a body that can't be drawn is shown as it came. */
+export function drawMessage(message: ChatMessageRecord, context: DrawContext): Drawn {
+  try {
+    const draw = drawers[message.MsgType];
+    return draw ? draw(message, context) : { html: markup`Tech message: ${message.Msg}` };
+  } catch (error) {
+    console.warn("OvMessageParser: broken message", error, message);
+    return { html: markup`<pre class="brokenMessage">${JSON.stringify(message, null, 2)}</pre>` };
+  }
+}
+
+const drawWritten: Drawer = ({ Msg }, context) => written(Msg, context);
+
+/** Before the first paragraph sign stands nothing for people. */
+const drawOldText: Drawer = ({ Msg }, context) => {
+  return written(paragraphs(Msg.slice(Math.max(Msg.indexOf(ovConst.ovPara), 0))), context);
+};
+
+const drawMultilang: Drawer = ({ Msg }, context) => {
+  const texts = readMultilang(Msg) ?? {};
+  const languages = [ovConst.Lang.toUpperCase(), String(texts.Default), "EN"];
+  const found = languages.map((language) => texts[language]).find((text) => text && typeof text === "string");
+  return written(found ? String(found) : `Incorrect Multilang message: ${Msg.split("\r\n", 1)[0]}`, context);
+};
+
+function written(text: string, context: DrawContext): Drawn {
+  const html = drawText(text, context);
+  return { html, notifyText: html };
+}
+
+/** Other clients write entities into comments, so only tags are taken out. */
+const drawComment: Drawer = ({ Msg, Text }) => {
+  const lines = (Text ?? Msg).replaceAll("<", "&lt;").replaceAll("\r\n", "<br>");
+  return { html: ovService.ReplaceURLs(trusted(lines), { callback: drawLink }) };
+};
+
+const drawCode: Drawer = ({ Msg }) => {
+  const code = readSourceCode(Msg)?.Msg || Msg;
+  return { html: markup`<pre class="code_snippet">${code}</pre>` };
+};
+
+const drawStyled: Drawer = ({ Msg }) => {
+  const { html, hasAlign } = drawFormattedText(Msg);
+  return { html, isWide: hasAlign };
+};
+
+const types = CMD.msgType;
+
+const drawers: Partial<Record<ChatMessageRecord["MsgType"], Drawer>> = {
+  [types.OLD_SHIT]: drawOldText,
+  [types.TEXT]: drawWritten,
+  [types.INTEGRATION_API]: drawWritten,
+  [types.MULTILANG]: drawMultilang,
+  [types.COMMENT]: drawComment,
+  [types.FORMATTED_TEXT]: drawStyled,
+  [types.SOURCE_CODE]: drawCode,
+  [types.TABLE]: drawTable,
+  [types.LAN_LINK]: drawLinkMessage,
+  [types.ANY_LINK]: drawLinkMessage,
+  [types.YOUTUBE_LINK]: drawVideoLink,
+  [types.IMAGE]: drawPicture,
+  [types.IMAGE_NEW]: drawPicture,
+  [types.CLIPBOARD_EXCEL]: drawPicture,
+  [types.EXCEL_NEW]: drawPicture,
+  [types.FILE]: drawFile,
+  [types.FILE_NEW]: drawFile,
+  [types.BUNDLE_FILES]: drawBundle,
+  [types.AUDIO]: drawSound,
+  [types.VIDEO]: drawFilm,
+  [types.BARCODE]: drawBarcode,
+  [types.REPLY]: drawReply,
+  [types.FORWARD]: forwardDrawer(drawMessage),
+  [types.MEDIA_CALL]: drawCall,
+  [types.KANBAN_NOTIFY]: drawKanban,
+  [types.FORUM_NOTIFY]: drawForum,
+  [types.PRIVATE_REDIRECT]: drawRedirect,
+  [types.CONF_JUST_CREATED]: drawConfCreated,
+  [types.BROADCAST_NOTIFY]: drawBroadcastNotify,
+  [types.ACTION]: drawAction,
+  [types.ORVANE_GUEST]: drawGuestInvite,
+  [types.FTP_PUBLIC]: drawPublicFolder,
+  [types.FTP_PERSONAL]: drawPersonalFolder,
+};

@@ -1,0 +1,94 @@
+/** Messages inside messages: what a reply answers to, and what was forwarded. */
+
+import { fillMarkup, type Markup, markup } from "../../../source/ui/markup.ts";
+import { CMD } from "../../cmd/cmd.ts";
+import { ovService } from "../ovService/ovServices.ts";
+import { bundleSummary, picture } from "./attachments.ts";
+import { drawCall } from "./calls.ts";
+import { type DrawContext, type Drawer, type Drawn, numberedText, unreadable } from "./drawing.ts";
+import { drawLinkMessage } from "./links.ts";
+import type { ChatMessageRecord, MessageType } from "./messageRecord.ts";
+import { type ReplyBody, readBundle, readFileBody, readReply, readYouTubeLink } from "./messageTypes.ts";
+import { drawText, lines } from "./textMarkup.ts";
+import { videoHead } from "./videoLink.ts";
+
+export const drawReply: Drawer = ({ Msg }, context) => {
+  const body = readReply(Msg);
+  if (!body?.Original) return unreadable(Msg);
+  const { Original, Reply } = body;
+  if (!Reply) throw new Error("A reply without an answer");
+  const { UIN, Idx, dtUTC } = Original;
+  const answer = drawText(Reply.Msg, context);
+  const time = dtUTC && ovService.utcTime(dtUTC, false, "hh:nn");
+  const html = markup`<div class="quoteMessage"><div class="quoteUserName finger" uin="${UIN}" Idx="${Idx}"><b>${context.getDisplayName(UIN)}</b> <time>${time}</time></div><div class="ov-quoted">${quoted(Original, context)}</div></div>${answer}`;
+  return { html, notifyText: answer };
+};
+
+type Original = NonNullable<ReplyBody["Original"]>;
+
+const thumbnail = { x: 160, y: 100, xy: "200x200" };
+
+/** The beginning of a message as others quote it; what can't be shown small is named. */
+function quoted(original: Original, context: DrawContext): Markup {
+  const { MsgType, Msg, UIN } = original;
+  const types = CMD.msgType;
+  switch (MsgType) {
+    case types.FILE_NEW:
+      return markup`${ovService.extractFileName(readFileBody(Msg)?.FileName || Msg)}`;
+    case types.IMAGE_NEW: {
+      const file = readFileBody(Msg);
+      return file?.Hash ? picture(file, { ...context, uin: UIN }, thumbnail) : numberedText(570);
+    }
+    case types.EXCEL_NEW:
+      return numberedText(570);
+    case types.YOUTUBE_LINK: {
+      const video = readYouTubeLink(Msg);
+      return video?.Link ? videoHead(video) : numberedText(570);
+    }
+    case types.ANY_LINK:
+    case types.LAN_LINK:
+      return drawLinkMessage(asMessage(original), context).html;
+    case types.REPLY: {
+      const answer = readReply(Msg)?.Reply;
+      return answer ? lines(answer.Msg) : numberedText(570);
+    }
+    case types.BUNDLE_FILES: {
+      const bundle = readBundle(Msg);
+      return bundle?.Files ? bundleSummary(bundle) : numberedText(570);
+    }
+    case types.MEDIA_CALL:
+      return drawCall(asMessage(original), { ...context, nick: context.getDisplayName(UIN) }).html;
+    default:
+      return lines(Msg);
+  }
+}
+
+function asMessage({ MsgType, Msg, Idx }: Original): ChatMessageRecord {
+  return { MsgType: MsgType as MessageType, Msg, Idx, dt: "" };
+}
+
+/** Draws the forwarded message by its own type. */
+export function forwardDrawer(draw: (message: ChatMessageRecord, context: DrawContext) => Drawn): Drawer {
+  return ({ Msg }, context) => {
+    const container = ovService.parseForwardContainer(Msg);
+    if (!container) return { html: markup`${ovService.Lang(992)}` };
+    const { AuthorUIN, SourcePlace, SourceID, Original } = container;
+    const author = context.getDisplayName(AuthorUIN);
+    const message = { ...asMessage({ ...Original, UIN: AuthorUIN } as Original), dtUTC: Original.dtUTC };
+    const drawn = draw(message, { ...context, uin: AuthorUIN, nick: author });
+    const chips = markup`<span class="fwdChip">${author}</span> <span class="fwdArrow">&rarr;</span> <span class="fwdChip">${sourceName()}</span>`;
+    return {
+      ...drawn,
+      html: markup`<div class="fwdBadge finger" srcplace="${SourcePlace}" srcid="${SourceID}" srcconftype="${
+        Number.parseInt(String(container.SourceConfType), 10) || 0
+      }" idx="${Original.Idx}">${ovService.insertIco("fa-share")} ${fillMarkup(ovService.Lang(985), chips)}</div>${drawn.html}`,
+    };
+
+    /** The conference, or the other one of the two who talked. */
+    function sourceName(): string {
+      if (SourcePlace === 2) return container?.SourceName ?? "";
+      const partner = [Number(Original.UINTo), SourceID, context.uin].find((uin) => uin && uin !== AuthorUIN);
+      return context.getDisplayName(partner ?? AuthorUIN);
+    }
+  };
+}

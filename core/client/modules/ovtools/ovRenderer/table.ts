@@ -1,0 +1,65 @@
+/** TABLE: a grid of cells with formatted texts. */
+import { type Markup, markup, trusted } from "../../../source/ui/markup.ts";
+import type { Drawer } from "./drawing.ts";
+import { drawFormattedText } from "./formattedText.ts";
+import { readTable, type TableBody } from "./messageTypes.ts";
+
+type Cell = TableBody["Cells"][number];
+
+/** More than fits on any screen; a larger number is a mistake, or worse. */
+const largest = 500;
+
+const isColor = /^[\w#(),.%]+$/;
+const isLength = /^\d+(\.\d+)?([a-z]+|%)?$/i;
+const isWord = /^[a-z-]+$/i;
+
+export const drawTable: Drawer = ({ Msg }) => {
+  const table = readTable(Msg);
+  if (!table) throw new Error("A table without a body");
+  const rows = Math.min(Math.trunc(table.Rows), largest);
+  const columns = Math.min(Math.trunc(table.Cols) || 1, largest);
+  // A place is empty, holds a cell, or is covered by a neighbour's.
+  const grid = Array.from({ length: rows }, () => Array<Markup | null>(columns).fill(empty));
+  for (const cell of table.Cells) {
+    const row = grid[cell.Row];
+    if (!row || !(cell.Col in row)) continue;
+    cover(grid, cell);
+    row[cell.Col] = drawCell(cell);
+  }
+  const lines = grid.map((row) => markup`<tr>${row}</tr>`);
+  return { html: markup`<table class="intextTable"${tableStyle(table)}>${lines}</table>`, isWide: true };
+};
+
+const empty = markup`<td>&nbsp;</td>`;
+
+function cover(grid: (Markup | null)[][], { Row, Col, RowSpan, ColSpan }: Cell): void {
+  for (const row of grid.slice(Row, Row + span(RowSpan))) {
+    for (let i = Col; i < Math.min(Col + span(ColSpan), row.length); i++) if (row[i] === empty) row[i] = null;
+  }
+}
+
+function span(count: number): number {
+  return Number.isInteger(count) && count > 1 ? Math.min(count, largest) : 1;
+}
+
+function drawCell({ Text, Color, Width, ColSpan, RowSpan }: Cell): Markup {
+  const { html } = drawFormattedText(Text);
+  const spans = markup`${span(ColSpan) > 1 && markup` colspan="${span(ColSpan)}"`}${span(RowSpan) > 1 && markup` rowspan="${span(RowSpan)}"`}`;
+  const style = [isColor.test(Color) && `--bg: ${Color};`, Width > 0 && `width: ${Width}px;`];
+  return markup`<td${spans}${styled(style)}>${html.text ? html : trusted("&nbsp;")}</td>`;
+}
+
+function tableStyle({ Width, Color, CellVAlign, CellHAlign, CellBorderColor }: TableBody): Markup | false {
+  return styled([
+    isLength.test(Width) && `width: ${Width};`,
+    isColor.test(Color) && `--bg: ${Color};`,
+    isWord.test(CellVAlign) && `vertical-align: ${CellVAlign};`,
+    isWord.test(CellHAlign) && `text-align: ${CellHAlign};`,
+    isColor.test(CellBorderColor) && `border-color: ${CellBorderColor};`,
+  ]);
+}
+
+function styled(declarations: (string | false)[]): Markup | false {
+  const style = declarations.filter(Boolean).join(" ");
+  return style !== "" && markup` style="${style}"`;
+}

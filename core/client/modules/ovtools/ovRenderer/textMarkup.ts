@@ -1,0 +1,57 @@
+/** The way of a written text into markup: lines, old inline components, links, emoji. */
+import { ovConst } from "../../../source/service/ovConst.ts";
+import { escapeMarkup, Markup, trusted } from "../../../source/ui/markup.ts";
+import { ovService } from "../ovService/ovServices.ts";
+import type { DrawContext } from "./drawing.ts";
+import { drawLink } from "./links.ts";
+import { hasPicture } from "./ovEmojiList.ts";
+
+export function drawText(text: string, { getDisplayName }: Pick<DrawContext, "getDisplayName">): Markup {
+  let html = lines(text);
+  if (text.includes(ovConst.terminator2)) html = ovService.replaceOvComponents(html, getDisplayName);
+  return drawEmoji(ovService.ReplaceURLs(html, { callback: drawLink }));
+}
+
+/** Texts without emoji and components: notices and quotes. */
+export function drawPlainText(text: string): Markup {
+  return ovService.ReplaceURLs(lines(text), { callback: drawLink });
+}
+
+export function lines(text: string): Markup {
+  return trusted(escapeMarkup(text).replaceAll("\r\n", "<br>"));
+}
+
+/** Texts of old clients: each paragraph has a sign in front. */
+export function paragraphs(text: string): string {
+  const pieces = text.replaceAll("\u000b", "").split(ovConst.ovPara);
+  if (!pieces[0]?.trim()) pieces.shift();
+  return pieces.join("\r\n");
+}
+
+// Tags are matched too, so that nothing inside them changes. No picture lies outside of these ranges.
+const emojiOrTag = /<[^>]*>|[©®\u203c-\u3299]|[\ud83c-\ud83e][\udc00-\udfff]/g;
+const emojiRange = /[©®\u203c-\u3299\ud83c-\ud83e]/;
+
+/** Puts pictures in the place of emoji, one for each character. */
+export function drawEmoji(html: Markup): Markup {
+  if (!emojiRange.test(html.text)) return html;
+  return new Markup(
+    html.text.replace(emojiOrTag, (found) => {
+      const code = found.codePointAt(0) as number;
+      return hasPicture(code) ? ovService.insertSmileyImg(code).text : found;
+    }),
+  );
+}
+
+/** What a piece of markup says, for places that show plain text. */
+export function plainText(html: Markup | string): string {
+  if (typeof html === "string") return html;
+  return html.text
+    .replace(/<br\s*\/?>|<\/(?:div|p|tr)>/g, "\n")
+    .replace(/<img\b[^>]*\balt="([^"]*)"[^>]*>/g, "$1")
+    .replace(/<[^>]*>/g, "")
+    .replace(/&(lt|gt|quot|#39|nbsp|amp);/g, (_, name: string) => characters[name] as string)
+    .trim();
+}
+
+const characters: Record<string, string> = { lt: "<", gt: ">", quot: '"', "#39": "'", nbsp: "\u00a0", amp: "&" };

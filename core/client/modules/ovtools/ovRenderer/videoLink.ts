@@ -1,0 +1,28 @@
+/** YOUTUBE_LINK: a video on the internet, with its picture inside the message. */
+import { type Markup, markup } from "../../../source/ui/markup.ts";
+import { type Drawer, numberedText } from "./drawing.ts";
+import { safeAddress } from "./links.ts";
+import { readYouTubeLink } from "./messageTypes.ts";
+
+type VideoLink = NonNullable<ReturnType<typeof readYouTubeLink>>;
+
+export const drawVideoLink: Drawer = ({ Msg }, { msgIdx }) => {
+  const video = readYouTubeLink(Msg);
+  if (!video) throw new Error("A video link without a body");
+  const { Link, Thumbnail, ThumbnailWidth: width, ThumbnailHeight: height, URLHash } = video;
+  const key = `${URLHash}${msgIdx}`;
+  const room = width > 0 && height > 0 && markup` width="${width}" height="${height}"`;
+  const picture =
+    /^[\w+/=]+$/.test(Thumbnail) &&
+    markup`<a id="link_${key}" class="ov-video"${link(Link)}><img id="img_${key}" src="data:image/png;base64,${Thumbnail}"${room} alt=""></a>`;
+  return { html: markup`${videoHead(video)}${picture}`, notifyText: numberedText(570) };
+};
+
+export function videoHead({ Title, Link }: VideoLink): Markup {
+  return markup`<div class="ov-video-head"><i class="fa fa-youtube-play"></i> <a${link(Link)}><b>YOUTUBE</b>: ${Title}</a></div>`;
+}
+
+function link(address: string): Markup | false {
+  const href = address && safeAddress(address);
+  return href ? markup` href="${href}" title="${href}" target="_blank"` : false;
+}
