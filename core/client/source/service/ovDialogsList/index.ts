@@ -45,7 +45,7 @@ export function ovDialogsList(root: RootScope, sounds?: SoundPlayer): void {
     const { ServerInfo, UserInfo } = ovConst;
     const now = `${UserInfo.ServID ?? ServerInfo.ID}/${UserInfo.UIN}`;
     if (owner && owner !== now) {
-      privates.clearPrivates();
+      privates.forgetAll();
       conferences.forgetAll();
       historyDialogs.forget();
     }

@@ -1,0 +1,201 @@
+import { after } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import type { HostBridge } from "../../core/client/modules/cmd/bridge.ts";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { CtrlServersManager } from "../../core/client/modules/controllers/ctrlServersManager.ts";
+import { OvConnect } from "../../core/client/modules/controllers/ovConnect.ts";
+import "../../core/client/modules/ovtools/ovService/members.ts";
+import { type EventName, ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
+import { OvStorage } from "../../core/client/modules/ovtools/other/ovStorage.ts";
+import type { ChatMessageRecord } from "../../core/client/modules/ovtools/ovRenderer/messageRecord.ts";
+import { commandRoad } from "../../core/client/source/components/main/commandRoad.ts";
+import { keepAlive } from "../../core/client/source/components/main/keepAlive.ts";
+import { rightsHooks } from "../../core/client/source/components/main/rightsAndTools.ts";
+import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
+import type { UserRecord } from "../../core/client/source/service/ovCmdParser/serverRecords.ts";
+import { ovConst } from "../../core/client/source/service/ovConst.ts";
+import { loadClientSettings } from "../../core/service/host/clientSettings.ts";
+import { type HostContext, runHostCommand } from "../../core/service/host/handlers.ts";
+import { serverHandlers } from "../../core/service/host/serverHandlers.ts";
+import { storageHandlers } from "../../core/service/host/storageHandlers.ts";
+import { directSendWindowClient, GetConnection, KILL_ALL_CONNECTION } from "../../core/service/ovconnect.ts";
+import { logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
+import { UniversalParser } from "../../core/service/web_client_connect.ts";
+import type { DemoServer } from "../../demo/control.ts";
+import { freshProfile } from "../host/freshProfile.ts";
+
+const { root } = ovComponents;
+type Listener = (message: never) => void;
+
+/**
+ * The page's hub and the host's session, joined in one process: what a unit of the page says reaches a real server, and
+ * the answers take the real way back. Only the views are missing: `frames` shows what they would show.
+ */
+export class PageSession {
+  /** The indexes in each dialog's frame, from top to bottom, by dialog id. */
+  readonly frames = new Map<string, number[]>();
+  readonly shown: ChatMessageRecord[] = [];
+  /** Commands that went to the server, as the code and its arguments without the session. */
+  readonly sent: string[] = [];
+  readonly users = new Map<number, UserRecord & { DisplayName: string }>();
+  readonly #stopReconnect: () => void;
+  readonly #waiting: [name: EventName, resolve: () => void][] = [];
+  #current: [type: string, id: number] = ["UIN", -1];
+
+  constructor() {
+    SetLogLevel(logLevel.ERROR);
+    const profile = freshProfile();
+    profile.start();
+    after(() => {
+      this.end();
+      profile.remove();
+    });
+    // Who lost the connection comes back at once.
+    Object.assign(ovConst, { reconnectTime: 50 });
+    ovConst.ClientSettings.NetworkReconnectTime = 0;
+
+    const listeners = new Map<string, Listener>();
+    const tell = (channel: string, message: unknown) =>
+      setImmediate(() => listeners.get(channel)?.(structuredClone(message) as never));
+    const send: HostContext["send"] = (...message) => tell("ec_CMD", message);
+    const host: HostContext = { settings: loadClientSettings(), servers: {}, send, setLanguage: () => {} };
+    const login = () => {
+      const { UIN, host, port } = GetConnection()?.UserInfo ?? {};
+      return UIN && host && port ? { uin: UIN, host, port } : undefined;
+    };
+    const handlers = { ...serverHandlers(host, () => []), ...storageHandlers(host, login) };
+    directSendWindowClient((record) => tell("sc_CMD", record));
+    const bridge = {
+      on: (channel: string, listener: Listener) => void listeners.set(channel, listener),
+      fixZoom() {},
+      send: (channel: string, message: unknown) => {
+        if (channel === "ce_CMD") return void runHostCommand(handlers, message, send, () => {});
+        const [code = "", ...data] = String(message).split("\r");
+        this.sent.push([code, ...data.slice(1)].join(" "));
+        UniversalParser(code, data.join("\r"), (answer) => tell("scPostParser", answer));
+      },
+    } as unknown as HostBridge;
+    const connect = new OvConnect(root, bridge);
+    new OvStorage(root);
+    const hub = new OvCmdParser(connect, root, { bridge });
+    Object.assign(root, commandRoad(root, hub), rightsHooks(), {
+      UNIT: { ctrlServersManager: new CtrlServersManager(root) },
+      ErrorActions: {},
+      HostErrors: {},
+    });
+    root.$on("sendCMDToHost", (_event, request) => root.SendCMDToServer(request as never, true));
+    root.$broadcast("prepareHost");
+    this.#stopReconnect = keepAlive(root, { connect, hub });
+    this.#standForViews();
+    this.#standForDirectory();
+    const broadcast = root.$broadcast.bind(root) as (name: EventName, args?: unknown[]) => unknown;
+    root.$broadcast = ((name: EventName, args?: unknown[]) => {
+      const answer = broadcast(name, args);
+      for (const waiting of this.#waiting.filter(([wanted]) => wanted === name)) {
+        this.#waiting.splice(this.#waiting.indexOf(waiting), 1);
+        waiting[1]();
+      }
+      return answer;
+    }) as typeof root.$broadcast;
+  }
+
+  /** Logs in as the first start does, and waits until the dialogs are loaded. */
+  async login(server: DemoServer, login: string): Promise<void> {
+    this.#current = ["UIN", -1];
+    Object.assign(ovConst.ServerInfo, { Host: "127.0.0.1", Port: server.port, ID: "server" });
+    const ready = this.event("sortDialogsList");
+    root.SendCMDToServer([CMD.Login, login, login, "", false]);
+    await ready;
+  }
+
+  /** Breaks the connection, and has the page notice it at once instead of at its next ping. */
+  lose(server: DemoServer): void {
+    server.cut();
+    setTimeout(() => root.SendCMDToServer([CMD.Ping, ovConst.SessionID]), 20);
+  }
+
+  end(): void {
+    this.#stopReconnect();
+    root.$broadcast("StopPingTimer");
+    KILL_ALL_CONNECTION(true);
+  }
+
+  /** Resolves at the next event of the name. */
+  event(name: EventName): Promise<void> {
+    return new Promise((resolve) => this.#waiting.push([name, resolve]));
+  }
+
+  /** Waits until the page shows what it should. */
+  async until(isSo: () => boolean, what: () => unknown = () => ""): Promise<void> {
+    for (let tries = 0; tries < 500; tries++) {
+      if (isSo()) return;
+      await pause(10);
+    }
+    throw new Error(`Waited in vain: ${JSON.stringify(what())}`);
+  }
+
+  #standForViews(): void {
+    const stored = new Map<string, string>();
+    Object.assign(globalThis, {
+      document: { getElementsByClassName: () => [] },
+      localStorage: {
+        getItem: (key: string) => stored.get(key) ?? null,
+        setItem: (key: string, value: string) => void stored.set(key, value),
+        removeItem: (key: string) => void stored.delete(key),
+      },
+    });
+    Object.assign(root, {
+      loginFormHidden: true,
+      GetChatType: () => this.#current[0],
+      GetChatID: () => this.#current[1],
+      GetChatTypeID: () => this.#current.join("-"),
+      SetPrivate: (uin: number) => {
+        this.#current = ["UIN", uin];
+      },
+      SetConf: (uid: number) => {
+        this.#current = ["UID", uid];
+      },
+      showWelcome() {},
+    });
+    const frame = (id: string) => {
+      const held = this.frames.get(id) ?? [];
+      this.frames.set(id, held);
+      return held;
+    };
+    const remove = (id: string, indexes: number[]) =>
+      this.frames.set(
+        id,
+        frame(id).filter((index) => !indexes.includes(index)),
+      );
+    root.$on("addChatMessage", (_event, [message]) => {
+      this.shown.push(message);
+      const partner = Number(message.UINFrom) === Number(ovConst.UserInfo.UIN) ? message.UINTo : message.UINFrom;
+      const held = frame(message.UID ? `UID-${message.UID}` : `UIN-${partner}`);
+      if (message.History) held.unshift(message.Idx);
+      else held.push(message.Idx);
+    });
+    root.$on("removePrivateFromDialogs", (_event, [uin]) => void this.frames.delete(`UIN-${uin}`));
+    root.$on("removeConfFromDialogs", (_event, [uid]) => void this.frames.delete(`UID-${uid}`));
+    root.$on("clearPrivateMessages", (_event, [uin, indexes]) => void remove(`UIN-${uin}`, indexes));
+    root.$on("clearConfMessages", (_event, [uid, indexes]) => void remove(`UID-${uid}`, indexes));
+  }
+
+  /** The user directory without its database. */
+  #standForDirectory(): void {
+    const find = (uin: number | string) =>
+      this.users.get(Number(uin)) ?? { UIN: Number(uin), DisplayName: "noNameUser" };
+    root.$on("initDB", (_event, [, done]) => {
+      setImmediate(done);
+      return true;
+    });
+    root.$on("setAllUsersInfo", (_event, [users]) => {
+      for (const user of users) this.users.set(Number(user.UIN), { ...user, DisplayName: user.DisplayName ?? "" });
+    });
+    root.$on("getUserSmallInfo", (_event, [uin]) => find(uin));
+    root.$on("getInfoByUserUINs", (_event, [uins, done]) => {
+      const list = typeof uins === "string" ? uins.split(",") : uins;
+      done(list.map((uin) => find(uin)));
+    });
+    root.$on("getConfUins", (_event, [, done]) => done([]));
+  }
+}
