@@ -10,6 +10,7 @@ import { chatWrapperController } from "./components/chatWrapper/chatWrapperContr
 import { dialogsController } from "./components/dialogs/dialogsController.ts";
 import { loginController } from "./components/login/loginController.ts";
 import { mainController } from "./components/main/mainController.ts";
+import { welcomeController } from "./components/welcome/welcomeController.ts";
 import { OvCmdParser } from "./service/ovCmdParser/index.ts";
 import { ovDialogsList } from "./service/ovDialogsList/index.ts";
 
@@ -24,4 +25,5 @@ export function startUnits(): void {
   loginController(root);
   chatWrapperController(root);
   dialogsController(root);
+  welcomeController(root);
 }

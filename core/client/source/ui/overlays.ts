@@ -35,14 +35,17 @@ export function openMenu(entries: MenuEntry[], place: MenuPlace, closed?: () => 
   menu.openOn = "ov-menu-place";
   menu.items = entries.flatMap(menuItem);
   menu.addEventListener("item-selected", (event) => (event.detail.value as RunnableItem).run?.());
+  let wasOpen = false; // it also tells that it begins closed
   menu.addEventListener("opened-changed", (event) => {
-    if (event.detail.value) return;
+    wasOpen ||= event.detail.value;
+    if (event.detail.value || !wasOpen) return;
     setTimeout(() => menu.remove(), 300); // the closing is still being drawn
     closed?.();
   });
   document.body.append(menu);
   const rect = place instanceof Element ? place.getBoundingClientRect() : undefined;
-  const detail = rect ? { x: rect.left, y: rect.bottom + 4 } : place;
+  const { x, y } = rect ? { x: rect.left, y: rect.bottom + 4 } : (place as { x: number; y: number });
+  const detail = { x: Math.max(x, 1), y: Math.max(y, 1) }; // 0 counts as no place
   menu.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
 }
 

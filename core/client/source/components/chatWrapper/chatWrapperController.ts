@@ -1,58 +1,152 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/controllers/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
-import { currentChat } from "./currentChat.ts";
-import type { FrameRequest } from "./events.ts";
-import { drawWrapper, type WrapperState } from "./view.ts";
-import { type FrameName, hideView, showView } from "./views.ts";
+import { chatAliases } from "../main/constants.ts";
+import { frames } from "./frames.ts";
+import { guardClipboard, guardDrops } from "./guards.ts";
+import { followLogout } from "./ownHead.ts";
+import { RightSide } from "./rightSide.ts";
+import { drawWrapper, type WrapperActions, type WrapperState } from "./view.ts";
+import { showView } from "./views.ts";
+import { optionsKeeper } from "./wrapperOptions.ts";
+
+const { RS } = CMD;
+const limits = { left: [200, 380], right: [210, 420] } as const;
+const toolbarWidth = 46;
+/** What the conversation must have to spare before the right side takes room from it again. */
+const spareWidth = 40;
+const saveDelay = 200;
 
 /** The window of a logged-in user: what is seen in its three columns. */
 export function chatWrapperController(root: RootScope): void {
-  const chat = currentChat(root);
-  const state: WrapperState = { leftShown: true };
+  const options = optionsKeeper(root);
+  const right = new RightSide(root, options.keep);
+  const state: WrapperState = { leftShown: true, leftWidth: 264, rightWidth: 280, right };
   let window: HTMLElement | undefined;
-  let frame: FrameName = "ChatFrame";
+  let mayHaveDialogs = true;
+  let isLeftHidden = false;
+  let saving: ReturnType<typeof setTimeout> | undefined;
 
-  const draw = drawSoon(() => window && drawWrapper(window, state));
+  const draw = drawSoon(() => window && drawWrapper(window, root, state, actions));
+  const { reset } = frames(root, right, draw);
 
-  root.visibleFrame = () => frame;
-  root.showWelcome = () => void root.$broadcast("setChatViewAndTools", [{ frame: "Welcome" }]);
+  const actions: WrapperActions = {
+    resize(side, width) {
+      const [min, max] = limits[side];
+      state[`${side}Width`] = Math.round(Math.min(Math.max(width, min), max));
+      options.keep({ [`${side}Width`]: state[`${side}Width`] });
+      draw();
+    },
+    press(tool) {
+      if (right.shown === tool) right.toggle();
+      else right.open(tool, root.visibleFrame());
+      draw();
+    },
+    pin(tool) {
+      right.pin(right.pinned === tool ? undefined : tool);
+      draw();
+    },
+    close() {
+      right.toggle();
+      draw();
+    },
+  };
+
+  /** The right side gives way when it leaves the conversation too little room. */
+  function fit(): void {
+    const taken = (state.leftShown ? state.leftWidth : 0) + state.rightWidth + toolbarWidth;
+    const needed = ovConst.minChatFrameWidth + (right.isNarrow ? spareWidth : 0);
+    right.isNarrow = root.wndSize.width - taken <= needed;
+    right.refresh(root.visibleFrame());
+    draw();
+  }
+
+  function showLeft(): void {
+    state.leftShown = mayHaveDialogs && !isLeftHidden;
+    fit();
+  }
 
   root.$on("showChatWrapper", () => {
-    if (!window) {
-      window = document.createElement("div");
-      window.id = "ChatWrapper";
-      document.body.append(window);
-      drawWrapper(window, state);
-      showView(root, "Dialogs");
+    if (window) {
+      window.hidden = false;
+      if (root.GetChatTypeID() === "UIN--1") root.showWelcome();
+      return;
     }
-    window.hidden = false;
+    window = document.createElement("div");
+    window.id = chatAliases.ChatWrapper;
+    document.body.append(window);
+    // The views that come next need their containers.
+    drawWrapper(window, root, state, actions);
+    reset();
+    showView(root, "Dialogs");
   });
   root.$on("hideChatWrapper", (_event, [destroy]) => {
     if (!window) return;
+    console.warn("ChatWrapper hidden!");
     window.hidden = true;
     if (!destroy) return;
     window.remove();
     window = undefined;
   });
-  root.$on("setChatViewAndTools", (_event, [request]) => {
-    if (request.frame) switchFrame(request);
-  });
-  root.$on("hideLeftSide", () => {
-    state.leftShown = false;
+
+  root.$on("toggleTool", (_event, [tool, { onlyIfRightOpen = false, skipIfPinned = false } = {}]) => {
+    if ((onlyIfRightOpen && !right.shown) || (skipIfPinned && right.pinned)) return;
+    if (tool) right.open(tool, root.visibleFrame());
+    else right.toggle();
     draw();
+  });
+  root.$on("pinTool", (_event, [tool, silent]) => {
+    right.pin(tool, silent);
+    draw();
+  });
+  root.$on("unPinTool", () => {
+    right.pin(undefined);
+    draw();
+  });
+  root.$on("hideTool", (_event, [tool]) => {
+    if (tool !== chatAliases.ReceiveFiles) return;
+    right.endReceiving(root.visibleFrame());
+    draw();
+  });
+  // The model of the conferences has heard of it before.
+  root.$on("conf_status_change", fit);
+  root.$on("hideLeftSide", () => {
+    isLeftHidden = true;
+    showLeft();
   });
   root.$on("showLeftSide", () => {
-    state.leftShown = true;
+    isLeftHidden = false;
+    showLeft();
+  });
+  root.$on("changeMyName", (_event, [name]) => {
+    ovConst.UserInfo.DisplayName = name;
     draw();
   });
+  // It names the user's presence.
+  root.$on("setClientTitle", draw);
 
-  function switchFrame({ frame: next, params, fillArgs }: FrameRequest): void {
-    const previous = frame;
-    frame = next;
-    if (fillArgs) root.$broadcast("fillChatFrame", fillArgs);
-    if (next !== previous) hideView(root, previous);
-    showView(root, next, params);
-    if (next === "ChatFrame" && params) root.$broadcast("selectDialog", [params as string]);
-    chat.take(next, params);
-  }
+  root.$broadcast("windowResize", [
+    () => {
+      if (!window) return;
+      fit();
+      clearTimeout(saving);
+      saving = setTimeout(() => void root.Storage.saveWndSize(), saveDelay);
+    },
+  ]);
+  root.registerRightsCheck(`setRights${chatAliases.ChatWrapper}`, async () => {
+    mayHaveDialogs = ovService.checkRights(RS.QCommonAllowDialogs);
+    tellHost(CMD.ce_content_protection, ovService.checkRights(RS.QSecurityAllowInterfaceScreenShots));
+    showLeft();
+    const stored = await options.load();
+    right.restore(stored);
+    if (stored.leftWidth) state.leftWidth = stored.leftWidth;
+    if (stored.rightWidth) state.rightWidth = stored.rightWidth;
+    fit();
+  });
+  guardClipboard();
+  guardDrops(root);
+  followLogout(root);
 }

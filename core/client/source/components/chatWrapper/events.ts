@@ -48,10 +48,16 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /** Opens the dialog that is the current one. */
     fillChatFrame(title: string, topic: string, media?: { UID: number; State: number; Invoker?: number }): void;
-    scrollDownChat(dialogId: string, atOnce?: boolean, smooth?: boolean, keepOffset?: boolean, height?: number): void;
     /** The messages of a dialog that was closed go with it. */
     removeFrameChat(type: "UIN" | "UID", id: number): void;
     /** How many dialogs have unread messages. */
     setUniBadge(count: number): void;
+    on_file_drop(data: DataTransfer, event: DragEvent): void;
+  }
+
+  /** Answered by the plugins, which take it to their own code. */
+  interface PageEvents {
+    /** Another frame or dialog is in view. */
+    contextDirty(): void;
   }
 }

@@ -74,7 +74,7 @@ export function conferenceContent(root: RootScope, selected: string): (item: Con
   return (item) => {
     const { Name, State, userCount, LastMsgType, LastSpeaker, Badge } = item;
     const title = html`${State ? icon("microphone") : nothing} ${Name}
-      ${userCount ? html`<span class="ov-members" title=${text("members.online", userCount)}>${userCount}</span>` : nothing}`;
+      ${userCount ? html`<span class="ov-members" title=${text("members.online", userCount)}>(${userCount})</span>` : nothing}`;
     return itemContent({
       picture: html`<span class="ov-conference" style="--color: ${colorOf(item.UID)}" aria-hidden="true">${icon("users")}</span>`,
       title,

@@ -1,0 +1,80 @@
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { currentChat } from "./currentChat.ts";
+import type { FrameRequest } from "./events.ts";
+import type { RightSide } from "./rightSide.ts";
+import { type FrameName, hideView, showView } from "./views.ts";
+
+/** Frames that open over the current one, which comes back when they close. */
+const overlayFrames: ReadonlySet<FrameName> = new Set<FrameName>([
+  "Settings",
+  "Terminal",
+  "PluginManager",
+  "ViewLogs",
+  "UserProfile",
+  "CreateConf",
+  "Important",
+  "HistorySearch",
+]);
+
+interface Opened {
+  frame: FrameName;
+  params?: unknown;
+}
+
+/** The middle of the window: one frame, and at most one on top of it. */
+export function frames(root: RootScope, right: RightSide, draw: () => void): { reset(): void } {
+  const chat = currentChat(root);
+  let current: Opened = { frame: "ChatFrame" };
+  let overlay: Opened | undefined;
+
+  root.visibleFrame = () => (overlay ?? current).frame;
+  root.showWelcome = () => void root.$broadcast("setChatViewAndTools", [{ frame: "Welcome" }]);
+  root.$on("setChatViewAndTools", (_event, [request]) => {
+    if (!request.frame) closeOverlay();
+    else if (overlayFrames.has(request.frame)) openOverlay(request);
+    else switchFrame(request);
+    draw();
+    root.$broadcast("contextDirty");
+  });
+
+  function openOverlay({ frame, params }: FrameRequest): void {
+    hideView(root, root.visibleFrame());
+    overlay = { frame, params };
+    showView(root, frame, params);
+    right.refresh(frame);
+  }
+
+  function closeOverlay(): void {
+    if (!overlay) return;
+    hideView(root, overlay.frame);
+    overlay = undefined;
+    showCurrent();
+    right.refresh(current.frame);
+  }
+
+  function switchFrame({ frame, params, tool, fillArgs }: FrameRequest): void {
+    const previous = root.visibleFrame();
+    current = { frame, params };
+    overlay = undefined;
+    if (fillArgs) root.$broadcast("fillChatFrame", fillArgs);
+    // The conversation stays in view from one dialog to the next.
+    if (frame !== previous) hideView(root, previous);
+    showCurrent();
+    chat.take(frame, params);
+    right.follow(frame, tool);
+    if (frame === "ChatFrame") root.$broadcast("focusToEnterChat");
+  }
+
+  function showCurrent(): void {
+    const { frame, params } = current;
+    showView(root, frame, params);
+    if (frame === "ChatFrame" && params) root.$broadcast("selectDialog", [params as string]);
+  }
+
+  return {
+    reset() {
+      current = { frame: "ChatFrame" };
+      overlay = undefined;
+    },
+  };
+}

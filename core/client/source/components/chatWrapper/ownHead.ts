@@ -1,0 +1,71 @@
+import { html, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { type MenuEntry, openMenu } from "../../ui/overlays.ts";
+import { personPicture } from "../../ui/person.ts";
+import { icon } from "../../ui/pieces.ts";
+
+const { online, away, dnd } = ovConst.states;
+
+/** The user himself at the head of the left column. Behind it: his presence, and the ways out. */
+export function ownHead(root: RootScope): TemplateResult {
+  const { UIN, Nick, DisplayName, onlineState } = ovConst.UserInfo;
+  const name = DisplayName || Nick;
+  return html`<button
+    type="button"
+    id="ownHead"
+    aria-haspopup="menu"
+    @click=${(event: Event) => openMenu(entries(root), event.currentTarget as Element)}
+  >
+    ${personPicture(UIN, name, onlineState)}
+    <span class="ov-item-text">
+      <b class="ov-cut">${name}</b>
+      <span class="ov-item-line">${ovService.getMyStatusTxt()}</span>
+    </span>
+    ${icon("angle-down")}
+  </button>`;
+}
+
+function entries(root: RootScope): MenuEntry[] {
+  const { onlineState } = ovConst.UserInfo;
+  const presence = [online, away, dnd].map(
+    (state): MenuEntry => ({
+      label: ovService.getMyStatusTxt(state) ?? "",
+      icon: `${state === onlineState ? "check-circle" : "circle"} ${ovService.getColorForStatus(state)}`,
+      run: () => setPresence(root, state),
+    }),
+  );
+  const out: MenuEntry[] = [];
+  if (ovService.checkRights(CMD.RS.QAllowAccountsManager)) {
+    out.push({ label: ovService.Lang(536), icon: "user-circle-o", run: () => void root.$broadcast("logoutUser") });
+  }
+  if (ovService.checkRights(CMD.RS.QAllowCloseProgram)) {
+    out.push({ label: ovService.Lang(47), icon: "power-off", run: () => void root.$broadcast("quitFromProgram") });
+  }
+  if (out[0]) out[0].apart = true;
+  return [...presence, ...out];
+}
+
+function setPresence(root: RootScope, state: number): void {
+  ovConst.UserInfo.onlineState = state;
+  root.SendCMDToServer([CMD.cs_set_state, ovConst.SessionID, state]);
+  root.$broadcast("setClientTitle");
+}
+
+/** How long the server gets to hear the farewell. */
+const farewell = 200;
+
+/** Back to the login screen, which then waits for a login by hand. */
+export function followLogout(root: RootScope): void {
+  root.$on("logoutMenu", () => {
+    ovService.ClearSessionSettings(true, true);
+    root.SendCMDToServer([ovConst.lockInterface, CMD.cs_quit, ovConst.SessionID]);
+    setTimeout(() => {
+      root.$broadcast("StopPingTimer");
+      history.replaceState(null, "", location.pathname);
+      location.reload();
+    }, farewell);
+  });
+}

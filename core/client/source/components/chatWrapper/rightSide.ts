@@ -1,0 +1,109 @@
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { offeredTools, tools } from "./tools.ts";
+import { type FrameName, hideView, showView, type ToolName } from "./views.ts";
+
+/** What is kept of the right side for each user. */
+export interface RightSideOptions {
+  pinTool: string;
+  notShowRightSide: boolean;
+}
+
+/**
+ * The tool on the right. It is chosen anew with every dialog, unless the user has pinned one or has closed the right
+ * side; a window that is too narrow shows it over the conversation, and only when it is asked for.
+ */
+export class RightSide {
+  /** The tools that have a button. */
+  offered: readonly ToolName[] = [];
+  /** The tool that is seen. */
+  shown: ToolName | undefined;
+  pinned: ToolName | undefined;
+  isNarrow = false;
+  readonly #root: RootScope;
+  readonly #keep: (options: Partial<RightSideOptions>) => void;
+  /** The tool in use; remembered while nothing is shown. */
+  #tool: ToolName | undefined = "CommonContacts";
+  #isClosed = false;
+  /** In a narrow window: the user has asked for the tool since the dialog was opened. */
+  #isAskedFor = false;
+  /** Files are being received; only then there is something to see of it. */
+  #isReceiving = false;
+
+  constructor(root: RootScope, keep: (options: Partial<RightSideOptions>) => void) {
+    this.#root = root;
+    this.#keep = keep;
+  }
+
+  restore({ pinTool, notShowRightSide }: Partial<RightSideOptions>): void {
+    this.#isClosed = notShowRightSide === true;
+    if (pinTool && pinTool in tools) {
+      this.pinned = pinTool as ToolName;
+      this.#tool = this.pinned;
+    }
+  }
+
+  /** Another frame or dialog has come into view, and wants a tool beside it. */
+  follow(frame: FrameName, wanted?: ToolName): void {
+    this.#isAskedFor = false;
+    this.#offer(frame);
+    const own: ToolName[] = ["PrivateInfo", "ConfUserList"];
+    const choice = [this.pinned, wanted, ...own, this.#tool].find((tool) => tool && this.offered.includes(tool));
+    this.#tool = choice ?? this.#tool;
+    this.#show(true);
+  }
+
+  /** Rights, the width of the window or what goes on in the dialog have changed. */
+  refresh(frame: FrameName): void {
+    this.#offer(frame);
+    if (this.shown && !this.offered.includes(this.shown)) this.follow(frame);
+    else this.#show();
+  }
+
+  /** Shows the tool, if there is one here; a pinned one gives way. */
+  open(tool: ToolName, frame: FrameName): void {
+    if (tool === "ReceiveFiles") this.#isReceiving = true;
+    this.#offer(frame);
+    if (!this.offered.includes(tool)) return;
+    if (this.pinned !== tool) this.pin(undefined);
+    this.#tool = tool;
+    this.#setClosed(false);
+  }
+
+  /** Opens or closes the right side with the tool that it had. */
+  toggle(): void {
+    this.#setClosed(this.shown !== undefined);
+  }
+
+  pin(tool: ToolName | undefined, silent = false): void {
+    if (this.pinned === tool) return;
+    this.pinned = tool;
+    if (!silent) this.#keep({ pinTool: tool ?? "" });
+  }
+
+  /** Nothing is being received any more. */
+  endReceiving(frame: FrameName): void {
+    this.#isReceiving = false;
+    this.follow(frame);
+  }
+
+  #setClosed(isClosed: boolean): void {
+    this.#isClosed = isClosed;
+    this.#isAskedFor = !isClosed;
+    this.#keep({ notShowRightSide: isClosed });
+    this.#show();
+  }
+
+  #offer(frame: FrameName): void {
+    this.offered = offeredTools(this.#root, frame).filter((tool) => tool !== "ReceiveFiles" || this.#isReceiving);
+  }
+
+  #show(isNewDialog = false): void {
+    const isSeen = !this.#isClosed && (!this.isNarrow || this.#isAskedFor);
+    const next = this.#tool && isSeen && this.offered.includes(this.#tool) ? this.#tool : undefined;
+    const previous = this.shown;
+    this.shown = next;
+    if (previous && previous !== next) hideView(this.#root, previous);
+    // Tools that belong to the dialog show the new one.
+    if (next && (next !== previous || (isNewDialog && !tools[next].pinnable))) showView(this.#root, next);
+  }
+}
