@@ -31,7 +31,7 @@ function bodyOf<F extends Fields>(fields: F): Reader<Values<F>> {
 
 function readRecord(source: unknown): Record<string, unknown> | null {
   // Several types had a form without JSON once, so a text that is none is no error.
-  const value = typeof source === "string" && !/^\s*{/.test(source) ? null : ovService.StringToObj(source);
+  const value = typeof source === "string" && /^\s*{/.test(source) ? ovService.StringToObj(source) : source;
   return ovService.isObject(value) ? value : null;
 }
 

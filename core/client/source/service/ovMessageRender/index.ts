@@ -1,31 +1,307 @@
+/** Draws the messages of every dialog into its frame, and does what those say that change an earlier one. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/controllers/askHost.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { readBundle, readConfInvited } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
+import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
+import { ovConst } from "../ovConst.ts";
+import type { Numeric } from "../ovDialogsList/records.ts";
 import type { MessageFrame, OvFramesList } from "../ovFramesList.ts";
-import type { Notice, ScrollFrame } from "./records.ts";
+import { avatarBatch } from "./avatarBatch.ts";
+import { changeReactions, deletedMessage, editMessage } from "./changes.ts";
+import { colorCode } from "./codeColors.ts";
+import { glueMinutes, regroup, removeNode } from "./grouping.ts";
+import { type Item, ownUin, partnerOf } from "./items.ts";
+import { drawLocalNotice, keepNewestOnline } from "./localNotices.ts";
+import { authorOf, messageItem, nodeId, type Surroundings } from "./nodes.ts";
+import { drawNotice, invitedText, noticeItem } from "./notices.ts";
+import { type News, notify, popUp } from "./notify.ts";
+import { RenderQueue } from "./placing.ts";
+import { listenToPointer } from "./pointer.ts";
+import type { Notice, RenderedMessage, ScrollFrame } from "./records.ts";
+import { followRedirect, signals } from "./signals.ts";
 
-/** Draws the messages of every dialog into its frame. */
-export interface OvMessageRender {
+const types = CMD.msgType;
+
+/** Drawn as what somebody wrote; all other types are notices. */
+const written = new Set<ChatMessageRecord["MsgType"]>([
+  types.OLD_SHIT,
+  types.TEXT,
+  types.IMAGE,
+  types.ACTION,
+  types.LAN_LINK,
+  types.ANY_LINK,
+  types.INTEGRATION_API,
+  types.SOURCE_CODE,
+  types.MEDIA_CALL,
+  types.BROADCAST_NOTIFY,
+  types.FILE,
+  types.AUDIO,
+  types.VIDEO,
+  types.FORWARD,
+  types.CLIPBOARD_EXCEL,
+  types.BARCODE,
+  types.FTP_PUBLIC,
+  types.FTP_PERSONAL,
+  types.YOUTUBE_LINK,
+  types.REPLY,
+  types.IMAGE_NEW,
+  types.FILE_NEW,
+  types.EXCEL_NEW,
+  types.FORMATTED_TEXT,
+  types.ORVANE_GUEST,
+  types.TABLE,
+  types.MULTILANG,
+  types.BUNDLE_FILES,
+]);
+
+/** The types that plugins may read and add to. */
+const forPlugins = new Set<ChatMessageRecord["MsgType"]>([types.TEXT, types.REPLY, types.FORMATTED_TEXT]);
+
+type Placed = Pick<ChatMessageRecord, "History" | "UpSync" | "__historyPlace" | "noScrollDown">;
+
+export class OvMessageRender {
   /** The conversation view sets both before the first message arrives. */
   framesList: OvFramesList | undefined;
   scrollDown: ScrollFrame | undefined;
+
+  readonly #root: RootScope;
+  readonly #queue: RenderQueue;
+  readonly #showAvatar: (uin: number) => void;
+  #historyFrames: OvFramesList | undefined;
+  /** The grouping of each frame, in minutes. */
+  readonly #grouped = new Map<string, number>();
+  /** Messages of history that are deleted for this user alone, and are still to come: history begins with the newest. */
+  readonly #deleted = new Set<string>();
+
+  constructor(root: RootScope) {
+    this.#root = root;
+    this.#showAvatar = avatarBatch(root);
+    this.#queue = new RenderQueue((frame, scroll) => {
+      clearTimeout(frame.uploadHistoryTimer ?? undefined);
+      frame.uploadHistoryTimer = null;
+      if (scroll) this.scrollDown?.(frame.id, { smooth: true });
+    });
+    listenToPointer(root);
+  }
+
   /** While the history view is open, messages of history go into its frames. */
-  setHistoryContext(frames: OvFramesList): void;
+  setHistoryContext(frames: OvFramesList): void {
+    this.#historyFrames = frames;
+  }
 
-  /** Draws a message, or does what it says: an edit, a deletion, a reaction. */
-  chatMessage(message: ChatMessageRecord): void;
+  /** Draws a message, or does what it says. One that can't be drawn harms no other. */
+  chatMessage(message: ChatMessageRecord): void {
+    try {
+      this.#take(message);
+    } catch (error) {
+      console.error("This message could not be drawn:", message, error);
+    }
+  }
+
+  #take(message: ChatMessageRecord): void {
+    const signal = signals[message.MsgType];
+    if (signal) {
+      signal(this.#root, message);
+      return;
+    }
+    const frame = this.#frameOf(message.UID, partnerOf(message), message.History);
+    const isLive = !message.History && !message.UpSync;
+    if (message.MsgType === types.ADM_DELETE_MESSAGE) this.#delete(frame, message);
+    else if (message.MsgType === types.TEXT_MODIFY) isLive && this.#edit(frame, message);
+    else if (message.MsgType === types.REACTION) isLive && this.#react(frame, message);
+    else if (written.has(message.MsgType)) this.#draw(frame, message, isLive);
+    else this.#drawNotice(frame, message, isLive);
+  }
+
+  #draw(frame: MessageFrame, message: ChatMessageRecord, isLive: boolean): void {
+    const { UID, Idx, Mod, Nick, MsgType } = message;
+    const isConference = UID !== undefined;
+    if (isLive) popUp(this.#root, frame.id, isConference);
+    if (Mod === CMD.msgMods.DELETED || this.#deleted.delete(`${frame.id}-${Idx}`)) return;
+    if (MsgType === types.MEDIA_CALL) this.#root.$broadcast("mediaCallMessage", [message]);
+    const bundle = MsgType === types.BUNDLE_FILES && readBundle(message.Msg);
+    if (bundle) this.#root.$broadcast("bundleFiles.incoming", [bundle, message]);
+
+    const { getDisplayName } = this.#root;
+    const uin = authorOf(message);
+    const nick = Nick || getDisplayName(uin);
+    const drawn = drawMessage(message, { msgIdx: Idx, uin, nick, getDisplayName });
+    this.#showAvatar(uin);
+    this.#add(frame, message, {
+      ...messageItem(message, drawn, this.#surroundings(frame)),
+      placed: (node) => {
+        if (MsgType === types.SOURCE_CODE) colorCode(node);
+        this.#tellPlugins("new", frame, node, !isLive);
+      },
+    });
+    if (isLive) this.#tell(message, { text: drawn.notifyText ?? "", title: nick });
+  }
+
+  #drawNotice(frame: MessageFrame, message: ChatMessageRecord, isLive: boolean): void {
+    if (isLive) followRedirect(this.#root, message);
+    const notice = drawNotice(message, this.#root);
+    if (!notice) return;
+    const { Idx, MsgType } = message;
+    const item = noticeItem(notice, { ...message, uin: authorOf(message), id: nodeId(message, Idx), index: Idx });
+    if (MsgType === types.CONF_INVITED) item.placed = (node) => this.#nameInvited(node, message);
+    this.#add(frame, message, item);
+    if (isLive && notice.news) this.#tell(message, notice.news);
+  }
+
+  /** Those who were never met here are unknown until the server has told their names. */
+  #nameInvited(node: HTMLElement, { Msg }: ChatMessageRecord): void {
+    const uins = (readConfInvited(Msg)?.UINS ?? []).map(String);
+    if (uins.length === 0 || (uins.length === 1 && Number(uins[0]) === ownUin())) return;
+    this.#root.$broadcast("getInfoByUserUINs", [
+      uins,
+      (users) => {
+        const text = node.querySelector(".ov-invited");
+        if (text && users.length) text.textContent = invitedText(users.map(({ DisplayName }) => DisplayName ?? ""));
+      },
+    ]);
+  }
+
   /** Draws a notice of the client's own. */
-  customMessage(notice: Notice): void;
-  /** Tells the user of a message by sound and a notification of the system, as the settings have it. */
-  showNotify(show: boolean, text: string, title: string, isConference: boolean, id: number, noBlink?: boolean): void;
+  customMessage(notice: Notice): void {
+    const { ID = 0 } = notice;
+    if (notice.isTechMsg && notice.StayOnTop) tellHost(CMD.ce_show_on_top);
+    if (!notice.isTechMsg) {
+      this.#addLocal(notice);
+    } else if (Number(notice.Place) === 1) {
+      this.#root.$broadcast("OpenPrivate", [ID, () => this.#addLocal({ ...notice, UIN: ID })]);
+    } else {
+      this.#root.$broadcast("OpenConf", [ID]);
+      this.#addLocal({ ...notice, UID: ID });
+    }
+  }
 
-  removeMsgList(frame: MessageFrame, indexes: number[]): void;
+  #addLocal(notice: Notice): void {
+    const uin = Number(notice.UIN ?? 0);
+    const frame = this.#frameOf(notice.UID, uin, notice.History);
+    const drawn = drawLocalNotice(notice);
+    const item = noticeItem(drawn, { ...notice, uin });
+    if (notice.inOnline) item.placed = (node) => keepNewestOnline(uin, node);
+    this.#add(frame, notice, item);
+    if (drawn.news && !notice.History) this.#tell(notice, drawn.news);
+  }
+
+  /** Tells the user of a message by sound and a notification of the system, as the settings have it. */
+  showNotify(show: boolean, text: string, title: string, isConference: boolean, id: Numeric, noBlink = false): void {
+    if (show) notify(this.#root, { text, title, isConference, id, noBlink });
+  }
+
+  /** Nobody is told of what he wrote himself. */
+  #tell(message: ChatMessageRecord | Notice, news: Pick<News, "text" | "title">): void {
+    const author = authorOf(message);
+    if (author === ownUin() || message.noNotify || ("noUpdateCounter" in message && message.noUpdateCounter)) return;
+    const { UID, noBlink } = message;
+    notify(this.#root, { ...news, isConference: UID !== undefined, id: UID ?? author, noBlink });
+  }
+
+  #frameOf(uid: Numeric | undefined, uin: number, isHistory = false): MessageFrame {
+    const root = this.#root;
+    const inHistoryView = isHistory && root.isHistoryFrame(root.GetChatTypeID());
+    const frames = inHistoryView ? this.#historyFrames : this.framesList;
+    if (!frames) throw new Error("There is no view for messages yet.");
+    const [privateId, conferenceId] = inHistoryView
+      ? [root.createHistoryUIN, root.createHistoryUID]
+      : [root.createUIN, root.createUID];
+    const id = uid === undefined ? privateId(uin) : conferenceId(uid);
+    const known = frames.get(id, true);
+    if (known) return known;
+    const frame = frames.create(id);
+    if (!inHistoryView) frame.hide();
+    return frame;
+  }
+
+  #add(frame: MessageFrame, record: Placed, item: Item): void {
+    const { History, UpSync, __historyPlace, noScrollDown } = record;
+    const atHead = __historyPlace ? __historyPlace === "head" : Boolean(History || UpSync);
+    if (!this.#grouped.has(frame.id)) this.#grouped.set(frame.id, glueMinutes());
+    this.#queue.add(frame, item, { atHead, scroll: !(History && noScrollDown) });
+  }
+
+  #surroundings({ id }: MessageFrame): Surroundings {
+    return {
+      getDisplayName: this.#root.getDisplayName,
+      marksOf: (partner) => this.#root.$broadcast("getMyMessagesState", [partner]),
+      isRead: ovConst.isWindowFocused && this.#root.GetChatTypeID() === id,
+    };
+  }
+
+  #edit(frame: MessageFrame, message: ChatMessageRecord): void {
+    this.#queue.flush();
+    const node = editMessage(frame, message, this.#root);
+    if (!node) return;
+    this.#tellPlugins("edited", frame, node);
+    this.scrollDown?.(frame.id, { smooth: true });
+  }
+
+  #react(frame: MessageFrame, message: ChatMessageRecord): void {
+    this.#queue.flush();
+    changeReactions(frame, message, this.#root);
+  }
+
+  #delete(frame: MessageFrame, message: ChatMessageRecord): void {
+    const comesFirst = message.History && message.__historyPlace !== "foot";
+    if (!comesFirst) this.#queue.flush();
+    const found = deletedMessage(frame, message);
+    if (typeof found === "number") {
+      if (message.History) this.#deleted.add(`${frame.id}-${found}`);
+    } else if (found) {
+      this.#tellPlugins("removed", frame, found);
+      removeNode(found);
+    }
+  }
+
+  #tellPlugins(state: RenderedMessage["state"], { id }: MessageFrame, node: HTMLElement, history = false): void {
+    const number = (element: Element | null, name: string) => Number(element?.getAttribute(name) ?? -1);
+    const msgType = number(node.querySelector(".msgWrap"), "type");
+    if (!forPlugins.has(msgType as ChatMessageRecord["MsgType"]) || this.#root.isHistoryFrame(id)) return;
+    const uin = number(node, "uin");
+    const about = { state, frame: id, msgIdx: number(node, "Idx"), msgType, uin, own: uin === ownUin(), history };
+    this.#root.$broadcast("pluginClient.messageRendered", [state === "removed" ? about : { ...about, node }]);
+  }
+
+  /** Takes messages out of a frame, by their numbers. */
+  removeMsgList({ container, chatType, chatID }: MessageFrame, indexes: readonly number[]): void {
+    this.#queue.flush();
+    const kind = chatType.endsWith("UID") ? "conf" : "priv";
+    for (const index of indexes) {
+      const node = container.querySelector(`[id="${kind}-${chatID}-${index}"]`);
+      if (node) removeNode(node);
+    }
+  }
+
   /** Whether anyone but the user has written in the frame. */
-  checkAnyMessage(frame: MessageFrame): boolean;
+  checkAnyMessage({ container }: MessageFrame): boolean {
+    return container.querySelector(":scope > .messageUser") !== null;
+  }
+
   /** The sixteen reactions in the order of the picker, as hexadecimal code points. */
-  getReactionCodes(): readonly string[];
+  getReactionCodes(): readonly string[] {
+    return reactionCodes;
+  }
 
   /** Forgets what waits to be drawn in a frame that was emptied. */
-  clearFrameState(frameId: string): void;
-  /** Whether the grouping setting has changed since the frame was grouped, and the grouping itself. */
-  needsRegroup(frameId: string): boolean;
-  regroupFrame(frameId: string): void;
+  clearFrameState(frameId: string): void {
+    this.#queue.clearFrame(frameId);
+    this.#grouped.delete(frameId);
+  }
+
+  /** Whether the minutes that keep messages together have changed since the frame was grouped. */
+  needsRegroup(frameId: string): boolean {
+    return (this.#grouped.get(frameId) ?? glueMinutes()) !== glueMinutes();
+  }
+
+  /** Groups a frame anew, which must be in view. */
+  regroupFrame(frameId: string): void {
+    const frame = this.framesList?.get(frameId, true);
+    if (!frame?.isShown || !frame.element.offsetHeight) return;
+    regroup(frame.element, frame.container);
+    this.#grouped.set(frameId, glueMinutes());
+  }
 }

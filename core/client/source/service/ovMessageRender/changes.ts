@@ -1,0 +1,52 @@
+/** Edits, deletions and reactions: messages that say what became of an earlier one. */
+
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { readDeletion, readReaction, readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
+import { drawReactions } from "../../../modules/ovtools/ovRenderer/reactions.ts";
+import type { MessageFrame } from "../ovFramesList.ts";
+import { ownUin } from "./items.ts";
+import { authorOf, editedSign, nodeId } from "./nodes.ts";
+
+interface Names {
+  getDisplayName(uin: number): string;
+}
+
+export function findNode(frame: MessageFrame, message: ChatMessageRecord, index: number): HTMLElement | null {
+  return frame.container.querySelector(`[id="${nodeId(message, index)}"]`);
+}
+
+/** Gives the node with its new text, nothing when there was none to change. */
+export function editMessage(frame: MessageFrame, message: ChatMessageRecord, names: Names): HTMLElement | undefined {
+  const edit = readTextModify(message.Msg);
+  const index = edit && targetOf(edit, message);
+  const node = index ? findNode(frame, message, index) : null;
+  const text = node?.querySelector(".messageText");
+  if (!edit || !index || !node || !text) return undefined;
+  const uin = authorOf(message);
+  const context = { msgIdx: index, uin, nick: names.getDisplayName(uin), getDisplayName: names.getDisplayName };
+  const edited: ChatMessageRecord = { MsgType: CMD.msgType.TEXT, Msg: edit.MsgNew, Idx: index, dt: "" };
+  text.innerHTML = drawMessage(edited, context).html.text;
+  const status = node.querySelector(".statusItem");
+  if (status) status.innerHTML = editedSign().text;
+  return node;
+}
+
+/** The message that is to go: its node, or its number while it is not drawn. */
+export function deletedMessage(frame: MessageFrame, message: ChatMessageRecord): HTMLElement | number | undefined {
+  const deletion = readDeletion(message.Msg);
+  const index = deletion && targetOf(deletion, message);
+  return index ? (findNode(frame, message, index) ?? index) : undefined;
+}
+
+export function changeReactions(frame: MessageFrame, message: ChatMessageRecord, names: Names): void {
+  const change = readReaction(message.Msg);
+  const place = change && findNode(frame, message, change.Idx)?.querySelector(".emjPlace");
+  if (place) place.outerHTML = drawReactions(change.Reactions, names).text;
+}
+
+/** Type 0 changes the message for all, type 1 only for the one who asked. */
+function targetOf({ Idx, Type }: { Idx: number; Type: number }, message: ChatMessageRecord): number | undefined {
+  return Type === 0 || (Type === 1 && authorOf(message) === ownUin()) ? Idx : undefined;
+}

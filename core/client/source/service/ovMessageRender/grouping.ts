@@ -1,0 +1,77 @@
+/**
+ * How the messages of a frame belong together: those that an author wrote within a few minutes stand under one header, and
+ * each day begins with its date. Both follow from a message and the one above it, so a change is settled where it happens.
+ */
+import { ovConst } from "../ovConst.ts";
+import { drawDay, drawHeader, type Post } from "./items.ts";
+
+const posts = new WeakMap<Element, Post>();
+
+export function remember(node: Element, post: Post): void {
+  posts.set(node, post);
+}
+
+export function lastPost(container: Element): Post | undefined {
+  return container.lastElementChild ? posts.get(container.lastElementChild) : undefined;
+}
+
+/** Minutes of silence after which an author's next message gets a header again. */
+export function glueMinutes(): number {
+  return Math.trunc(Number(ovConst.ClientSettings.GeneralMessageGlueMinutes)) || 5;
+}
+
+export function startsDay(above: Post | undefined, post: Post): boolean {
+  return above?.date !== post.date;
+}
+
+export function hasHeader(above: Post | undefined, post: Post): boolean {
+  if (post.noHeader) return false;
+  const follows = post.joins && above?.joins && above.uin === post.uin && above.date === post.date;
+  return !follows || Math.abs(minuteOf(post) - minuteOf(above)) > glueMinutes();
+}
+
+function minuteOf({ time }: Post): number {
+  const [hour = 0, minute = 0] = time.split(":").map(Number);
+  return hour * 60 + minute;
+}
+
+/** Puts date and header right after something has changed above the node. */
+export function settle(node: Element): void {
+  const post = posts.get(node);
+  if (!post) return;
+  const day = node.previousElementSibling;
+  const isDay = day?.classList.contains("daySeparator");
+  const above = isDay ? day?.previousElementSibling : day;
+  const abovePost = above ? posts.get(above) : undefined;
+  if (startsDay(abovePost, post) !== Boolean(isDay)) {
+    if (isDay) day?.remove();
+    else node.insertAdjacentHTML("beforebegin", drawDay(post.date).text);
+  }
+  const header = node.querySelector(":scope > .grayBorderTop");
+  const isHead = hasHeader(abovePost, post);
+  if (isHead === Boolean(header)) return;
+  if (header) header.remove();
+  else node.insertAdjacentHTML("afterbegin", drawHeader({ ...post, badge: false }).text);
+  node.classList.toggle("msgGroupHead", isHead);
+  node.classList.toggle("msgGroupBody", !isHead);
+}
+
+/** Groups a whole frame anew; what the reader sees at the top stays there. */
+export function regroup(frame: HTMLElement, container: HTMLElement): void {
+  const top = frame.getBoundingClientRect().top;
+  const nodes = [...container.children];
+  const anchor = nodes.find((node) => node.getBoundingClientRect().bottom > top && posts.has(node));
+  const before = anchor?.getBoundingClientRect().top ?? 0;
+  for (const node of nodes) settle(node);
+  frame.scrollTop += (anchor?.getBoundingClientRect().top ?? 0) - before;
+}
+
+/** Takes a message out; what stood below it gets the date or the header that went with it. */
+export function removeNode(node: Element): void {
+  const below = node.nextElementSibling;
+  const day = node.previousElementSibling;
+  if (day?.classList.contains("daySeparator")) day.remove();
+  node.remove();
+  if (below?.classList.contains("daySeparator")) return;
+  if (below) settle(below);
+}

@@ -1,0 +1,84 @@
+/** The element of a message: its text, time and marks, and what other units find in it by class and attribute. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { Drawn } from "../../../modules/ovtools/ovRenderer/drawing.ts";
+import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { drawReactions } from "../../../modules/ovtools/ovRenderer/reactions.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { type Markup, markup } from "../../ui/markup.ts";
+import { text } from "../../ui/texts.ts";
+import type { OwnMarks } from "../ovDialogsList/records.ts";
+import { dateAndTime, drawTime, type Item, ownUin, partnerOf, timeFields } from "./items.ts";
+
+const { MEDIA_CALL, SOURCE_CODE, BUNDLE_FILES } = CMD.msgType;
+
+export interface Surroundings {
+  getDisplayName(uin: number): string;
+  /** How far the partner of a private dialog has received and read the own messages. */
+  marksOf(partner: number): OwnMarks | undefined;
+  /** The dialog is in view, so that nothing in it counts as unread. */
+  isRead: boolean;
+}
+
+export function authorOf({ UINFrom, UIN }: { UINFrom?: unknown; UIN?: unknown }): number {
+  return Number(UINFrom ?? UIN) || 0;
+}
+
+/** "priv-12-5" or "conf-3-5". */
+export function nodeId(message: Pick<ChatMessageRecord, "UID" | "UINFrom" | "UINTo" | "UIN">, index: number): string {
+  return message.UID === undefined ? `priv-${partnerOf(message)}-${index}` : `conf-${message.UID}-${index}`;
+}
+
+export function messageItem(message: ChatMessageRecord, drawn: Drawn, around: Surroundings): Item {
+  const { MsgType, Idx, Nick, UID, History } = message;
+  const uin = authorOf(message);
+  const isOwn = uin === ownUin();
+  const isCall = MsgType === MEDIA_CALL;
+  const moment = dateAndTime(message);
+  const classes = [
+    isOwn ? "messageMy" : "messageUser",
+    "_messagesFontSize",
+    isCall && "msgTech",
+    MsgType === SOURCE_CODE && "msgCode",
+  ];
+  return {
+    post: {
+      uin,
+      name: Nick || around.getDisplayName(uin),
+      ...moment,
+      joins: !isCall && MsgType !== SOURCE_CODE && MsgType !== BUNDLE_FILES,
+      noHeader: isCall,
+      badge: !isOwn && !History && !around.isRead && String(UID ?? partnerOf(message)),
+    },
+    draw: (header) => {
+      const group = header ? "msgGroupHead" : "msgGroupBody";
+      const about = markup`Idx="${Idx}" uin="${uin}" type="${MsgType}" time="${timeFields(message).join()}"`;
+      return markup`<div id="${nodeId(message, Idx)}" class="${classes.filter(Boolean).join(" ")} ${group}" Idx="${Idx}"
+        uin="${uin}">${header}<div id="hsMsg-${Idx}" class="msgWrap" ${about}><span
+        class="messageText${drawn.isWide && " width100"}">${drawn.html}</span><span class="ov-message-end">${drawTime(moment)}${drawStatus(
+          message,
+          around,
+        )}</span><button type="button" class="msgMenu fa fa-ellipsis-h" ${about} aria-label="${text("message.menu")}"></button>${
+          MsgType !== SOURCE_CODE && drawReactions(message.Reactions, around)
+        }</div></div>`;
+    },
+  };
+}
+
+/** The id and the classes are how the conversation view moves the mark on. */
+function drawStatus(message: ChatMessageRecord, around: Surroundings): Markup {
+  const uin = authorOf(message);
+  const isMarked = message.UID === undefined && uin === ownUin();
+  const mark = isMarked && deliveryMark(message.Idx, around.marksOf(partnerOf(message)));
+  const edited = message.Mod === CMD.msgMods.MODIFIED && editedSign();
+  return markup`<span id="${message.Idx}-st-${uin}" class="${mark && `${mark} `}statusItem">${edited}</span>`;
+}
+
+function deliveryMark(index: number, marks: OwnMarks | undefined): string {
+  if (!marks) return "messageSend";
+  if (marks.IDMyMsgRead >= index) return "messageRead";
+  return marks.IDMyMsgGot >= index ? "messageGot" : "messageSend";
+}
+
+export function editedSign(): Markup {
+  return ovService.insertIco("fa-pencil", "", { title: text("message.edited") });
+}

@@ -1,0 +1,144 @@
+/** Lines in a conversation that say what happened: somebody was invited, a call began, a task was moved. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { numberedText } from "../../../modules/ovtools/ovRenderer/drawing.ts";
+import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import {
+  type MediaConfNotice,
+  readCallAttempt,
+  readConfInvited,
+  readForumNotify,
+  readKanbanNotify,
+  readMediaConf,
+} from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
+import { drawPlainText, paragraphs } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { fillMarkup, type Markup, markup } from "../../ui/markup.ts";
+import { ovConst } from "../ovConst.ts";
+import { dateAndTime, drawTime, type Item, ownUin, type Timed } from "./items.ts";
+import { authorOf, type Surroundings } from "./nodes.ts";
+import type { News } from "./notify.ts";
+
+export interface DrawnNotice {
+  html: Markup;
+  icon?: string;
+  /** What the user is told of it; without it he is not. */
+  news?: Pick<News, "text" | "title">;
+}
+
+type Names = Pick<Surroundings, "getDisplayName">;
+type NoticeDrawer = (message: ChatMessageRecord, names: Names) => DrawnNotice | null;
+
+/** Null for an event that has nothing to say. */
+export function drawNotice(message: ChatMessageRecord, names: Names): DrawnNotice | null {
+  return (notices[message.MsgType] ?? plainNotice)(message, names);
+}
+
+export function noticeText(text: string): Markup {
+  return drawPlainText(paragraphs(text));
+}
+
+const plainNotice: NoticeDrawer = ({ Text, Msg }) => told(noticeText(Text ?? Msg));
+
+function told(html: Markup, icon?: string): DrawnNotice {
+  return { html, news: { text: html }, ...(icon && { icon }) };
+}
+
+const invited: NoticeDrawer = ({ Msg, Nick }, { getDisplayName }) => {
+  const users = readConfInvited(Msg)?.UINS ?? [];
+  const isMe = users.length === 1 && users[0] === ownUin();
+  const text = isMe ? ovService.Lang(715) : invitedText(users.map(getDisplayName));
+  return told(markup`${Nick && markup`<b>${Nick}</b>: `}<span class="ov-invited">${text}</span>`, "fa-user-plus");
+};
+
+export function invitedText(names: string[]): string {
+  return ovService.Lang(716, names.join(", "));
+}
+
+const callAttempt: NoticeDrawer = ({ Msg }, { getDisplayName }) => {
+  const call = readCallAttempt(Msg);
+  const who = call && `:   ${getDisplayName(call.UINFrom)}  ➜  ${getDisplayName(call.UINTo)}`;
+  return told(markup`${ovService.Lang(778)}${who}`, "fa-phone");
+};
+
+/** Texts for conferences with voice and with video. */
+const { MEDIA_CONF_START, MEDIA_CONF_CLOSE, MEDIA_CONF_JOIN, MEDIA_CONF_LEAVE } = CMD.msgType;
+const mediaConfTexts: Record<number, [voice: number, video: number]> = {
+  [MEDIA_CONF_START]: [758, 1004],
+  [MEDIA_CONF_CLOSE]: [759, 1005],
+  [MEDIA_CONF_JOIN]: [776, 1006],
+  [MEDIA_CONF_LEAVE]: [777, 1007],
+};
+
+const mediaConference: NoticeDrawer = (message, { getDisplayName }) => {
+  const body = readMediaConf(message.Msg);
+  const { VOICE, VIDEO } = ovConst.mediaConf;
+  if (body?.Type !== VOICE && body?.Type !== VIDEO) return null;
+  const text = mediaConfTexts[message.MsgType as number]?.[body.Type === VOICE ? 0 : 1] ?? 0;
+  const isEnd = message.MsgType === MEDIA_CONF_CLOSE;
+  const about = isEnd ? ovService.MyFormatTime(body.Duration) : getDisplayName(authorOf(message));
+  const html = fillMarkup(ovService.Lang(text), about);
+  const icon = body.Type === VOICE ? "fa-microphone" : "fa-video-camera";
+  return told(isEnd ? markup`<span title="${members(body, getDisplayName)}">${html}</span>` : html, icon);
+};
+
+/** One line for each; a star for who began it. */
+function members({ Users }: MediaConfNotice, getDisplayName: Names["getDisplayName"]): string {
+  return Users.map(({ UIN, Invoker, Duration }) => {
+    return `${Invoker ? "★ " : ""}${getDisplayName(UIN)} ${ovService.MyFormatTime(Duration)}`;
+  }).join("\n");
+}
+
+function body(message: ChatMessageRecord, { getDisplayName }: Names): Markup {
+  const uin = authorOf(message);
+  return drawMessage(message, { msgIdx: message.Idx, uin, nick: message.Nick ?? "", getDisplayName }).html;
+}
+
+const kanban: NoticeDrawer = (message, names) => {
+  const task = readKanbanNotify(message.Msg);
+  if (!task?.TaskName) return null;
+  return {
+    html: body(message, names),
+    icon: "fa-trello",
+    news: { text: `KANBAN: ${task.TaskName}`, title: task.DisplayName },
+  };
+};
+
+const forum: NoticeDrawer = (message, names) => {
+  const post = readForumNotify(message.Msg);
+  if (!post?.Topic) return null;
+  return { html: body(message, names), icon: "fa-comments-o", news: { text: "", title: post.DisplayName } };
+};
+
+const types = CMD.msgType;
+
+const notices: Partial<Record<ChatMessageRecord["MsgType"], NoticeDrawer>> = {
+  [types.CONF_BAN]: ({ Msg }) => ({ html: noticeText(Msg), icon: "fa-ban" }),
+  [types.CONF_INVITED]: invited,
+  [types.HISTORY_REMOVED]: () => told(numberedText(383)),
+  [types.MEDIA_CALL_START]: callAttempt,
+  [MEDIA_CONF_START]: mediaConference,
+  [MEDIA_CONF_CLOSE]: mediaConference,
+  [MEDIA_CONF_JOIN]: mediaConference,
+  [MEDIA_CONF_LEAVE]: mediaConference,
+  [types.PRIVATE_REDIRECT]: (message, names) => told(body(message, names), "fa-random"),
+  [types.KANBAN_NOTIFY]: kanban,
+  [types.FORUM_NOTIFY]: forum,
+};
+
+export interface NoticePlace extends Timed {
+  uin: number;
+  /** Without it nobody looks for the element. */
+  id?: string | false;
+  index?: number | undefined;
+}
+
+export function noticeItem({ html, icon = "fa-bullhorn" }: DrawnNotice, place: NoticePlace): Item {
+  const { uin, id, index } = place;
+  const moment = dateAndTime(place);
+  return {
+    post: { uin, name: "", ...moment, joins: false, noHeader: true },
+    draw: () => markup`<div class="ov-notice _messagesFontSize" uin="${uin}"${id && markup` id="${id}" Idx="${index}"`}><i
+      class="fa ${icon}"></i><span class="messageText">${html}</span>${drawTime(moment)}</div>`,
+  };
+}

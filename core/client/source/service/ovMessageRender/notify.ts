@@ -1,0 +1,46 @@
+/** Sound, system notification and the window in front: how the user hears of a message. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/controllers/askHost.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
+import type { Markup } from "../../ui/markup.ts";
+import { ovConst } from "../ovConst.ts";
+import type { Numeric } from "../ovDialogsList/records.ts";
+
+export interface News {
+  /** Markup is read out as text. */
+  text: Markup | string;
+  title?: string;
+  isConference: boolean;
+  /** The conference, or the partner. */
+  id: Numeric;
+  /** Nothing blinks in the taskbar. */
+  noBlink?: boolean | undefined;
+}
+
+export function notify(root: RootScope, { text, title = "", isConference, id, noBlink = false }: News): void {
+  const settings = ovConst.ClientSettings;
+  const [sound, isHeard, isShown] = isConference
+    ? (["ConfMsg", settings.SoundsSndChat, settings.EventsTrayChMsg] as const)
+    : (["Private", settings.SoundsSndPrivate, settings.EventsTrayPvMsg] as const);
+  if (Number(isHeard)) root.$broadcast("playSound", [sound]);
+  const dialog = `${isConference ? "UID" : "UIN"}-${id}`;
+  const isSeen = ovConst.isWindowFocused && root.GetChatTypeID() === dialog;
+  if (Number(isShown) !== 1 || isSeen) return;
+  const shownText = cut(plainText(text), 100, "...", " ");
+  tellHost(CMD.ce_show_notify, title ? `${cut(title, 30, "..", " ")}:` : " ", shownText, dialog, noBlink);
+}
+
+function cut(text: string, length: number, longer: string, fitting: string): string {
+  // By characters, so that no emoji is cut in two.
+  const characters = [...text];
+  return characters.length > length ? `${characters.slice(0, length).join("")}${longer}` : `${text}${fitting}`;
+}
+
+/** Opens the dialog and brings the window forward, when the settings ask for that. */
+export function popUp(root: RootScope, dialog: string, isConference: boolean): void {
+  const { EventsPopupOnChannelMessage, EventsPopupOnPrivateMessage } = ovConst.ClientSettings;
+  if (Number(isConference ? EventsPopupOnChannelMessage : EventsPopupOnPrivateMessage) !== 1) return;
+  root.$broadcast("selectDialog", [dialog]);
+  tellHost(CMD.ce_show_on_top);
+}

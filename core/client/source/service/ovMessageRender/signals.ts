@@ -1,0 +1,60 @@
+/** Messages that draw nothing and do something. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/controllers/askHost.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { readConfCreated, readConfTurnOut, readRedirect } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ownUin } from "./items.ts";
+import { authorOf } from "./nodes.ts";
+import { notify } from "./notify.ts";
+
+const types = CMD.msgType;
+
+type Signal = (root: RootScope, message: ChatMessageRecord) => void;
+
+const beep: Signal = (root, message) => {
+  const uin = authorOf(message);
+  if (message.History || uin === ownUin()) return;
+  root.$broadcast("playSound", ["BEEP"]);
+  tellHost(CMD.ce_show_on_top);
+  root.$broadcast("OpenPrivate", [uin]);
+};
+
+/** The model of the conferences takes the member out and says so. */
+const turnOut: Signal = (root, message) => {
+  const member = readConfTurnOut(message.Msg);
+  if (message.History || !member) return;
+  const { UID, UIN, Nick, Idx, ClientType, dtUTC = message.dt } = message;
+  const kicker = { UINKicker: UIN, ModerDisplayName: Nick };
+  const kicked = { UIN: member.UIN, UserDisplayName: member.DisplayName };
+  root.$broadcast("confKickUser", [{ History: false, UID, ...kicker, ...kicked, dtUTC, Idx, ClientType }]);
+};
+
+const newConference: Signal = (root, message) => {
+  const { UID = 0, showNotify, Msg } = message;
+  const uin = authorOf(message);
+  if (!showNotify || uin === ownUin()) return;
+  const text = ovService.Lang(702, readConfCreated(Msg)?.Name ?? "");
+  notify(root, { text, title: root.getDisplayName(uin), isConference: true, id: UID });
+};
+
+const nothing: Signal = () => {};
+
+export const signals: Partial<Record<ChatMessageRecord["MsgType"], Signal>> = {
+  [types.BEEP]: beep,
+  [types.CONF_TURN_OUT]: turnOut,
+  [types.CONF_JUST_CREATED]: newConference,
+  [types.CONF_PERSONAL]: nothing,
+  [types.CONF_ALERT]: nothing,
+  [types.CONF_CHANGE_TOPIC]: nothing,
+  [types.CONF_JOIN]: nothing,
+  [types.CONF_LEAVE]: nothing,
+};
+
+/** The user's own dialog was handed to somebody else: it goes on there. */
+export function followRedirect(root: RootScope, message: ChatMessageRecord): void {
+  const redirect = message.MsgType === types.PRIVATE_REDIRECT && !message.History && readRedirect(message.Msg);
+  if (!redirect || redirect.UIN !== ownUin() || redirect.UINTo === Number(root.GetChatID())) return;
+  root.$broadcast("OpenPrivate", [redirect.UINTo]);
+}
