@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
+import { record } from "./calls.ts";
 import { findChromium } from "./chromium.ts";
 
 type Commands = ProtocolMapping.Commands;
@@ -36,7 +37,11 @@ export class Browser extends EventEmitter {
     this.setMaxListeners(0);
     const program = findChromium();
     if (!program) throw new Error("No Chromium found: run `npm run setup`.");
-    this.#process = spawn(program, commandLine(settings), { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] });
+    this.#process = spawn(program, commandLine(settings), { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] });
+    this.#process.stderr?.setEncoding("utf8").on("data", (text: string) => {
+      const [, address] = /DevTools listening on (ws:\S+)/.exec(text) ?? [];
+      if (address) record("browser", { address, pid: this.#process.pid });
+    });
     this.#pipe = this.#process.stdio[3] as Writable;
     this.#pipe.on("error", () => {});
     this.#read(this.#process.stdio[4] as Readable);

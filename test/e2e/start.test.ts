@@ -1,0 +1,34 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { startServer } from "../../demo/server.ts";
+import { startClient, startHost } from "./fixtures/client.ts";
+
+test("the client opens its window, and the page gets its answers from the host", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const servers = await client.command([CMD.ce_get_server_list], CMD.ec_get_server_list);
+  const ports = Object.values(servers).map(({ Port }) => Port);
+  assert.deepEqual(ports, [server.port]);
+  const size = await client.page.evaluate(() => [outerWidth, outerHeight]);
+  assert.deepEqual(size, [1000, 600]);
+});
+
+test("a second start brings the window forward and ends", async () => {
+  await using client = await startClient();
+  await client.logged("Testing port");
+  await using second = await startHost({ home: client.home });
+  assert.equal(await second.exited, 0);
+  assert.equal(
+    second.calls.some(({ call }) => call === "new BrowserWindow"),
+    false,
+  );
+});
+
+test("before a login, closing the window ends the client, and the next start finds the profile", async () => {
+  await using client = await startClient();
+  await client.closeWindow();
+  assert.equal(await client.exited, 0);
+  await using next = await startClient({ home: client.home });
+  assert.doesNotMatch(next.log, /Update DB/);
+});
