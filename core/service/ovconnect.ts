@@ -8,6 +8,7 @@ import { redactSecrets } from "./crypto.ts";
 import type { ServerHello } from "./hello.ts";
 import { TInBufData } from "./inBuffer.ts";
 import type { LoginContext } from "./loginContext.ts";
+import { getProfilePath } from "./Profile.ts";
 import { ProbeError, testServerConnect } from "./probe.ts";
 import { error, GetLogLevel, important, info, log, logLevel, reason, warn } from "./quorlConsole.ts";
 import { jPackage, OVPathes, OVServer } from "./records.ts";
@@ -30,9 +31,14 @@ const TLS_NAME = "OrvaneServer";
 
 let currentConnect: ClientConnect | null = null;
 
-/** Starts a session. The one before it, if it is still open, lives on until its server ends it. */
+/**
+ * Starts a session. An earlier one lives on until its server ends it; a login that was still under way is given up, so
+ * that its outcome can't be taken for that of the new one.
+ */
 export function MakeClientConnection(context: LoginContext): ClientConnect {
+  const earlier = currentConnect;
   currentConnect = new ClientConnect(context);
+  if (!earlier?.UserInfo.LoggedIn) earlier?.CloseConnection(true);
   void currentConnect.open();
   return currentConnect;
 }
@@ -208,7 +214,7 @@ export class ClientConnect {
   }
 
   /** Sends a command line. On a connection that is not open, or not any more, the line is lost. */
-  SendDataToServer(line: string | undefined, callback?: () => void): void {
+  SendDataToServer(line: string | undefined): void {
     if (!this.isOpen || !this.socket?.writable) return;
     if (!line) {
       error("SendDataToServer. Nothing send to server, _data is empty");
@@ -221,7 +227,6 @@ export class ClientConnect {
     }
     this.i++;
     const numbered = convertToEntities(numberLine(line, this.i));
-    callback?.();
     // A secured socket stalls when it is written to from inside its own events.
     process.nextTick(() => {
       if (this.socket?.writable) this.socket.write(numbered);
@@ -315,7 +320,7 @@ function failureText(failure: unknown): string {
  */
 function trustedCertificates(): string[] {
   const trusted = [...tls.getCACertificates("default"), ...tls.getCACertificates("system")];
-  const path = `${OVPathes.ProfilNode}ca.pem`;
+  const path = `${getProfilePath()}/ca.pem`;
   return existsSync(path) ? [...trusted, readFileSync(path, "utf8")] : trusted;
 }
 

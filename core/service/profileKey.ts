@@ -1,7 +1,7 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { RandomHash } from "./crypto.ts";
+import { getProfilePath } from "./Profile.ts";
 import { error } from "./quorlConsole.ts";
-import { OVPathes } from "./records.ts";
 
 const keyLength = 267;
 let key: string | undefined;
@@ -18,7 +18,7 @@ export function getNT(): string {
 /** The text that `Encrypt` and `Decrypt` take. */
 export const profileKey = (): string => Buffer.from(getNT(), "base64").toString();
 
-const path = (): string => `${OVPathes.ProfilNode}session.key`;
+const path = (): string => `${getProfilePath()}/session.key`;
 
 function readKey(): string | undefined {
   try {
@@ -32,7 +32,6 @@ function readKey(): string | undefined {
 function makeKey(): string {
   const text = Buffer.from(RandomHash(keyLength)).toString("base64");
   try {
-    mkdirSync(OVPathes.ProfilNode, { recursive: true });
     writeFileSync(path(), text, { mode: 0o600 });
   } catch (failure) {
     error(`Remembered passwords will be asked for again after a restart: ${(failure as Error).message}`);

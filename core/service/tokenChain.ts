@@ -23,6 +23,7 @@ let isRestarting = false;
 /** Gives the way to start the client anew, for when a token turns out to be dead. */
 export function setRestartApp(restart: () => void): void {
   restartApp = restart;
+  isRestarting = false;
 }
 
 /**

@@ -1,0 +1,120 @@
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { type TestContext, test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { type ServerOptions, startServer } from "../../demo/server.ts";
+import { createAuthority } from "./certificates.ts";
+import { HostClient } from "./hostClient.ts";
+import { LineClient } from "./lineClient.ts";
+
+async function start(t: TestContext, options: ServerOptions = {}) {
+  const server = await startServer(options);
+  t.after(() => server.close());
+  return server;
+}
+
+/** The parameter of the host's own network error. */
+async function networkError(page: HostClient): Promise<string> {
+  const { ErrNum, Params } = JSON.parse(await page.next<string>(CMD.sc_error));
+  assert.equal(ErrNum, CMD.Errors.NetworkError);
+  return Params[0];
+}
+
+test("a login by password, then messages both ways", async (t) => {
+  const server = await start(t);
+  const page = new HostClient(t);
+  const [session, ...passwords] = page.login({ UIN: "ann", Port: server.port });
+  assert.match(session, /^1\S{50}$/);
+  assert.deepEqual(passwords, ["ann", ""]);
+  assert.equal(page.send(CMD.Ping), undefined, "a ping before the login is neither sent nor answered");
+
+  const login = await page.next(CMD.sc_login);
+  assert.equal(login.UIN, server.uin("ann"));
+  assert.equal(login.PortNode, server.webPort);
+  assert.equal(login.useAltAddr, false);
+  assert.match(String((await page.next(CMD.sc_get_all_rights)).RightsSet), /^[01]{313}$/);
+
+  page.send(CMD.cs_login_done);
+  const boris = await LineClient.login(server, "boris");
+  page.send(CMD.cs_private_msg, JSON.stringify({ UIN: server.uin("boris"), Msg: "Їжак 😀 {", MsgType: 1 }));
+  assert.equal((await boris.next(CMD.sc_private)).Msg, "Їжак 😀 {");
+  await page.next(CMD.sc_private);
+  boris.send(CMD.cs_private_msg, { UIN: server.uin("ann"), Msg: "привіт", MsgType: 1 });
+  assert.equal((await page.next(CMD.sc_private)).Msg, "привіт");
+  await boris.close();
+
+  page.send(CMD.cs_quit);
+  await new Promise((resolve) => setTimeout(resolve, 150));
+  assert.equal(page.send(CMD.Ping), `${CMD.Ping}\r{"${CMD.sc_drop_connect}":{}}`);
+});
+
+test("each kind of login names the user in its own way", async (t) => {
+  const server = await start(t, { serverPassword: "door" });
+  const page = new HostClient(t);
+  for (const UIN of ["ann", String(server.uin("ann")), "DEMO/ann", "DEMO\\ann"]) {
+    page.login({ UIN, Pass: "ann", ServPass: "door", Port: server.port });
+    assert.equal((await page.next(CMD.sc_login)).Nick, "Ann Miller", UIN);
+  }
+  page.login({ UIN: "ann", Port: server.port });
+  assert.equal((await page.next(CMD.sc_error)).ErrNum, 80);
+});
+
+test("a secured login trusts the profile's authority, for the address that was dialled", async (t) => {
+  const authority = createAuthority();
+  const server = await start(t, { tls: authority.issue("IP:127.0.0.1") });
+  const other = await start(t, { tls: authority.issue("DNS:OrvaneServer") });
+  const page = new HostClient(t);
+
+  page.login({ UIN: "ann", Port: server.port, Secured: true });
+  assert.match(await networkError(page), /certificate/);
+
+  writeFileSync(`${page.folder}/ca.pem`, authority.ca);
+  page.login({ UIN: "ann", Port: server.port, Secured: true });
+  assert.equal((await page.next(CMD.sc_login)).Nick, "Ann Miller");
+
+  page.login({ UIN: "ann", Port: other.port, Secured: true });
+  assert.match(await networkError(page), /127\.0\.0\.1/);
+  assert.deepEqual(page.unread, [CMD.sc_get_all_rights]);
+});
+
+test("the alternate address is tried when the first has no server", async (t) => {
+  const server = await start(t);
+  const dead = await startServer();
+  await dead.close();
+  const page = new HostClient(t);
+
+  const alternate = { AltHost: "127.0.0.1", AltPort: server.port };
+  page.login({ UIN: "ann", Port: dead.port, ...alternate });
+  assert.equal((await page.next(CMD.sc_login)).useAltAddr, true);
+
+  page.login({ UIN: "ann", Port: dead.port, AltHost: "127.0.0.1", AltPort: dead.port });
+  assert.match(await networkError(page), new RegExp(`ECONNREFUSED.* & 127.0.0.1:${dead.port}$`));
+  assert.equal(page.send(CMD.Ping), `${CMD.Ping}\r{"${CMD.sc_drop_connect}":{}}`);
+});
+
+test("a server says why it turns the client away, and an old one is not talked to", async (t) => {
+  const full = await start(t);
+  full.refuseEverybody(209);
+  const page = new HostClient(t);
+  page.login({ UIN: "ann", Port: full.port });
+  assert.equal(JSON.parse(await page.next<string>(CMD.sc_error)).ErrNum, 209);
+
+  const old = await start(t, { version: "2026.2.9" });
+  page.login({ UIN: "ann", Port: old.port });
+  assert.deepEqual(JSON.parse(await page.next<string>(CMD.sc_error)), {
+    ErrNum: CMD.Errors.WrongServerVersion,
+    Params: ["2026.3.0", "2026.2.9"],
+  });
+});
+
+test("of two logins at once the page hears only the later one", async (t) => {
+  const server = await start(t);
+  const page = new HostClient(t);
+  server.delay(CMD.cs_login, 100);
+  page.login({ UIN: "ann", Port: server.port });
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  page.login({ UIN: "boris", Port: server.port });
+  assert.equal((await page.next(CMD.sc_login)).UIN, server.uin("boris"));
+  await new Promise((resolve) => setTimeout(resolve, 150));
+  assert.deepEqual(page.unread, [CMD.sc_get_all_rights]);
+});
