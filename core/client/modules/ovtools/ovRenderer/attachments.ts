@@ -138,8 +138,10 @@ const shownFiles = 4;
 
 export function bundleSummary(bundle: BundleFilesRecord): Markup {
   const files = bundle.Files ?? [];
-  const names = files.slice(0, shownFiles).map(({ Name }) => markup`<br>${Name}`);
-  return markup`<div class="bundleFilesReply"><b>${bundleCounts(bundle)}</b>${names}${files.length > shownFiles && markup`<br>…`}</div>`;
+  const names = files.slice(0, shownFiles).map(({ Name }) => Name);
+  if (files.length > shownFiles) names.push("…");
+  const icon = markup`<i class="fa fa-folder-open-o"></i>`;
+  return markup`<span class="ov-file">${icon}<b>${bundleCounts(bundle)}</b><span>${names.join(", ")}</span></span>`;
 }
 
 function bundleCounts({ Files, Folders, TotalFiles, TotalFolders }: BundleFilesRecord): string {

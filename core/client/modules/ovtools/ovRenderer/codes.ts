@@ -35,7 +35,7 @@ export function drawQR(data: string): Markup {
 
 function drawBars(data: string, format: string): Markup {
   const drawn: { encodings?: { data: string }[] } = {};
-  JsBarcode(drawn, data, { format });
+  JsBarcode(drawn, data, { format, flat: true });
   const bars = (drawn.encodings ?? []).map((part) => part.data).join("");
   if (!bars) throw new Error(`No ${format}: ${data}`);
   const path = [...bars.matchAll(/1+/g)]

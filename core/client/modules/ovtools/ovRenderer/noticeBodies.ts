@@ -1,6 +1,6 @@
 /** Messages that the server writes about something that happened elsewhere: tasks, the forum, broadcasts, redirects. */
 import { ovConst } from "../../../source/service/ovConst.ts";
-import { type Markup, type MarkupValue, markup } from "../../../source/ui/markup.ts";
+import { type Markup, type MarkupValue, markup, trusted } from "../../../source/ui/markup.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type Drawer, numberedText } from "./drawing.ts";
 import {
@@ -36,7 +36,8 @@ export const drawKanban: Drawer = ({ Msg }) => {
   if (!row) return { html: markup`${Msg}` };
   const comment = body.What === events.COMMENT_ADDED ? body.CommentID : undefined;
   const address = ovService.createKanbanLink(body.ProjectID, body.TaskID, comment);
-  return { html: numberedText(row[0], address, body.DisplayName, ...row[1](body)) };
+  const html = numberedText(row[0], address, body.DisplayName, ...row[1](body));
+  return { html: trusted(html.text.replaceAll("<br><br>", "<br>")) };
 };
 
 export const drawForum: Drawer = ({ Msg }) => {

@@ -55,8 +55,14 @@ const drawMultilang: Drawer = ({ Msg }, context) => {
 
 function written(text: string, context: DrawContext): Drawn {
   const html = drawText(text, context);
-  return { html, notifyText: html };
+  return {
+    html: isOnlyEmoji.test(html.text) ? markup`<span class="ov-big-emoji">${html}</span>` : html,
+    notifyText: html,
+  };
 }
+
+/** A few emoji without a word are shown large. */
+const isOnlyEmoji = /^(?:<img [^>]*>(?:\s|\ufe0f)*){1,3}$/;
 
 /** Other clients write entities into comments, so only tags are taken out. */
 const drawComment: Drawer = ({ Msg, Text }) => {
