@@ -1,5 +1,7 @@
 // Makes a fresh clone ready: packages, a Chromium, the build. Whatever is there already is left as it is, so a second
-// run needs no network. This is the one script that has to run on the system's own, possibly older, Node.js; all others
+// run needs no network. Then it runs the script that it is given, with its arguments:
+//   node scripts/setup.mjs scripts/start.ts
+// This is the one script that has to run on the system's own, possibly older, Node.js; all others
 // run on the Node.js that it installs.
 import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
@@ -19,6 +21,8 @@ if (!packagesAreCurrent()) {
 }
 run("node", ["scripts/browser.ts"], "There is no browser to show the client in; see above.");
 run("node", ["scripts/build.ts"], "The build failed; see above.");
+const [script, ...args] = process.argv.slice(2);
+if (script) process.exit(spawn("node", [script, ...args]));
 
 /** True when node_modules holds what the lock file asks for; packages for other systems may be missing. */
 function packagesAreCurrent() {
@@ -34,8 +38,12 @@ function packagesAreCurrent() {
 }
 
 function run(command, args, complaint) {
+  if (spawn(command, args) !== 0) fail(complaint);
+}
+
+function spawn(command, args) {
   const { status } = spawnSync(command, args, { cwd: root, stdio: "inherit", shell: process.platform === "win32" });
-  if (status !== 0) fail(complaint);
+  return status ?? 1;
 }
 
 function fail(message) {

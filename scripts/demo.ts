@@ -1,0 +1,35 @@
+// npm run demo [-- CLIENTS]
+// opens the client with a chat server of its own to try it with, or several clients that can talk to each other.
+// Nothing of it stays: server and profiles live in a folder that is removed in the end.
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { readOrders } from "../demo/console.ts";
+import { startOrganisation } from "../demo/organisation/start.ts";
+import { endOf, startClient } from "./client.ts";
+
+const count = Number(process.argv[2] ?? 1);
+const folder = mkdtempSync(join(tmpdir(), "orvane-demo-"));
+const server = await startOrganisation({ port: 0, log: () => {} });
+try {
+  const clients = Array.from({ length: count }, (_, index) => {
+    const home = join(folder, `${index + 1}`);
+    mkdirSync(home);
+    const addServer = fileURLToPath(new URL("addServer.ts", import.meta.url));
+    execFileSync(process.execPath, [addServer, "127.0.0.1", `${server.port}`, "Demo"], {
+      env: { ...process.env, HOME: home },
+    });
+    return startClient([], home);
+  });
+  console.log("\n  Log in as ann, boris or olena; the password is the login.");
+  if (process.stdin.isTTY) {
+    console.log('  Type "help" to see what the server can be told to do.');
+    readOrders(server);
+  }
+  process.exitCode = await endOf(...clients);
+} finally {
+  await server.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+}
