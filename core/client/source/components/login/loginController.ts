@@ -47,7 +47,8 @@ export function loginController(root: RootScope): void {
     const sameLanguage = lang === state.lang || state.lang === "";
     state.lang = lang ?? ovConst.Lang;
     ovService.storage.put(ovConst.storageFields.lang, state.lang);
-    if (screen && !screen.hidden) return draw();
+    // With the language the settings were loaded anew, and with them the server.
+    if (screen && !screen.hidden) return listServers();
     state.remember = ovConst.LoginInfo.rm;
     if (!screen && sameLanguage && lang !== undefined && state.remember) return logInAgain(restoring === true);
     showForm();
@@ -201,7 +202,8 @@ export function loginController(root: RootScope): void {
         };
       })
       .sort((a, b) => Number(b.saved) - Number(a.saved));
-    const current = ovConst.ServerInfo.ID ?? manager().getServerIdByServID(ovConst.ClientSettings.ServID);
+    const last = state.server || manager().getServerIdByServID(ovConst.ClientSettings.ServID);
+    const current = ovConst.ServerInfo.ID ?? last;
     const chosen = state.servers.find(({ id }) => id === current) ?? state.servers[0];
     state.server = chosen?.id ?? "";
     if (chosen) manager().setCurrentServerByID(chosen.id);
