@@ -59,8 +59,7 @@ export function chatWrapperController(root: RootScope): void {
   function fit(): void {
     const taken = (state.leftShown ? state.leftWidth : 0) + state.rightWidth + toolbarWidth;
     const needed = ovConst.minChatFrameWidth + (right.isNarrow ? spareWidth : 0);
-    right.isNarrow = root.wndSize.width - taken <= needed;
-    right.refresh(root.visibleFrame());
+    right.refresh(root.visibleFrame(), root.wndSize.width - taken <= needed);
     draw();
   }
 

@@ -53,7 +53,9 @@ export class RightSide {
   }
 
   /** Rights, the width of the window or what goes on in the dialog have changed. */
-  refresh(frame: FrameName): void {
+  refresh(frame: FrameName, isNarrow = this.isNarrow): void {
+    if (isNarrow !== this.isNarrow) this.#isAskedFor = false;
+    this.isNarrow = isNarrow;
     this.#offer(frame);
     if (this.shown && !this.offered.includes(this.shown)) this.follow(frame);
     else this.#show();
@@ -87,9 +89,12 @@ export class RightSide {
   }
 
   #setClosed(isClosed: boolean): void {
-    this.#isClosed = isClosed;
     this.#isAskedFor = !isClosed;
-    this.#keep({ notShowRightSide: isClosed });
+    // What lay over the conversation was put away, not given up.
+    if (!this.isNarrow || !isClosed) {
+      this.#isClosed = isClosed;
+      this.#keep({ notShowRightSide: isClosed });
+    }
     this.#show();
   }
 
