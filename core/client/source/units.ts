@@ -6,6 +6,7 @@ import { OvConnect } from "../modules/controllers/ovConnect.ts";
 import { ovComponents } from "../modules/ovtools/other/ovComponents.ts";
 import { OvStatistics } from "../modules/ovtools/other/ovStatistics.ts";
 import { OvStorage } from "../modules/ovtools/other/ovStorage.ts";
+import { emojiStorage, OvEmojiList } from "../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { chatWrapperController } from "./components/chatWrapper/chatWrapperController.ts";
 import { dialogsController } from "./components/dialogs/dialogsController.ts";
 import { loginController } from "./components/login/loginController.ts";
@@ -13,14 +14,17 @@ import { mainController } from "./components/main/mainController.ts";
 import { welcomeController } from "./components/welcome/welcomeController.ts";
 import { OvCmdParser } from "./service/ovCmdParser/index.ts";
 import { ovDialogsList } from "./service/ovDialogsList/index.ts";
+import { OvMessageRender } from "./service/ovMessageRender/index.ts";
 
 export function startUnits(): void {
   const root = ovComponents.root;
   const connect = new OvConnect(root);
   new OvStorage(root);
   const statistics = new OvStatistics(root);
-  const hub = new OvCmdParser(connect, root, { bridge: window.orvaneHost, statistics });
+  const emojiList = new OvEmojiList(emojiStorage(root));
+  const hub = new OvCmdParser(connect, root, { bridge: window.orvaneHost, statistics, emojiList });
   ovDialogsList(root);
+  new OvMessageRender(root);
   mainController(root, { hub, connect, statistics });
   loginController(root);
   chatWrapperController(root);

@@ -81,33 +81,24 @@ export class MessageFrame {
   }
 }
 
-export interface FramesWatcher {
-  /** The wheel was turned over a frame, or the mouse button released, so it may have been scrolled. */
-  onScroll?: (frame: MessageFrame, event: Event) => void;
-  onResize?: (frame: MessageFrame) => void;
-}
-
 export class OvFramesList {
+  /** The wheel was turned over a frame, or the mouse button released, so it may have been scrolled. */
+  onScroll: ((frame: MessageFrame, event: Event) => void) | undefined;
+  onResize: ((frame: MessageFrame) => void) | undefined;
+
   readonly #frames = new Map<string, MessageFrame>();
-  readonly #watcher: FramesWatcher;
-  readonly #sizes: ResizeObserver | undefined;
+  readonly #sizes = new ResizeObserver((entries) => {
+    for (const { target } of entries) {
+      const frame = this.#frames.get(target.id);
+      if (frame) this.onResize?.(frame);
+    }
+  });
   #parent: HTMLElement | undefined;
 
-  constructor(watcher: FramesWatcher = {}) {
-    this.#watcher = watcher;
-    const { onResize } = watcher;
-    if (!onResize) return;
-    this.#sizes = new ResizeObserver((entries) => {
-      for (const { target } of entries) {
-        const frame = this.#frames.get(target.id);
-        if (frame) onResize(frame);
-      }
-    });
-  }
-
-  /** Where the frames go; before this none can be made. */
+  /** Where the frames are seen. Until then they are filled out of sight. */
   initView(parent: HTMLElement): void {
     this.#parent = parent;
+    parent.append(...[...this.#frames.values()].map(({ element }) => element));
   }
 
   hasFrame(id: string): boolean {
@@ -123,16 +114,13 @@ export class OvFramesList {
 
   /** A new frame, or one around an element that has an id and a child for the messages. */
   create(from: string | HTMLElement): MessageFrame {
-    if (!this.#parent) throw new Error(`The frame ${typeof from === "string" ? from : from.id} has no view yet.`);
     const frame = new MessageFrame(typeof from === "string" ? emptyFrame(from) : from);
-    const { onScroll } = this.#watcher;
-    if (onScroll) {
-      frame.element.addEventListener("wheel", (event) => onScroll(frame, event), { passive: true });
-      frame.element.addEventListener("mouseup", (event) => event.button === 0 && onScroll(frame, event));
-    }
+    const { element } = frame;
+    element.addEventListener("wheel", (event) => this.onScroll?.(frame, event), { passive: true });
+    element.addEventListener("mouseup", (event) => event.button === 0 && this.onScroll?.(frame, event));
     this.#frames.set(frame.id, frame);
-    this.#parent.append(frame.element);
-    this.#sizes?.observe(frame.element);
+    this.#parent?.append(element);
+    this.#sizes.observe(element);
     return frame;
   }
 
@@ -156,7 +144,7 @@ export class OvFramesList {
   remove(id: string): void {
     const frame = this.#frames.get(id);
     if (!frame) return;
-    this.#sizes?.unobserve(frame.element);
+    this.#sizes.unobserve(frame.element);
     this.#frames.delete(id);
     frame.element.remove();
   }

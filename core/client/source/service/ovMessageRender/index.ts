@@ -8,14 +8,14 @@ import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovConst } from "../ovConst.ts";
 import type { Numeric } from "../ovDialogsList/records.ts";
-import type { MessageFrame, OvFramesList } from "../ovFramesList.ts";
+import { type MessageFrame, OvFramesList } from "../ovFramesList.ts";
 import { avatarBatch } from "./avatarBatch.ts";
 import { changeReactions, deletedMessage, editMessage } from "./changes.ts";
 import { colorCode } from "./codeColors.ts";
 import { glueMinutes, regroup, removeNode } from "./grouping.ts";
 import { type Item, ownUin, partnerOf } from "./items.ts";
 import { drawLocalNotice, keepNewestOnline } from "./localNotices.ts";
-import { authorOf, messageItem, nodeId, type Surroundings } from "./nodes.ts";
+import { authorOf, messageItem, moveMarks, nodeId, type Surroundings } from "./nodes.ts";
 import { drawNotice, invitedText, noticeItem } from "./notices.ts";
 import { type News, notify, popUp } from "./notify.ts";
 import { RenderQueue } from "./placing.ts";
@@ -63,8 +63,9 @@ const forPlugins = new Set<ChatMessageRecord["MsgType"]>([types.TEXT, types.REPL
 type Placed = Pick<ChatMessageRecord, "History" | "UpSync" | "__historyPlace" | "noScrollDown">;
 
 export class OvMessageRender {
-  /** The conversation view sets both before the first message arrives. */
-  framesList: OvFramesList | undefined;
+  /** The frames of all dialogs. They are filled from the start; the conversation view shows them. */
+  readonly framesList = new OvFramesList();
+  /** Set by the conversation view. */
   scrollDown: ScrollFrame | undefined;
 
   readonly #root: RootScope;
@@ -85,6 +86,14 @@ export class OvMessageRender {
       if (scroll) this.scrollDown?.(frame.id, { smooth: true });
     });
     listenToPointer(root);
+    root.$on("addChatMessage", (_event, [message]) => this.chatMessage(message));
+    root.$on("addCustomMSG", (_event, [notice]) => this.customMessage(notice));
+    root.$on("showNotifyMessage", (_event, news) => this.showNotify(...news));
+    root.$on("clearPrivateMessages", (_event, [uin, indexes, all]) => this.#clear(root.createUIN(uin), indexes, all));
+    root.$on("clearConfMessages", (_event, [uid, indexes, all]) => this.#clear(root.createUID(uid), indexes, all));
+    root.$on("updateMessagesState", (_event, [uin]) => this.#updateMarks(uin));
+    root.$on("mark_private_got_notify", (_event, [uin]) => this.#updateMarks(uin));
+    root.$on("on_private_read_notify", (_event, [{ UIN }]) => this.#updateMarks(Number(UIN)));
   }
 
   /** While the history view is open, messages of history go into its frames. */
@@ -189,7 +198,7 @@ export class OvMessageRender {
   }
 
   /** Tells the user of a message by sound and a notification of the system, as the settings have it. */
-  showNotify(show: boolean, text: string, title: string, isConference: boolean, id: Numeric, noBlink = false): void {
+  showNotify(show: boolean, text: string, title: string, isConference: boolean, id?: Numeric, noBlink = false): void {
     if (show) notify(this.#root, { text, title, isConference, id, noBlink });
   }
 
@@ -204,8 +213,7 @@ export class OvMessageRender {
   #frameOf(uid: Numeric | undefined, uin: number, isHistory = false): MessageFrame {
     const root = this.#root;
     const inHistoryView = isHistory && root.isHistoryFrame(root.GetChatTypeID());
-    const frames = inHistoryView ? this.#historyFrames : this.framesList;
-    if (!frames) throw new Error("There is no view for messages yet.");
+    const frames = (inHistoryView && this.#historyFrames) || this.framesList;
     const [privateId, conferenceId] = inHistoryView
       ? [root.createHistoryUIN, root.createHistoryUID]
       : [root.createUIN, root.createUID];
@@ -266,6 +274,17 @@ export class OvMessageRender {
     this.#root.$broadcast("pluginClient.messageRendered", [state === "removed" ? about : { ...about, node }]);
   }
 
+  #clear(frameId: string, indexes: readonly number[], all: boolean): void {
+    const frame = this.framesList.get(frameId, true);
+    if (!frame) return;
+    if (all) {
+      this.clearFrameState(frameId);
+      frame.clear();
+    } else {
+      this.removeMsgList(frame, indexes);
+    }
+  }
+
   /** Takes messages out of a frame, by their numbers. */
   removeMsgList({ container, chatType, chatID }: MessageFrame, indexes: readonly number[]): void {
     this.#queue.flush();
@@ -274,6 +293,13 @@ export class OvMessageRender {
       const node = container.querySelector(`[id="${kind}-${chatID}-${index}"]`);
       if (node) removeNode(node);
     }
+  }
+
+  /** The partner has received or read own messages. */
+  #updateMarks(partner: number): void {
+    const frame = this.framesList.get(this.#root.createUIN(partner), true);
+    const marks = frame && this.#root.$broadcast("getMyMessagesState", [partner]);
+    if (marks) moveMarks(frame.container, marks);
   }
 
   /** Whether anyone but the user has written in the frame. */
@@ -299,7 +325,7 @@ export class OvMessageRender {
 
   /** Groups a frame anew, which must be in view. */
   regroupFrame(frameId: string): void {
-    const frame = this.framesList?.get(frameId, true);
+    const frame = this.framesList.get(frameId, true);
     if (!frame?.isShown || !frame.element.offsetHeight) return;
     regroup(frame.element, frame.container);
     this.#grouped.set(frameId, glueMinutes());

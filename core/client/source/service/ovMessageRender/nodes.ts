@@ -64,7 +64,7 @@ export function messageItem(message: ChatMessageRecord, drawn: Drawn, around: Su
   };
 }
 
-/** The id and the classes are how the conversation view moves the mark on. */
+/** The marks say how far an own message has come; a later one takes the place of the earlier. */
 function drawStatus(message: ChatMessageRecord, around: Surroundings): Markup {
   const uin = authorOf(message);
   const isMarked = message.UID === undefined && uin === ownUin();
@@ -77,6 +77,14 @@ function deliveryMark(index: number, marks: OwnMarks | undefined): string {
   if (!marks) return "messageSend";
   if (marks.IDMyMsgRead >= index) return "messageRead";
   return marks.IDMyMsgGot >= index ? "messageGot" : "messageSend";
+}
+
+/** Marks only go forward, whatever order the news of them comes in. */
+export function moveMarks(container: Element, marks: OwnMarks): void {
+  for (const sign of container.querySelectorAll(".statusItem:is(.messageSend, .messageGot)")) {
+    const mark = deliveryMark(Number.parseInt(sign.id, 10), marks);
+    if (mark !== "messageSend") sign.className = `${mark} statusItem`;
+  }
 }
 
 export function editedSign(): Markup {

@@ -12,8 +12,8 @@ export interface News {
   text: Markup | string;
   title?: string;
   isConference: boolean;
-  /** The conference, or the partner. */
-  id: Numeric;
+  /** The conference, or the partner; a click on the notification opens the dialog. */
+  id?: Numeric | undefined;
   /** Nothing blinks in the taskbar. */
   noBlink?: boolean | undefined;
 }
@@ -24,7 +24,7 @@ export function notify(root: RootScope, { text, title = "", isConference, id, no
     ? (["ConfMsg", settings.SoundsSndChat, settings.EventsTrayChMsg] as const)
     : (["Private", settings.SoundsSndPrivate, settings.EventsTrayPvMsg] as const);
   if (Number(isHeard)) root.$broadcast("playSound", [sound]);
-  const dialog = `${isConference ? "UID" : "UIN"}-${id}`;
+  const dialog = id === undefined ? "" : `${isConference ? "UID" : "UIN"}-${id}`;
   const isSeen = ovConst.isWindowFocused && root.GetChatTypeID() === dialog;
   if (Number(isShown) !== 1 || isSeen) return;
   const shownText = cut(plainText(text), 100, "...", " ");
