@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
 import { afterEach, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
 import { addConference } from "../../demo/conferences.ts";
@@ -57,3 +59,96 @@ test("what was said while the connection was lost stands in its place, once", as
   await page.until(() => frames().every((frame) => frame.length >= 21), frames);
   for (const frame of frames()) assert.deepEqual(frame, range(1, 21));
 });
+
+test("after a long absence a conference goes on with its newest page, and the rest is there to read back", async () => {
+  await using server = await startServer();
+  const [ann, boris] = [server.uin("ann"), server.uin("boris")];
+  const conference = addConference(server.hub.store, { name: "Team", owner: boris, members: [ann] }).id;
+  const talk = (count: number) => {
+    for (let index = 0; index < count; index++) server.say("boris", conference, "word");
+  };
+  talk(30);
+  await page.login(server, "ann");
+  const frame = () => page.frames.get(`UID-${conference}`) ?? [];
+  root.$broadcast("OpenConf", [conference]);
+  await page.until(() => frame().length === 30, frame);
+  page.lose(server);
+  talk(250);
+  await page.event("sortDialogsList");
+  await page.until(() => frame().at(-1) === 280, frame);
+  assert.deepEqual(frame(), range(230, 280));
+  while (frame()[0] !== 1) {
+    const [first] = frame();
+    root.$broadcast("getHistoryMsgRange", [conference, "UID"]);
+    await page.until(() => frame()[0] !== first, frame);
+  }
+  assert.deepEqual(frame(), range(1, 280));
+});
+
+test("earlier dialogs belong to their user, and who was taken off the list stays off", async () => {
+  await using server = await startServer();
+  let names: string[] = [];
+  root.$on("dListFillHistory", (_event, [list]) => {
+    names = Object.values(list).map((dialog) => dialog.DisplayName);
+  });
+  await page.login(server, "ann");
+  for (const name of ["boris", "olena"]) {
+    const saved = page.event("dListAddOrModifyUser");
+    server.say(name, "ann", "hello");
+    await saved;
+  }
+  root.$broadcast("historyRemoveUser", [server.uin("boris")]);
+  names = ["Олена Коваль"];
+  page.end();
+  await page.login(server, "boris");
+  assert.deepEqual(names, []);
+  page.end();
+  await page.login(server, "ann");
+  await page.until(() => names.length > 0);
+  assert.deepEqual(names, ["Олена Коваль"]);
+});
+
+const codes = [
+  CMD.cs_get_fresh_users_data,
+  CMD.cs_login_done,
+  CMD.cs_get_private_dialogs,
+  CMD.cs_private_request,
+  CMD.cs_sync_private_history_last,
+  CMD.cs_sync_private_history,
+  CMD.cs_sync_conf_history,
+];
+for (const code of codes) {
+  test(`nothing is lost, doubled or out of order when the connection breaks at ${nameOf(code)}`, async () => {
+    await using server = await startServer();
+    const [ann, boris] = [server.uin("ann"), server.uin("boris")];
+    const conference = addConference(server.hub.store, { name: "Team", owner: boris, members: [ann] }).id;
+    const talk = (count: number) =>
+      Promise.all([server.flood("boris", "ann", 400, count), server.flood("boris", conference, 400, count)]);
+    await talk(60);
+    const frames = () => [page.frames.get(`UID-${conference}`) ?? [], page.frames.get(`UIN-${boris}`) ?? []];
+    const open = () => {
+      root.$broadcast("OpenConf", [conference]);
+      root.$broadcast("OpenPrivate", [boris]);
+    };
+    await page.login(server, "ann");
+    open();
+    const talking = talk(100);
+    await pause(60);
+    server.delay(code, 60, 2);
+    page.lose(server);
+    root.$broadcast("getHistoryMsgRange", [boris, "UIN"]);
+    await page.event("sortDialogsList");
+    open();
+    await pause(30);
+    page.lose(server);
+    await page.event("sortDialogsList");
+    open();
+    await talking;
+    await page.until(() => frames().every((frame) => frame.at(-1) === 160), frames);
+    for (const frame of frames()) assert.deepEqual(frame, range(frame[0] ?? 0, 160));
+  });
+}
+
+function nameOf(code: string): string | undefined {
+  return Object.entries(CMD).find(([, value]) => value === code)?.[0];
+}

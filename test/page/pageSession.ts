@@ -2,6 +2,7 @@ import { after } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import type { HostBridge } from "../../core/client/modules/cmd/bridge.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { askHost } from "../../core/client/modules/controllers/askHost.ts";
 import { CtrlServersManager } from "../../core/client/modules/controllers/ctrlServersManager.ts";
 import { OvConnect } from "../../core/client/modules/controllers/ovConnect.ts";
 import "../../core/client/modules/ovtools/ovService/members.ts";
@@ -46,8 +47,9 @@ export class PageSession {
     SetLogLevel(logLevel.ERROR);
     const profile = freshProfile();
     profile.start();
-    after(() => {
+    after(async () => {
       this.end();
+      await pause(600); // for the last save of the dialogs
       profile.remove();
     });
     // Who lost the connection comes back at once.
@@ -102,7 +104,13 @@ export class PageSession {
   /** Logs in as the first start does, and waits until the dialogs are loaded. */
   async login(server: DemoServer, login: string): Promise<void> {
     this.#current = ["UIN", -1];
-    Object.assign(ovConst.ServerInfo, { Host: "127.0.0.1", Port: server.port, ID: "server" });
+    const { ctrlServersManager } = root.UNIT;
+    const address = { ServHost: "127.0.0.1", Port: server.port };
+    if (ovConst.ServerInfo.Port !== server.port) {
+      const entry = await askHost(CMD.ce_add_server, address.ServHost, address.Port, "Demo", "", "", "", "", false);
+      ctrlServersManager.addServerInfo({ ...entry, ...address });
+      ctrlServersManager.setCurrentServerByID(entry.ID);
+    }
     const ready = this.event("sortDialogsList");
     root.SendCMDToServer([CMD.Login, login, login, "", false]);
     await ready;
