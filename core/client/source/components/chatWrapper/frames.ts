@@ -37,6 +37,11 @@ export function frames(root: RootScope, right: RightSide, draw: () => void): { r
     root.$broadcast("contextDirty");
   });
 
+  // A login has the conversation built, whatever is in view.
+  root.$on("showChatFrame", () => {
+    queueMicrotask(() => root.visibleFrame() !== "ChatFrame" && hideView(root, "ChatFrame"));
+  });
+
   function openOverlay({ frame, params }: FrameRequest): void {
     hideView(root, root.visibleFrame());
     overlay = { frame, params };
