@@ -113,7 +113,9 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     emojiList?.load();
     root.$broadcast("loadPrivateDialogsList", [
       () => {
-        if (!resumes && root.GetChatTypeID() === "UIN--1") root.showWelcome();
+        // Only now is it certain which of the last messages have not arrived.
+        if (resumes) root.$broadcast("restoreMessage");
+        else if (root.GetChatTypeID() === "UIN--1") root.showWelcome();
       },
     ]);
     root.$broadcast("loadHistoryDialogsList");
@@ -134,8 +136,6 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
   function resumeChat(): void {
     root.$broadcast("showChatWrapper");
     root.$broadcast("showHideMenu", [false]);
-    // The chat frame puts the text back that was not sent; it has to be drawn first.
-    setTimeout(() => root.$broadcast("restoreMessage"), 100);
     if (statistics && !statistics.isReady()) statistics.loadStat(ovConst.ServerInfo.ID, ovConst.UserInfo.UIN);
   }
 

@@ -34,6 +34,8 @@ export interface ConferenceMembers {
   update(user: UserRecord): void;
   /** People came or went: only conferences that have them count again. */
   countAgain(changes: StateReply): void;
+  /** All states were loaded anew. */
+  countAll(): void;
   list(uid: Numeric): ConferenceMember[];
 }
 
@@ -125,6 +127,9 @@ export function conferenceMembers(
         const member = members.find(({ id }) => id === String(user.UIN));
         if (member) Object.assign(member, user, { UIN: member.UIN });
       }
+    },
+    countAll() {
+      for (const conference of conferences.all()) if (conference.members.length) count(conference);
     },
     countAgain(changes) {
       const { Online, Offline } = ovService.getStateStatuses(changes);

@@ -61,9 +61,12 @@ export function ovDialogsList(root: RootScope, sounds?: SoundPlayer): void {
     root.$broadcast("removePrivateFromDialogs", [Number(uin)]);
   });
   root.$on("loadPrivateDialogsList", async (_event, [done]) => {
+    const session = ovConst.SessionID;
     if (!(await loader.load())) return;
     opening.resume();
-    done?.();
+    const open = root.GetChatType() === chatAliases.UID ? conferences : privates;
+    await open.get(root.GetChatID())?.messages.idle();
+    if (ovConst.SessionID === session) done?.();
   });
   root.$on("clearPrivatesOnReconnect", () => privates.clearPrivates());
   root.$on("getQuickUserInfo", (_event, [uin, take]) => take(privates.getPrivateInfo(uin)));
@@ -121,7 +124,7 @@ export function ovDialogsList(root: RootScope, sounds?: SoundPlayer): void {
   let statesLoaded = 0;
   const loadStates = () => {
     statesLoaded = Date.now();
-    states.loadUserStatuses();
+    states.loadUserStatuses(members.countAll);
   };
   const tellStates = () => root.$broadcast("allUsersOnlineStatusesChanged", [states.getAllState()]);
   root.$on("getUserState", (_event, [uin, take]) => {

@@ -68,7 +68,7 @@ export class OVStatusesList {
     return this.#onlineCount;
   }
 
-  loadUserStatuses(): void {
+  loadUserStatuses(loaded?: () => void): void {
     this.#root.SendCMDToServer([
       CMD.cs_get_online_users_states,
       ovConst.SessionID,
@@ -89,6 +89,7 @@ export class OVStatusesList {
         }
         for (const uin of gone) ovService.setStatusForUser(uin, offline);
         this.#root.$broadcast("allUsersOnlineStatusesChanged", [this.getAllState()]);
+        loaded?.();
       },
     ]);
   }

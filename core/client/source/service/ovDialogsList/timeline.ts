@@ -58,6 +58,7 @@ export class Timeline {
   #generation = 0;
   #pages: Page[] = [];
   #waiting: ChatMessageRecord[] = [];
+  #onIdle: (() => void)[] = [];
   /** The newest page has come. */
   #isLoaded = false;
   /** Too much was missed: the newest page is due even where no history is wanted. */
@@ -147,6 +148,11 @@ export class Timeline {
     }
   }
 
+  /** Resolves when no answer is waited for any more. */
+  async idle(): Promise<void> {
+    if (this.#pages.length) await new Promise<void>((resolve) => this.#onIdle.push(resolve));
+  }
+
   /** Forgets all messages but the newest `keep`. With `forGood` they come back only when the user goes back to them. */
   clear(newest: number, keep = 0, forGood = false): void {
     const dropped = [...this.#held].sort((a, b) => b - a).slice(keep);
@@ -164,11 +170,10 @@ export class Timeline {
 
   /** The requests of an earlier session stay without an answer. What waited for them is fetched with the missed ones. */
   forgetRequests(): void {
-    const pages = this.#pages;
-    this.#pages = [];
     this.#waiting = [];
-    for (const { timer } of pages) clearTimeout(timer);
-    if (pages.length) this.#door.answered();
+    if (!this.#pages.length) return;
+    for (const page of this.#pages) this.#drop(page);
+    this.#door.answered();
   }
 
   #isUnderWay(kind: Page["kind"]): boolean {
@@ -195,7 +200,7 @@ export class Timeline {
   }
 
   #giveUp(page: Page): void {
-    this.#pages = this.#pages.filter((other) => other !== page);
+    this.#drop(page);
     this.#door.answered();
     if (page.kind === "missed") this.#startOver();
   }
@@ -205,11 +210,14 @@ export class Timeline {
     const lowest = messages[0]?.Idx ?? noIndex;
     const highest = messages.at(-1)?.Idx ?? 0;
     const page = this.#pages.find(({ from, to }) => lowest >= from && highest <= to);
-    if (page) {
-      clearTimeout(page.timer);
-      this.#pages = this.#pages.filter((other) => other !== page);
-    }
+    if (page) this.#drop(page);
     return page;
+  }
+
+  #drop(page: Page): void {
+    clearTimeout(page.timer);
+    this.#pages = this.#pages.filter((other) => other !== page);
+    if (!this.#pages.length) for (const resolve of this.#onIdle.splice(0)) resolve();
   }
 
   /** Whether the messages continue what is held. */
