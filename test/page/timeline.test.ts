@@ -1,0 +1,93 @@
+import assert from "node:assert/strict";
+import { beforeEach, mock, test } from "node:test";
+import "../../core/client/modules/ovtools/ovService/members.ts";
+import type { ChatMessageRecord } from "../../core/client/modules/ovtools/ovRenderer/messageRecord.ts";
+import { Timeline } from "../../core/client/source/service/ovDialogsList/timeline.ts";
+
+mock.timers.enable({ apis: ["setTimeout"] });
+
+const message = (Idx: number) => ({ Idx, Msg: "", MsgType: 1, dt: "" }) as ChatMessageRecord;
+const page = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => message(from + index));
+
+let frame: number[];
+let asked: string[];
+let timeline: Timeline;
+
+/** A dialog in view that holds the messages 51 to 100. */
+beforeEach(() => {
+  frame = [];
+  asked = [];
+  const draw = ({ Idx }: ChatMessageRecord, atFoot: boolean) => {
+    if (atFoot) frame.push(Idx);
+    else frame.unshift(Idx);
+    timeline.add(Idx);
+  };
+  timeline = new Timeline({
+    overlaps: true,
+    isShown: () => true,
+    askRange: (range) => asked.push(range),
+    askNewest: () => asked.push("newest"),
+    receive: (message) => draw(message, true),
+    place: draw,
+    hide: (index) => timeline.add(index),
+    remove: (indexes) => {
+      frame = frame.filter((index) => !indexes.includes(index));
+    },
+    answered() {},
+  });
+  timeline.show(true, 50);
+  timeline.take(page(51, 100));
+  asked = [];
+});
+
+const complete = (from: number, to: number) =>
+  assert.deepEqual(
+    frame,
+    page(from, to).map(({ Idx }) => Idx),
+  );
+
+test("a message behind a gap waits for the missing ones", () => {
+  for (const index of [104, 105, 103]) timeline.receive(message(index));
+  complete(51, 100);
+  assert.deepEqual(asked, ["101-103"]);
+  timeline.take(page(101, 103));
+  complete(51, 105);
+});
+
+test("missing messages that never come hold up nobody, and do no harm when they come late", () => {
+  timeline.receive(message(104));
+  mock.timers.tick(5000);
+  complete(104, 104);
+  assert.deepEqual(asked, ["101-103", "newest"]);
+  timeline.take(page(101, 103)); // the late answer
+  timeline.take(page(55, 104));
+  complete(55, 104);
+});
+
+test("a page that comes twice, or after the window was emptied, is not drawn again", () => {
+  timeline.loadOlder(true);
+  timeline.take(page(1, 51));
+  timeline.take(page(1, 51));
+  complete(1, 100);
+  timeline.clear(100, 40);
+  complete(61, 100);
+  timeline.loadOlder(true);
+  timeline.clear(100, 0, true);
+  timeline.take(page(11, 61));
+  timeline.take(page(51, 100));
+  assert.deepEqual(frame, []);
+  timeline.receive(message(101));
+  timeline.loadOlder(true);
+  timeline.take(page(51, 101));
+  complete(51, 101);
+});
+
+test("a request without an answer can be repeated", () => {
+  timeline.loadOlder(true);
+  timeline.loadOlder(true);
+  assert.deepEqual(asked, ["1-51"]);
+  mock.timers.tick(15_000);
+  timeline.loadOlder(true);
+  timeline.take(page(1, 51));
+  complete(1, 100);
+});
