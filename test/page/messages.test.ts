@@ -1,0 +1,311 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { openPage } from "./browserPage.ts";
+import type { Draft, MessagesPage } from "./messagesPage.ts";
+
+const types = CMD.msgType;
+const hash = "a94a8fe5ccb19ba61c4c0873d391e987982fbbd3";
+const file = { Hash: hash, FileName: "C:\\plans\\office.jpg", Size: 2048, Resolution: "640x400", Desc: "" };
+const call = { UINFrom: 2, UINTo: 1, Duration: 75, State: 9, Type: 0 };
+const quoted = { UIN: 3, Idx: 4, dtUTC: "14.03.2026.07.00.00" };
+const original = { MsgType: types.TEXT, Msg: "Hi", Idx: 5, dtUTC: "", UINTo: 3 };
+const forward = { Schema: 1, AuthorUIN: 3, SourcePlace: 2, SourceID: 9, SourceName: "Design", SourceConfType: 1 };
+const bundle = { Files: [{ Name: "a.txt" }, { Name: "b.txt" }], Folders: [{}], TotalFiles: 2, TotalFolders: 1 };
+const tableCells = [
+  { Row: 0, Col: 0, Text: "[font style=b]Both[/font]", ColSpan: 2 },
+  { Row: 1, Col: 1, Text: "Right" },
+  { Row: 9, Col: 0, Text: "outside" },
+];
+const task = {
+  ProjectID: 3,
+  TaskID: 8,
+  DisplayName: "Olena",
+  TaskName: "Print",
+  OldStageName: "Plan",
+  StageName: "Done",
+};
+
+/** Type, body, the text that people read, and an element that must be there. */
+const bodies: [type: unknown, body: string | object, text: string, element?: string][] = [
+  [types.TEXT, "One\r\n2 < 3 & www.site.com/a", "One 2 < 3 & www.site.com/a", "a[href='http://www.site.com/a']"],
+  [types.TEXT, "\u0002>3\u0003Olena\u0002 look 😀", "@Olena look", "img[alt='😀'][src$='1F600.png']"],
+  [types.OLD_SHIT, "headL$OneL$Two", "One Two"],
+  [types.MULTILANG, { EN: "Hello", RU: "Привет" }, "Hello"],
+  [types.FORMATTED_TEXT, "[p=center][font color=red style=b]Hi[/font] [b]you[/b]", "Hi [b]you[/b]", "p > span"],
+  [types.SOURCE_CODE, { Msg: "if (a &lt; 1) {}", Lang: "C" }, "if (a &lt; 1) {}", "pre"],
+  [types.TABLE, { Rows: 2, Cols: 2, Cells: tableCells }, "Both Right", "tr:first-child > td:only-child[colspan='2']"],
+  [types.IMAGE_NEW, file, "", `img[width='200'][height='125'][src*='/${hash}-200x200.jpg?sid=key']`],
+  [types.IMAGE, `${hash}\r\nold.png\r\n1.2\r\n\r\n100x50`, "", "img[width='100']"],
+  [types.FILE_NEW, { ...file, FileName: "/home/plan.pdf" }, "plan.pdf 2 KB", ".fa-file-pdf-o"],
+  [types.FILE, `${hash}\r\nC:\\old.txt\r\n1.2\r\n10`, "old.txt 10 B"],
+  [types.FILE_NEW, { FileName: "no.key" }, `Can't parse message: {"FileName":"no.key"}`],
+  [types.AUDIO, { ...file, FileName: "voice.mp3", Duration: 42 }, "00:42", "audio[preload='none']"],
+  [types.VIDEO, { ...file, FileName: "tour.mp4" }, "", "video"],
+  [types.BUNDLE_FILES, bundle, "1 folders, 2 files a.txt, b.txt"],
+  [types.ANY_LINK, { Link: "site.com/a", Desc: "Site" }, "Site", "a[href='http://site.com/a']"],
+  [
+    types.LAN_LINK,
+    { Link: "\\\\disk\\plans" },
+    "Network link: \\\\disk\\plans",
+    "a[href='folder:\\\\\\\\disk\\\\plans']",
+  ],
+  [types.YOUTUBE_LINK, { Title: "Film", Link: "https://youtu.be/1", Thumbnail: "aaaa" }, "YOUTUBE: Film", "img"],
+  [types.BARCODE, { Format: "QR_CODE", Data: "hi" }, "", "svg.ov-qr"],
+  [types.BARCODE, { Format: "EAN_13", Data: "4006381333931" }, "4006381333931", "svg"],
+  [types.BARCODE, { Format: "EAN_13", Data: "1" }, "---- Incorrect Barcode Data ----"],
+  [
+    types.REPLY,
+    { Original: { ...quoted, MsgType: 1, Msg: "Why?" }, Reply: { Msg: "Because" } },
+    "Olena 07:00 Why? Because",
+  ],
+  [
+    types.REPLY,
+    { Original: { ...quoted, MsgType: 44, Msg: JSON.stringify(file) }, Reply: { Msg: "Nice" } },
+    "Olena 07:00 Nice",
+    "img",
+  ],
+  [types.FORWARD, { ...forward, Original: original }, "Forwarded from Olena → Design Hi", ".fwdBadge[srcid='9']"],
+  [
+    types.FORWARD,
+    { ...forward, Original: { ...original, MsgType: 66, Msg: JSON.stringify(bundle) } },
+    "Forwarded from Olena → Design 1 folders, 2 files a.txt, b.txt",
+  ],
+  [types.FORWARD, { ...forward, Schema: 2, Original: original }, "Corrupted forwarded message"],
+  [types.MEDIA_CALL, call, "Incoming call from Boris, duration 01:15", ".fa-phone"],
+  [types.MEDIA_CALL, { ...call, State: 5, Duration: -1 }, "Incoming call missed"],
+  [types.MEDIA_CALL_START, call, "Call attempt: Boris ➜ Ann"],
+  [types.MEDIA_CONF_CLOSE, { Type: 1, Duration: 3661 }, "Voice conference ended, duration: 01:01:01"],
+  [types.CONF_INVITED, { UINS: "3" }, "Olena was invited to the conference"],
+  [types.HISTORY_REMOVED, "", "The conference has been cleared."],
+  [types.COMMENT, "a & b <c>", "a & b <c>"],
+  [types.KANBAN_NOTIFY, { What: 4, ...task }, "Task was moved by user Olena task: Print From and to: Plan > Done"],
+  [
+    types.FORUM_NOTIFY,
+    { What: 1, DisplayName: "Olena", Topic: "Rules" },
+    "Forum. New message from Olena Topic: Rules Move to the forum",
+  ],
+  [
+    types.PRIVATE_REDIRECT,
+    { UIN: 9, UINFrom: 8, UINTo: 1, DisplayName: "X", DisplayNameFrom: "Y" },
+    "The user X is redirected to you from Y",
+  ],
+  [
+    types.BROADCAST_NOTIFY,
+    { ID: 4, TotalCount: 9, ReadCount: 2, UIN: 3 },
+    "Broadcast #4 (9/2) received: Olena (UIN: 3)",
+  ],
+  [types.ACTION, { ActionIdx: 19 }, "Open personal contacts list", "a._openAction"],
+  [
+    types.ORVANE_GUEST,
+    { Link: "https://guest.site.com" },
+    "Sent invitation Orvane Guest , link: https://guest.site.com",
+  ],
+  [types.MARKDOWN, "# Old", "# Old"],
+];
+
+const page = await openPage("messagesPage.ts");
+// Pictures would come from the chat server.
+await page.route("http://**", (route) => route.abort());
+
+const draw = (...messages: Draft[]) =>
+  page.evaluate((list) => (globalThis as unknown as MessagesPage).draw(...list), messages);
+const clear = () =>
+  page.evaluate(() => void (globalThis as unknown as MessagesPage).root.$broadcast("clearConfMessages", [7, [], true]));
+const written = (body: string | object) => (typeof body === "string" ? body : JSON.stringify(body));
+
+test("every type of message says what its body says", async () => {
+  for (const [MsgType, body, text, element] of bodies) {
+    await clear();
+    const lines = await draw({ Idx: 1, MsgType, Msg: written(body) } as Draft);
+    const about = `type ${MsgType}: ${written(body)}`;
+    assert.equal(lines.length, 2, about);
+    assert.equal(lines[1]?.replace(/^Boris: (?!Olena was)/, ""), text, about);
+    if (element) assert.equal(await page.locator(`.messageText ${element}`).count(), 1, `${about} has ${element}`);
+  }
+});
+
+/** Breaks out of a text, of an attribute in either quotes, of a link, and out of the form of a body. */
+const attacks = [
+  "<img src=x onerror='broken()'>",
+  `"><svg onload="broken()">`,
+  "' onmouseover='broken()' x='",
+  "javascript:broken()//http://site.com",
+  " java\tscript:broken()",
+  "\u0002>2' onclick='broken()\u0003</span><script>broken()</script>\u0002",
+  { "<b onclick=broken()>": "<b onclick=broken()>" },
+  [null],
+  null,
+];
+
+test("whatever a body holds runs nothing and keeps no other message away", async () => {
+  /** Every field of a body, one after the other, also inside its records. */
+  function* spoiled(body: unknown, attack: unknown): Generator<unknown> {
+    yield attack;
+    if (typeof body !== "object" || body === null) return;
+    for (const [key, value] of Object.entries(body)) {
+      for (const bad of spoiled(value, attack)) yield Array.isArray(body) ? [bad] : { ...body, [key]: bad };
+    }
+  }
+  const hostile: Draft[] = [];
+  for (const [MsgType, body] of bodies) {
+    for (const attack of attacks) {
+      for (const bad of spoiled(body, attack))
+        hostile.push({ Idx: hostile.length + 1, MsgType, Msg: written(bad as object) } as Draft);
+    }
+  }
+  const records = [null, { Idx: 1 }, { MsgType: 1, Msg: 5 }, { Idx: 2, Nick: attacks[0], Msg: "Hi", UIN: attacks[1] }];
+  await clear();
+  await page.evaluate(() => {
+    (globalThis as unknown as { broken: () => void }).broken = () => document.body.setAttribute("broken", "");
+  });
+  const lines = await draw(...(records as Draft[]), ...hostile, { Idx: 1e6, Msg: "still here" });
+  assert.equal(lines.at(-1), "Boris: still here");
+  assert.ok(lines.length > hostile.length / 2, `${lines.length} of ${hostile.length} are shown`);
+  const found = await page.evaluate(() => {
+    const elements = [...document.querySelectorAll("main *")];
+    const attributes = elements.flatMap((element) => [...element.attributes]);
+    const addresses = attributes.filter(({ name }) => ["href", "src"].includes(name)).map(({ value }) => value);
+    return {
+      ran: document.body.hasAttribute("broken") || elements.some((element) => element.matches("script, img[src='x']")),
+      handlers: attributes.filter(({ name }) => name.startsWith("on")).map(({ value }) => value),
+      schemes: [
+        ...new Set(addresses.map((address) => URL.parse(address, document.baseURI)?.protocol ?? "none")),
+      ].sort(),
+    };
+  });
+  assert.deepEqual(found, {
+    ran: false,
+    handlers: [],
+    schemes: ["data:", "folder:", "http:", "https:", "none"],
+  });
+});
+
+const at = (Idx: number, uin: number, time: string, more: object = {}): Draft => {
+  const Nick = { 1: "Ann", 2: "Boris" }[uin] as string;
+  return { Idx, UIN: String(uin), Nick, Msg: `m${Idx}`, dt: `${time.replace(":", ".")}.00.000`, ...more };
+};
+
+test("messages of one author join within the set minutes, and each day begins with its date", async () => {
+  await clear();
+  const day = "14.03.2026.";
+  const expected = [
+    "-- 14 March",
+    "Boris: m1",
+    "m2",
+    "Boris: m3",
+    "Ann: m4",
+    "Call from m5",
+    "Ann: m6",
+    "-- 15 March",
+    "Ann: m7",
+  ];
+  const live = await draw(
+    at(1, 2, `${day}09:00`),
+    at(2, 2, `${day}09:05`),
+    at(3, 2, `${day}09:11`),
+    at(4, 1, `${day}09:11`),
+    at(5, 1, `${day}09:12`, { MsgType: types.MEDIA_CALL, Msg: JSON.stringify({ ...call, State: 10 }) }),
+    at(6, 1, `${day}23:59`),
+    at(7, 1, "15.03.2026.00:01"),
+  );
+  expected[5] = "Outgoing call from me is busy.";
+  assert.deepEqual(live, expected);
+
+  // An older page comes newest first, in one go or in several.
+  const older = [at(0, 2, `${day}08:58`, { Msg: "m0" }), at(-1, 2, `13.03.2026.10:00`)].map((m) => ({
+    ...m,
+    History: true,
+  }));
+  for (const message of older) await draw(message);
+  const grown = await page.evaluate(() => (globalThis as unknown as MessagesPage).outline());
+  assert.deepEqual(grown, ["-- 13 March", "Boris: m-1", "-- 14 March", "Boris: m0", "m1", ...expected.slice(2)]);
+
+  const regrouped = await page.evaluate(() => {
+    const { ovConst, render, outline } = globalThis as unknown as MessagesPage;
+    ovConst.ClientSettings.GeneralMessageGlueMinutes = 10;
+    const needed = render.needsRegroup("UID-7");
+    render.regroupFrame("UID-7");
+    const lines = outline().slice(3, 7);
+    ovConst.ClientSettings.GeneralMessageGlueMinutes = 5;
+    render.regroupFrame("UID-7");
+    return { needed, lines, back: outline() };
+  });
+  assert.deepEqual(regrouped, { needed: true, lines: ["Boris: m0", "m1", "m2", "m3"], back: grown });
+});
+
+test("edits, deletions and reactions change the message that they name", async () => {
+  await clear();
+  const day = "14.03.2026.";
+  const change = (Idx: number, type: number, body: object, uin = 2) =>
+    draw(at(Idx, uin, `${day}09:05`, { MsgType: type, Msg: JSON.stringify(body) }));
+  await draw(at(1, 2, `${day}09:00`), at(2, 2, `${day}09:01`), at(3, 2, `${day}09:02`), at(4, 1, "15.03.2026.09:00"));
+
+  await change(5, types.TEXT_MODIFY, { Idx: 2, MsgNew: "new <b>" });
+  assert.equal(await page.locator("#conf-7-2 .statusItem .fa-pencil").count(), 1);
+  await change(6, types.ADM_DELETE_MESSAGE, { Idx: 1, Type: 0 });
+  await change(7, types.ADM_DELETE_MESSAGE, { Idx: 3, Type: 1 }); // only for its author
+  assert.deepEqual(await change(8, types.REACTION, {}), [
+    "-- 14 March",
+    "Boris: new <b>",
+    "m3",
+    "-- 15 March",
+    "Ann: m4",
+  ]);
+
+  const Reactions = { Total: ["1F44D-2", "2764-5", "../x-1"], Details: { 1: "1F44D-", 3: "1F44D-" } };
+  await change(9, types.REACTION, { Idx: 3, Reactions });
+  const block = page.locator("#conf-7-3 .emjPlace");
+  assert.equal(await block.getAttribute("mine"), "1F44D");
+  assert.deepEqual(await block.locator(".emjBlock").allInnerTexts(), ["A\nO", "5"]);
+
+  assert.deepEqual(await change(10, types.ADM_DELETE_MESSAGE, { Idx: 4, Type: 1 }, 1), [
+    "-- 14 March",
+    "Boris: new <b>",
+    "m3",
+  ]);
+  // History is delivered newest first: the deletion comes before its message.
+  await draw(
+    at(12, 1, `${day}08:30`, { History: true, MsgType: types.ADM_DELETE_MESSAGE, Msg: `{"Idx":11,"Type":1}` }),
+    at(11, 2, `${day}08:20`, { History: true }),
+  );
+  assert.equal(await page.locator("#conf-7-11").count(), 0);
+});
+
+test("an older page above does not move what is being read; marks of own messages go forward", async () => {
+  const result = await page.evaluate(async () => {
+    const { render, root, draw, ovConst } = globalThis as unknown as MessagesPage;
+    root.SetPrivate(2);
+    let marks = { IDMyMsgGot: 0, IDMyMsgRead: 0 };
+    root.$on("getMyMessagesState", () => marks);
+    const own = (Idx: number, more = {}) => ({ Idx, UINFrom: "1", UINTo: "2", Msg: `m${Idx}`, ...more });
+    await draw(...Array.from({ length: 40 }, (_, i) => own(100 + i)));
+    const frame = render.framesList.get("UIN-2");
+    frame.show();
+    frame.element.scrollTop = 0;
+    const top = () => document.getElementById("priv-2-105")?.getBoundingClientRect().top;
+    const before = top();
+    await draw(...Array.from({ length: 40 }, (_, i) => own(99 - i, { History: true, noScrollDown: true })));
+    const moved = (top() ?? 0) - (before ?? 0);
+
+    const classes = () => [100, 101, 102].map((index) => document.getElementById(`${index}-st-1`)?.classList[0]);
+    const steps = [classes()];
+    marks = { IDMyMsgGot: 101, IDMyMsgRead: 100 };
+    root.$broadcast("mark_private_got_notify", [2, 101]);
+    steps.push(classes());
+    marks = { IDMyMsgGot: 0, IDMyMsgRead: 0 };
+    root.$broadcast("updateMessagesState", [2]);
+    steps.push(classes());
+    return { moved: Math.abs(moved) < 1, steps, focus: ovConst.isWindowFocused };
+  });
+  const [sent, got, read] = ["messageSend", "messageGot", "messageRead"];
+  assert.deepEqual(result, {
+    moved: true,
+    focus: true,
+    steps: [
+      [sent, sent, sent],
+      [read, got, sent],
+      [read, got, sent],
+    ],
+  });
+});

@@ -1,0 +1,53 @@
+/** The message renderer alone in a page: a conference (7) in view, the user is number 1. */
+import "../../core/client/modules/ovtools/ovService/members.ts";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
+import type { ChatMessageRecord } from "../../core/client/modules/ovtools/ovRenderer/messageRecord.ts";
+import chat from "../../core/client/modules/textsource/www/chat/en.json" with { type: "json" };
+import common from "../../core/client/modules/textsource/www/common/en.json" with { type: "json" };
+import { currentChat } from "../../core/client/source/components/chatWrapper/currentChat.ts";
+import { ovConst } from "../../core/client/source/service/ovConst.ts";
+import { OvMessageRender } from "../../core/client/source/service/ovMessageRender/index.ts";
+
+const { root } = ovComponents;
+Object.assign(ovConst, { Lang: "en", LMSG_chat: chat, LMSG_common: common });
+Object.assign(ovConst.UserInfo, { UIN: 1, sid: "key", CID: 5, PortNode: 8080 });
+currentChat(root);
+root.SetConf(7);
+const people: Record<number, string> = { 1: "Ann", 2: "Boris", 3: "Olena" };
+root.getDisplayName = (uin) => people[uin] ?? "noNameUser";
+
+const place = document.createElement("main");
+place.style.cssText = "position: fixed; inset: 0";
+document.body.append(place);
+const render = new OvMessageRender(root);
+render.framesList.initView(place);
+render.framesList.get("UID-7").show();
+
+export type Draft = Partial<ChatMessageRecord> & Pick<ChatMessageRecord, "Idx">;
+
+/** Each item of a frame as one line. */
+function outline(frame = "UID-7"): string[] {
+  // biome-ignore lint/performance/useDomNodeTextContent: only what people see counts
+  const text = (node: Element | null) => (node as HTMLElement | null)?.innerText.trim().replace(/\s+/g, " ") ?? "";
+  return [...render.framesList.get(frame).container.children].map((node) => {
+    if (node.classList.contains("daySeparator")) return `-- ${text(node)}`;
+    const author = text(node.querySelector("._messageUserName"));
+    return `${author && `${author}: `}${text(node.querySelector(".messageText"))}`;
+  });
+}
+
+/** Draws messages as if they had just arrived, and waits until they are in their place. */
+async function draw(...messages: Draft[]): Promise<string[]> {
+  for (const message of messages) {
+    const dialog = message?.UINFrom ? {} : { UID: 7, UIN: "2" };
+    const defaults = { MsgType: CMD.msgType.TEXT, Msg: "", dt: "14.03.2026.09.00.00.000", noNotify: true };
+    root.$broadcast("addChatMessage", [message && { ...defaults, ...dialog, ...message }]);
+  }
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  return outline();
+}
+
+const tools = { draw, outline, render, root, ovConst };
+export type MessagesPage = typeof tools;
+Object.assign(globalThis, tools);
