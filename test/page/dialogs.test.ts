@@ -3,9 +3,12 @@ import { afterEach, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
+import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
+import type { PrivateDialog } from "../../core/client/source/service/ovDialogsList/records.ts";
 import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
+import { LineClient } from "../session/lineClient.ts";
 import { PageSession } from "./pageSession.ts";
 
 const { root } = ovComponents;
@@ -83,6 +86,44 @@ test("after a long absence a conference goes on with its newest page, and the re
     await page.until(() => frame()[0] !== first, frame);
   }
   assert.deepEqual(frame(), range(1, 280));
+});
+
+test("each side learns how far the other has received and read", async () => {
+  await using server = await startServer();
+  const [ann, uin] = [server.uin("ann"), server.uin("boris")];
+  const boris = await LineClient.login(server, "boris");
+  const writes = (Msg: string) => boris.send(CMD.cs_private_msg, { UIN: ann, Msg, MsgType: 1 });
+  const hears = async (code: typeof CMD.sc_private_read_notify | typeof CMD.sc_private_got_notify, id: number) => {
+    while ((await boris.next(code)).ID !== id);
+  };
+  await page.login(server, "ann");
+  // Who writes for the first time is looked up while he writes on.
+  for (const text of ["hello", "are you there?", "well"]) writes(text);
+  await hears(CMD.sc_private_got_notify, 3);
+  const dialog = () => {
+    const found: (PrivateDialog | null)[] = [];
+    root.$broadcast("getQuickUserInfo", [uin, (held) => void found.push(held)]);
+    return found[0];
+  };
+  assert.deepEqual([dialog()?.IDMsgRead, dialog()?.IDMsgLast, dialog()?.DisplayName], [0, 3, "Борис Левченко"]);
+  assert.deepEqual(page.frames.get(`UIN-${uin}`), [1, 2, 3]);
+
+  root.$broadcast("OpenPrivate", [uin]);
+  await hears(CMD.sc_private_read_notify, 3);
+  ovConst.isWindowFocused = false;
+  writes("look!");
+  await hears(CMD.sc_private_got_notify, 4);
+  assert.equal(dialog()?.IDMsgRead, 3);
+  ovConst.isWindowFocused = true;
+  root.$broadcast("on_mainWindowFocused");
+  await hears(CMD.sc_private_read_notify, 4);
+
+  root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify({ UIN: uin, Msg: "yes", MsgType: 1 })]);
+  while ((await boris.next(CMD.sc_private)).Msg !== "yes");
+  boris.send(CMD.cs_private_msg_read, { UIN: ann, ID: 5 });
+  const marks = () => root.$broadcast("getMyMessagesState", [uin]);
+  await page.until(() => marks()?.IDMyMsgRead === 5, marks);
+  await boris.close();
 });
 
 test("earlier dialogs belong to their user, and who was taken off the list stays off", async () => {

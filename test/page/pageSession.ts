@@ -202,7 +202,7 @@ export class PageSession {
     root.$on("getUserSmallInfo", (_event, [uin]) => find(uin));
     root.$on("getInfoByUserUINs", (_event, [uins, done]) => {
       const list = typeof uins === "string" ? uins.split(",") : uins;
-      done(list.map((uin) => find(uin)));
+      setTimeout(() => done(list.map((uin) => find(uin))), 20);
     });
     root.$on("getConfUins", (_event, [, done]) => done([]));
   }
