@@ -5,7 +5,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
-import type { PrivateDialog } from "../../core/client/source/service/ovDialogsList/records.ts";
+import type { ForwardTargets, PrivateDialog } from "../../core/client/source/service/ovDialogsList/records.ts";
 import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
 import { LineClient } from "../session/lineClient.ts";
@@ -41,6 +41,7 @@ test("what was said while the connection was lost stands in its place, once", as
   await using server = await startServer();
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];
   const conference = addConference(server.hub.store, { name: "Team", owner: boris, members: [ann] }).id;
+  const left = addConference(server.hub.store, { name: "Left", owner: boris, members: [ann] }).id;
   for (let index = 1; index <= 10; index++) {
     server.say("boris", "ann", `${index}`);
     server.say("boris", conference, `${index}`);
@@ -52,6 +53,7 @@ test("what was said while the connection was lost stands in its place, once", as
   await page.until(() => frames().every((frame) => frame.length === 10), frames);
   page.lose(server);
   const back = page.event("sortDialogsList");
+  server.hub.store.run("DELETE FROM members WHERE dialog = ? AND uin = ?", left, ann);
   for (let index = 11; index <= 20; index++) {
     server.say("boris", "ann", `${index}`);
     server.say("boris", conference, `${index}`);
@@ -61,6 +63,9 @@ test("what was said while the connection was lost stands in its place, once", as
   server.say("boris", conference, "21");
   await page.until(() => frames().every((frame) => frame.length >= 21), frames);
   for (const frame of frames()) assert.deepEqual(frame, range(1, 21));
+  const targets: ForwardTargets[] = [];
+  root.$broadcast("getForwardTargets", [(found) => void targets.push(found)]);
+  assert.deepEqual(targets[0]?.confs, [{ UID: conference, Name: "Team", Type: 1 }]);
 });
 
 test("after a long absence a conference goes on with its newest page, and the rest is there to read back", async () => {

@@ -10,6 +10,8 @@ export interface HeldConference {
   readonly info: Conference;
   readonly messages: Timeline;
   members: ConferenceMember[];
+  /** The server has named it in this session. */
+  isConfirmed: boolean;
 }
 
 const numbers = ["UID", "ConfType", "State", "Invoker", "ConvID", "LastMsgType", "LastSpeaker"] as const;

@@ -62,6 +62,7 @@ export function ovDialogsList(root: RootScope, sounds?: SoundPlayer): void {
   });
   root.$on("loadPrivateDialogsList", async (_event, [done]) => {
     const session = ovConst.SessionID;
+    conferences.dropUnconfirmed();
     if (!(await loader.load())) return;
     opening.resume();
     const open = root.GetChatType() === chatAliases.UID ? conferences : privates;

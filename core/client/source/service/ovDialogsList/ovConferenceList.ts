@@ -100,8 +100,10 @@ export class OVConferenceList {
     const UID = wholeNumber(source.UID);
     if (UID === undefined) return;
     const fields = conferenceFields(source);
-    const { info } = this.get(UID) ?? this.#hold(newConference({ ...fields, UID }));
+    const conference = this.get(UID) ?? this.#hold(newConference({ ...fields, UID }));
+    const { info } = conference;
     Object.assign(info, fields);
+    conference.isConfirmed = true;
     const unread = info.ConvID - (info.IDMsgRead === -1 ? info.IDMsgGot : info.IDMsgRead);
     if (info.ConvID > 0 && info.IDMsgGot < info.ConvID) {
       this.root.SendCMDToServer([CMD.cs_conf_got_message, ovConst.SessionID, UID, info.ConvID]);
@@ -118,7 +120,7 @@ export class OVConferenceList {
   }
 
   #hold(info: Conference): HeldConference {
-    const conference = { info, messages: new Timeline(this.messages.door(info.UID)), members: [] };
+    const conference = { info, messages: new Timeline(this.messages.door(info.UID)), members: [], isConfirmed: true };
     this.#conferences.set(info.UID, conference);
     return conference;
   }
@@ -190,6 +192,7 @@ export class OVConferenceList {
   clearUserList(): void {
     for (const conference of this.#conferences.values()) {
       conference.members = [];
+      conference.isConfirmed = false;
       Object.assign(conference.info, {
         IDMsgGot: -1,
         IDMsgRead: -1,
@@ -200,6 +203,11 @@ export class OVConferenceList {
         LastMsgType: -1,
       } satisfies Partial<Conference>);
     }
+  }
+
+  /** The login is through: whatever the server did not name has been closed, or the user was put out of it. */
+  dropUnconfirmed(): void {
+    for (const conference of this.all()) if (!conference.isConfirmed) this.drop(conference);
   }
 
   /** Another user is in other conferences. */

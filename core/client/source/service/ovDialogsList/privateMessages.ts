@@ -4,8 +4,8 @@ import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
 import { isMe, messageFrom, messagesOf, previewOf } from "./messageFields.ts";
 import type { OVPrivatesList, RouteMessage } from "./ovPrivatesList.ts";
-import { dialogFields, type HeldPrivate, partnerOf, userFields } from "./privateDialog.ts";
-import type { Numeric } from "./records.ts";
+import { copyOf, dialogFields, type HeldPrivate, partnerOf, userFields } from "./privateDialog.ts";
+import type { Numeric, PrivatePreview } from "./records.ts";
 import type { TimelineDoor } from "./timeline.ts";
 
 interface PrivateHistory {
@@ -72,13 +72,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     const { info } = dialog;
     const isOwn = isMe(message.UINFrom);
     const state = isOwn ? message.StateTo : message.StateFrom;
-    const preview = {
-      MsgType: message.MsgType,
-      MsgCut: previewOf(message),
-      Speaker: Number(message.UINFrom),
-      dt: message.dt,
-      ...(state === undefined ? {} : { onlineState: Number(state) }),
-    };
+    const preview = { ...previewFields(message), ...(state === undefined ? {} : { onlineState: Number(state) }) };
     remember(info.UIN, message);
     // The list that was loaded may have counted it.
     const isCounted = message.Idx <= info.IDMsgLast;
@@ -109,8 +103,8 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
   }
 
   function begin(partner: number, message: ChatMessageRecord, user?: UserRecord): void {
-    const { Idx, MsgType, dt } = message;
-    const preview = { MsgType, MsgCut: previewOf(message), Speaker: partner, dt };
+    const { Idx } = message;
+    const preview = previewFields(message);
     list.merge({
       ...dialogFields({ Nick: message.Nick, State: message.StateFrom }),
       ...userFields(user),
@@ -156,8 +150,12 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
       noScrollDown: keepScroll,
       noUpdateCounter: true,
     };
+    const isNewest = message.Idx >= info.IDMsgLast;
     remember(info.UIN, complete);
     deliver(dialog, complete);
+    if (!isNewest) return;
+    Object.assign(info, previewFields(complete));
+    root.$broadcast("addOrUpdatePrivateDialog", [copyOf(info)]);
   }
 
   function door(uin: number): TimelineDoor {
@@ -191,6 +189,11 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
       changed = listener;
     },
   };
+}
+
+function previewFields(message: ChatMessageRecord): PrivatePreview {
+  const { MsgType, UINFrom, dt } = message;
+  return { MsgType, MsgCut: previewOf(message), Speaker: Number(UINFrom), dt };
 }
 
 /** The author of older records stands in `UIN`. Both times become local. */
