@@ -18,7 +18,7 @@ const people: Record<number, string> = { 1: "Ann", 2: "Boris", 3: "Olena" };
 root.getDisplayName = (uin) => people[uin] ?? "noNameUser";
 
 const place = document.createElement("main");
-place.style.cssText = "position: fixed; inset: 0";
+place.style.cssText = "height: 100%";
 document.body.append(place);
 const render = new OvMessageRender(root);
 render.framesList.initView(place);

@@ -51,7 +51,7 @@ export class MessageFrame {
     const { element } = this;
     if (!this.#isShown) {
       this.#isShown = true;
-      element.hidden = false;
+      element.inert = false;
       element.scrollTop =
         this.#distance === undefined ? 0 : element.scrollHeight - element.clientHeight - this.#distance;
       changed?.(this.id);
@@ -67,7 +67,8 @@ export class MessageFrame {
     const { element } = this;
     this.#distance = element.scrollHeight - element.scrollTop - element.clientHeight;
     this.#isShown = false;
-    element.hidden = true;
+    // The style sheet keeps an inert frame laid out, so that a long dialog is there at once when it is opened again.
+    element.inert = true;
     changed?.(this.id);
   }
 
@@ -95,9 +96,10 @@ export class OvFramesList {
   });
   #parent: HTMLElement | undefined;
 
-  /** Where the frames are seen. Until then they are filled out of sight. */
+  /** Where the frames are seen, one above the other. Until then they are filled out of sight. */
   initView(parent: HTMLElement): void {
     this.#parent = parent;
+    parent.classList.add("ov-frames");
     parent.append(...[...this.#frames.values()].map(({ element }) => element));
   }
 
