@@ -35,7 +35,7 @@ beforeEach(() => {
     },
     answered() {},
   });
-  timeline.show(true, 50);
+  timeline.show(true);
   timeline.take(page(51, 100));
   asked = [];
 });
@@ -52,6 +52,18 @@ test("a message behind a gap waits for the missing ones", () => {
   assert.deepEqual(asked, ["101-103"]);
   timeline.take(page(101, 103));
   complete(51, 105);
+});
+
+test("a server that sends a long range in parts is asked for the rest", () => {
+  timeline.receive(message(250));
+  for (const [from, to] of [
+    [101, 180],
+    [181, 249],
+  ] as const) {
+    assert.equal(asked.at(-1), `${from}-249`);
+    timeline.take(page(from, to));
+  }
+  complete(51, 250);
 });
 
 test("missing messages that never come hold up nobody, and do no harm when they come late", () => {

@@ -148,7 +148,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     door,
     catchUp({ info, messages }) {
       messages.catchUp(info.ConvID);
-      messages.show(isHistoryWanted(), ovConst.countHistoryMessagesLoad);
+      messages.show(isHistoryWanted());
     },
     loadOlder(uid) {
       const messages = isHistoryWanted() ? list.get(uid)?.messages : undefined;

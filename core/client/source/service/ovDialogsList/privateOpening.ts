@@ -114,7 +114,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
   }
 
   function loadFirst({ messages }: HeldPrivate): void {
-    messages.show(isHistoryWanted(), ovConst.countHistoryMessagesLoad);
+    messages.show(isHistoryWanted());
   }
 
   return {

@@ -109,8 +109,8 @@ export class Timeline {
   }
 
   /** The dialog comes into view: the first time with its newest page, when history is wanted. */
-  show(withHistory: boolean, count: number): void {
-    if (!this.#isLoaded && (withHistory || this.#isTorn)) this.loadNewest(count);
+  show(withHistory: boolean): void {
+    if (!this.#isLoaded && (withHistory || this.#isTorn)) this.loadNewest();
   }
 
   loadNewest(count: number = ovConst.countHistoryMessagesLoad): void {
@@ -135,10 +135,12 @@ export class Timeline {
     const page = this.#settle(sorted);
     this.#door.answered();
     const isWanted = page ? page.generation === this.#generation : this.#connects(sorted);
-    const firstBefore = this.#first;
+    const [firstBefore, reachBefore] = [this.#first, this.#reach];
     const hidden = isWanted ? this.#place(sorted, page) : 0;
     if (page?.kind === "missed") {
-      this.#reach = Math.max(this.#reach, page.to);
+      // A long range may come in parts; where nothing more comes, nothing more is missing.
+      if (this.#reach > reachBefore && this.#reach < page.to) this.catchUp(page.to);
+      else this.#reach = Math.max(this.#reach, page.to);
       this.#release();
     } else if (page && isWanted) {
       if (page.kind === "newest") this.#isLoaded = true;
@@ -155,10 +157,10 @@ export class Timeline {
 
   /** Forgets all messages but the newest `keep`. With `forGood` they come back only when the user goes back to them. */
   clear(newest: number, keep = 0, forGood = false): void {
-    const dropped = [...this.#held].sort((a, b) => b - a).slice(keep);
-    for (const index of dropped) this.#held.delete(index);
+    const dropped = [...this.#held].sort((a, b) => b - a);
+    this.#first = dropped.splice(0, keep).at(-1) ?? newest + 1;
     this.#reach = Math.max(this.#reach, newest);
-    this.#first = this.#held.size ? Math.min(...this.#held) : newest + 1;
+    for (const index of dropped) this.#held.delete(index);
     if (forGood) {
       this.#generation++;
       this.#isLoaded = true;
