@@ -5,7 +5,11 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
-import type { ForwardTargets, PrivateDialog } from "../../core/client/source/service/ovDialogsList/records.ts";
+import type {
+  ForwardTargets,
+  PrivateDialog,
+  UserProfile,
+} from "../../core/client/source/service/ovDialogsList/records.ts";
 import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
 import { LineClient } from "../session/lineClient.ts";
@@ -129,6 +133,33 @@ test("each side learns how far the other has received and read", async () => {
   const marks = () => root.$broadcast("getMyMessagesState", [uin]);
   await page.until(() => marks()?.IDMyMsgRead === 5, marks);
   await boris.close();
+});
+
+test("a partner's profile is asked of the server once, until it or the wanted fields change", async () => {
+  await using server = await startServer();
+  const boris = server.uin("boris");
+  server.say("boris", "ann", "hello");
+  const profile = async (changeId: number) => {
+    const before = page.sent.length;
+    const taken = new Promise<UserProfile>((take) => root.$broadcast("getUserProfile", [boris, changeId, take]));
+    const { DISPLAYNAME } = await taken;
+    return [
+      DISPLAYNAME,
+      page.sent.slice(before).filter((command) => command.startsWith(CMD.cs_get_private_info)).length,
+    ];
+  };
+  const name = "Борис Левченко";
+  await page.login(server, "ann");
+  const { ChangeID = 0 } = page.users.get(boris) ?? {};
+  assert.deepEqual(await profile(ChangeID), [name, 1]);
+  assert.deepEqual(await profile(ChangeID), [name, 0]);
+  root.$broadcast("clearPrivatesOnReconnect");
+  root.$broadcast("OpenPrivate", [boris]);
+  await page.event("setChatViewAndTools");
+  assert.deepEqual(await profile(ChangeID), [name, 0], "from the host's cache");
+  root.$broadcast("invalidateProfilesFields");
+  assert.deepEqual(await profile(ChangeID), [name, 1]);
+  assert.deepEqual(await profile(ChangeID + 1), [name, 1]);
 });
 
 test("earlier dialogs belong to their user, and who was taken off the list stays off", async () => {

@@ -110,6 +110,7 @@ export class PageSession {
       const entry = await askHost(CMD.ce_add_server, address.ServHost, address.Port, "Demo", "", "", "", "", false);
       ctrlServersManager.addServerInfo({ ...entry, ...address });
       ctrlServersManager.setCurrentServerByID(entry.ID);
+      ovConst.ClientSettings.ServID = entry.ServerID;
     }
     const ready = this.event("sortDialogsList");
     root.SendCMDToServer([CMD.Login, login, login, "", false]);
