@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { connect, type Socket } from "node:net";
 import * as tls from "node:tls";
 import { gunzipSync } from "node:zlib";
-import { CMD, isCommandCode } from "../client/modules/cmd/cmd.ts";
+import { CMD, commandCode } from "../client/modules/cmd/cmd.ts";
 import { isSecretCMD } from "../client/modules/cmd/secretCommands.ts";
 import { redactSecrets } from "./crypto.ts";
 import type { ServerHello } from "./hello.ts";
@@ -25,6 +25,8 @@ export { setRestartApp } from "./tokenChain.ts";
 
 /** The page pings every ten seconds, so a line that is silent this long is dead. */
 const silenceTime = 200_000;
+
+const readSize = 65_536;
 
 /** The server's certificate is asked for under this name and checked against the address that was dialled. */
 const TLS_NAME = "OrvaneServer";
@@ -70,7 +72,9 @@ export class ClientConnect {
 
   private UsersInBuffer: TInBufData | null;
   private socket: Socket | undefined;
+  /** Lines may be sent: the opening, and the handshake behind it, are through. */
   private isOpen = false;
+  private readonly lines = new LineCutter();
   private readonly probing = new AbortController();
   /** Lines sent so far. */
   private i = 0;
@@ -132,13 +136,21 @@ export class ClientConnect {
 
   private connect(host: string, port: number, serverVersion: string): void {
     const { Secured } = this.UserInfo;
-    const socket = connect({ host, port });
+    // One buffer for all that is read: taking a new one for each piece costs more than reading it.
+    const onread = {
+      buffer: Buffer.alloc(readSize),
+      callback: (size: number, buffer: Uint8Array) => {
+        this.read(socket, (buffer as Buffer).subarray(0, size));
+        return true;
+      },
+    };
+    const socket = connect(Secured ? { host, port } : { host, port, onread });
     this.attach(socket);
     socket.once("connect", () => {
       log(`Connected to Orvane Server. Sending signature.${Secured ? " Secured" : "Normal"}`);
       socket.write(`ov${serverVersion}\r\n${Secured ? '{"Secured":"TLSv1.2"}\r\n' : '{"Secured":""}'}`);
       if (Secured) this.secure(socket, host);
-      else this.read(socket);
+      else this.isOpen = true;
     });
   }
 
@@ -155,8 +167,9 @@ export class ClientConnect {
     this.attach(secured);
     secured.once("secureConnect", () => {
       log(`SSL connections! ${secured.getProtocol()}`);
-      this.read(secured);
+      this.isOpen = true;
     });
+    secured.on("data", (chunk) => this.read(secured, chunk));
   }
 
   /** Makes this socket the connection's own. Its failures are told from the first moment on. */
@@ -178,16 +191,12 @@ export class ClientConnect {
     });
   }
 
-  /** From now on lines go both ways. */
-  private read(socket: Socket): void {
-    const lines = new LineCutter();
-    this.isOpen = true;
-    socket.on("data", (chunk) => {
-      for (const line of lines.take(chunk)) {
-        if (socket.destroyed) return;
-        this.ProcessingReceivedData(line);
-      }
-    });
+  private read(socket: Socket, chunk: Buffer): void {
+    for (const line of this.lines.take(chunk)) {
+      // A dropped connection is not read to its end.
+      if (socket.destroyed) return;
+      this.ProcessingReceivedData(line);
+    }
   }
 
   /** Nothing that a server sends, and no handler that fails over it, may keep the lines behind it waiting. */
@@ -196,13 +205,18 @@ export class ClientConnect {
       warn("Processing Received DATA is empty");
       return;
     }
-    const { code, packed, payload } = splitLine(line);
-    if (GetLogLevel() >= logLevel.L_Full) logReceived(code, payload);
+    const { code: sent, packed, payload } = splitLine(line);
+    if (GetLogLevel() >= logLevel.L_Full) logReceived(sent, payload);
+    const code = commandCode(sent);
+    if (!code) {
+      error(`Server send unknown command: ${sent}`);
+      return;
+    }
     try {
       const data = parse(code, packed ? unpack(payload) : payload);
       const handler = ServToClientCMD[code];
       if (handler && (data === "" || isObject(data))) handler(this, data || {});
-      else if (!this.ServerToClientMultiCMD(code, data)) error(`Server send unknown command: ${code}`);
+      else this.ServerToClientMultiCMD(code, data);
     } catch (failure) {
       if (failure instanceof PackingError) {
         error(`ProcessingReceivedData, unzip data: ${failure.message}`);
@@ -233,12 +247,10 @@ export class ClientConnect {
     });
   }
 
-  /** Hands a command of the server to the page as it came. False for a code that the protocol doesn't know. */
-  ServerToClientMultiCMD(code: string, data: unknown): boolean {
-    if (!isCommandCode(code)) return false;
+  /** Hands a command of the server to the page as it came. */
+  ServerToClientMultiCMD(code: string, data: unknown): void {
     log(`Received cmd: ${code}`, logLevel.L_Extended);
     this.push(code, data);
-    return true;
   }
 
   push(code: string, data: unknown): void {
@@ -293,13 +305,14 @@ function unpack(payload: string): string {
   }
 }
 
-/** A text that is not JSON stays the text it is. The parser's message quotes it, so secret commands are told without. */
+/** A text that is not JSON stays the text it is. */
 function parse(code: string, text: string): unknown {
-  if (!text || !isSecretCMD(code)) return text && StringToObj(text);
+  if (!text) return text;
   try {
     return JSON.parse(text);
-  } catch {
-    error(`StringToObj: the payload of ${code} is not JSON`);
+  } catch (failure) {
+    // The parser's message quotes the text.
+    error(`StringToObj: ${isSecretCMD(code) ? `the payload of ${code} is not JSON` : (failure as Error).message}`);
     return text;
   }
 }

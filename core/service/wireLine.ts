@@ -60,26 +60,31 @@ export function splitLine(line: string): ServerLine {
   };
 }
 
+const LF = 10;
 const utf8 = new TextDecoder("utf-8", { ignoreBOM: true });
 
-/** Cuts the lines out of a stream of bytes, which may break anywhere: in a character, or between CR and LF. */
+/**
+ * Cuts the lines out of a stream of bytes, which may break anywhere: in a character, or between CR and LF. Keeps nothing
+ * of the chunks that it is given, so that they can all come in one buffer.
+ */
 export class LineCutter {
   /** The unfinished line, in the pieces that came: joined and decoded once, however long it grows. */
   private pieces: Uint8Array[] = [];
 
   /** The lines that this chunk completed, without their ends. */
   take(chunk: Buffer): string[] {
-    const end = chunk.lastIndexOf("\n") + 1;
+    const end = chunk.lastIndexOf(LF) + 1;
     if (end === 0) {
-      this.pieces.push(chunk);
+      this.pieces.push(Buffer.from(chunk));
       return [];
     }
-    const whole = chunk.subarray(0, end);
-    const lines = utf8.decode(this.pieces.length ? Buffer.concat([...this.pieces, whole]) : whole).split(LINE_END);
+    const start = this.pieces.length ? chunk.indexOf(LF) + 1 : 0;
+    const first = start ? utf8.decode(Buffer.concat([...this.pieces, chunk.subarray(0, start)])) : "";
+    const lines = (first + utf8.decode(chunk.subarray(start, end))).split(LINE_END);
     // Only a LF without its CR leaves something here: it belongs to a line that goes on.
     const rest = lines.pop();
     this.pieces = rest ? [Buffer.from(rest)] : [];
-    if (end < chunk.length) this.pieces.push(chunk.subarray(end));
+    if (end < chunk.length) this.pieces.push(Buffer.from(chunk.subarray(end)));
     return lines;
   }
 }

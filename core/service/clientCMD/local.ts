@@ -1,5 +1,5 @@
 import { CMD } from "../../client/modules/cmd/cmd.ts";
-import { WriteFile } from "../files.ts";
+import { checkDir, WriteFile } from "../files.ts";
 import { important } from "../quorlConsole.ts";
 import { OVPathes } from "../records.ts";
 import { commandLine } from "../wireLine.ts";
@@ -22,6 +22,7 @@ export const localRows: Record<string, RowBuilder> = {
     if (!/^\d+$/.test(String(uin))) throw new Error(`"${uin}" is not a user number`);
     const FileName = `profile-foto-${uin}.jpg`;
     const picture = Buffer.from(String(photo).slice(photoPrefix.length), "base64");
+    checkDir(OVPathes.Uploads);
     void WriteFile(OVPathes.Uploads + FileName, picture).then((isStored) => {
       if (!isStored) return;
       connection.SendDataToServer(commandLine(CMD.cs_adm_set_user_foto, JSON.stringify({ UIN: uin, FileName })));

@@ -70,11 +70,18 @@ export function getCMD(): typeof CMD {
   return CMD;
 }
 
-const codes = new Set(Object.values(CMD).filter((value) => typeof value === "string"));
+const codes = new Map(
+  Object.values(CMD).flatMap((value) => (typeof value === "string" ? [[value as string, value]] : [])),
+);
 
 /** Whether a text is a code of the table; names, sub-tables and other letter cases are not. */
 export function isCommandCode(text: string): boolean {
-  return codes.has(text as never);
+  return codes.has(text);
+}
+
+/** The table's own copy of a code that was cut out of a line: records are made faster with it. */
+export function commandCode(text: string): string | undefined {
+  return codes.get(text);
 }
 
 type TextValue<T> = { [K in keyof T]: T[K] extends string ? T[K] : never }[keyof T];
