@@ -1,0 +1,30 @@
+import assert from "node:assert/strict";
+import type { NetworkInterfaceInfo } from "node:os";
+import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { macAddress, receiveHello } from "../../core/service/hello.ts";
+import { makeLoginContext } from "../../core/service/loginContext.ts";
+import { ClientConnect, tryUpdateClient } from "../../core/service/ovconnect.ts";
+
+test("a machine is known by an address of its own, not by that of the loopback", () => {
+  const network = (mac: string, internal = false) => [{ mac, internal } as NetworkInterfaceInfo];
+  const lo = network("00:00:00:00:00:00", true);
+  const cases: [interfaces: NodeJS.Dict<NetworkInterfaceInfo[]>, mac: string][] = [
+    [{ lo, wlan0: network("0a:00:00:00:00:01"), eth0: network("00:1a:2b:3c:4d:5e") }, "00-1A-2B-3C-4D-5E"],
+    [{ lo, tun0: network("00:00:00:00:00:00"), enp3s0: network("00:1a:2b:3c:4d:5e") }, "00-1A-2B-3C-4D-5E"],
+    [{ lo }, "00-00-00-00-00-00"],
+    [{}, ""],
+  ];
+  for (const [interfaces, mac] of cases) assert.equal(macAddress(interfaces, "linux"), mac);
+});
+
+test("a server that carries a newer client starts the update", () => {
+  const connection = new ClientConnect(makeLoginContext(CMD.Login, {}));
+  const started: unknown[] = [];
+  tryUpdateClient((server) => started.push(server));
+  for (const version of ["2026.11.15", "2026.11.16"]) {
+    const packets = { Win32NextUpdatePacketVer: version, MacUpdatePacketVer: version, LinuxUpdatePacketVer: version };
+    receiveHello(connection, { PortNode: 8080, HTTPS: true, ...packets });
+  }
+  assert.deepEqual(started, [{ PortNode: 8080, HTTPS: true }]);
+});
