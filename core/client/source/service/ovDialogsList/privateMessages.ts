@@ -1,5 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
 import { isMe, messageFrom, messagesOf, previewOf } from "./messageFields.ts";
@@ -33,6 +33,9 @@ export interface PrivateMessages {
   /** Whom to tell of new messages: with the version of the server's list, when the message brought it. */
   onChange(changed: (listIndex?: number) => void): void;
 }
+
+const { ADM_DELETE_MESSAGE, REACTION, TEXT_MODIFY } = CMD.msgType;
+const changes = new Set<MessageType>([ADM_DELETE_MESSAGE, REACTION, TEXT_MODIFY]);
 
 /** The messages of private dialogs: what arrives, and what the server's history brings. */
 export function privateMessages(list: OVPrivatesList, route: RouteMessage): PrivateMessages {
@@ -150,7 +153,8 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
       noScrollDown: keepScroll,
       noUpdateCounter: true,
     };
-    const isNewest = message.Idx >= info.IDMsgLast;
+    // Where the dialog ends with a change of another message, the list shows what it showed.
+    const isNewest = message.Idx >= info.IDMsgLast && !changes.has(message.MsgType);
     remember(info.UIN, complete);
     deliver(dialog, complete);
     if (!isNewest) return;
