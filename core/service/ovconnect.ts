@@ -1,19 +1,18 @@
-import { existsSync, readFileSync } from "node:fs";
 import { connect, type Socket } from "node:net";
-import * as tls from "node:tls";
 import { gunzipSync } from "node:zlib";
 import { CMD, commandCode } from "../client/modules/cmd/cmd.ts";
 import { isSecretCMD } from "../client/modules/cmd/secretCommands.ts";
 import { redactSecrets } from "./crypto.ts";
+import { errorText } from "./errorTexts.ts";
 import type { ServerHello } from "./hello.ts";
 import { TInBufData } from "./inBuffer.ts";
 import type { LoginContext } from "./loginContext.ts";
-import { getProfilePath } from "./Profile.ts";
 import { ProbeError, testServerConnect } from "./probe.ts";
 import { error, GetLogLevel, important, info, log, logLevel, reason, warn } from "./quorlConsole.ts";
-import { jPackage, OVPathes, OVServer } from "./records.ts";
+import { jPackage, OVServer } from "./records.ts";
+import { secureSocket } from "./secureSocket.ts";
 import { ServToClientCMD } from "./serverCMD.ts";
-import { isObject, myReplace, StringToObj, versionToInt } from "./text.ts";
+import { isObject, StringToObj, versionToInt } from "./text.ts";
 import type { TokenRequest } from "./tokenChain.ts";
 import { cancelForConnection } from "./tokenStore.ts";
 import { codeOf, convertToEntities, LineCutter, numberLine, splitLine } from "./wireLine.ts";
@@ -27,9 +26,6 @@ export { setRestartApp } from "./tokenChain.ts";
 const silenceTime = 200_000;
 
 const readSize = 65_536;
-
-/** The server's certificate is asked for under this name and checked against the address that was dialled. */
-const TLS_NAME = "OrvaneServer";
 
 let currentConnect: ClientConnect | null = null;
 
@@ -147,6 +143,7 @@ export class ClientConnect {
     const socket = connect(Secured ? { host, port } : { host, port, onread });
     this.attach(socket);
     socket.once("connect", () => {
+      if (this.isClosed) return;
       log(`Connected to Orvane Server. Sending signature.${Secured ? " Secured" : "Normal"}`);
       socket.write(`ov${serverVersion}\r\n${Secured ? '{"Secured":"TLSv1.2"}\r\n' : '{"Secured":""}'}`);
       if (Secured) this.secure(socket, host);
@@ -158,12 +155,7 @@ export class ClientConnect {
   private secure(socket: Socket, host: string): void {
     // From here on the secured socket watches the time and tells the end.
     socket.setTimeout(0).removeAllListeners("close");
-    const secured = tls.connect({
-      socket,
-      servername: TLS_NAME,
-      ca: trustedCertificates(),
-      checkServerIdentity: (_name, certificate) => tls.checkServerIdentity(host, certificate),
-    });
+    const secured = secureSocket(socket, host);
     this.attach(secured);
     secured.once("secureConnect", () => {
       log(`SSL connections! ${secured.getProtocol()}`);
@@ -320,32 +312,11 @@ function parse(code: string, text: string): unknown {
 function failureText(failure: unknown): string {
   if (failure instanceof ProbeError && failure.refusal) {
     const refusal = StringToObj(splitLine(failure.refusal.trimEnd()).payload);
-    const text = isObject(refusal) && OVServer.ErrorText?.[String(refusal.ErrNum)];
-    if (text) return myReplace(text, (refusal as { Params?: unknown }).Params);
+    if (isObject(refusal)) return errorText(refusal.ErrNum, refusal.Params) || failure.message;
   }
   const { message, code } = failure as NodeJS.ErrnoException;
   return message || code || "unknown connection error";
 }
 
-/**
- * Servers on premises often have a certificate of the organisation's own authority. It counts when the system trusts
- * it, or when its certificate lies in the profile as "ca.pem".
- */
-function trustedCertificates(): string[] {
-  const trusted = [...tls.getCACertificates("default"), ...tls.getCACertificates("system")];
-  const path = `${getProfilePath()}/ca.pem`;
-  return existsSync(path) ? [...trusted, readFileSync(path, "utf8")] : trusted;
-}
-
-function loadErrorText(): void {
-  const path = `${OVPathes.Service}textsource/errors/client/${OVServer.Lang}.errors.json`;
-  try {
-    OVServer.ErrorText = JSON.parse(readFileSync(path, "utf8"));
-  } catch (failure) {
-    warn(`Errors of the server are logged without their texts: ${(failure as Error).message}`);
-  }
-}
-
-loadErrorText();
 info(`Client version: ${OVServer.ClientVersion}`);
 info(`Client Build: ${jPackage.buildNumber}`);

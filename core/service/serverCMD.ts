@@ -1,11 +1,11 @@
 import { CMD } from "../client/modules/cmd/cmd.ts";
 import { LoginMethods } from "./clientCMD/login.ts";
 import { redactSecrets } from "./crypto.ts";
+import { errorText } from "./errorTexts.ts";
 import { receiveHello } from "./hello.ts";
 import type { ClientConnect } from "./ovconnect.ts";
 import { GetLogLevel, important, log, logLevel, warn } from "./quorlConsole.ts";
 import { OVServer } from "./records.ts";
-import { myReplace } from "./text.ts";
 import { dropTokenAndRestart, processReconnectToken, takeToken } from "./tokenChain.ts";
 import { commandLine } from "./wireLine.ts";
 
@@ -36,7 +36,7 @@ export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
       CID: ServerInfo.CID,
       CurrentDT: ServerInfo.CurrentDT,
     });
-    OVServer.SID = String(record.sid);
+    OVServer.SID = String(record.sid ?? "");
     UserInfo.UIN = String(record.UIN);
     UserInfo.LoggedIn = true;
     connection.push(CMD.sc_login, record);
@@ -44,7 +44,7 @@ export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
   },
 
   [CMD.sc_get_all_rights]: (connection, record) => {
-    connection.RightSet = ` ${record.RightsSet}`;
+    connection.RightSet = ` ${record.RightsSet ?? ""}`;
     connection.push(CMD.sc_get_all_rights, record);
   },
 
@@ -66,7 +66,7 @@ export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
       if (dropTokenAndRestart(`server rejected token, error ${number}`)) return;
     }
     connection.push(CMD.sc_error, Object.assign(record, serverFacts(connection)));
-    warn(`OVServer ERROR: [${record.ErrNum}] ${myReplace(OVServer.ErrorText?.[number] ?? "", record.Params)}`);
+    warn(`OVServer ERROR: [${record.ErrNum}] ${errorText(number, record.Params)}`);
   },
 
   [CMD.sc_token_created]: (connection, record) => {

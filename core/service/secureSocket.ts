@@ -1,0 +1,24 @@
+import { existsSync, readFileSync } from "node:fs";
+import type { Socket } from "node:net";
+import { checkServerIdentity, connect, getCACertificates, type TLSSocket } from "node:tls";
+import { getProfilePath } from "./Profile.ts";
+
+/** Starts TLS on an open connection. The server is asked for by its own name and checked by the address that was dialled. */
+export function secureSocket(socket: Socket, host: string): TLSSocket {
+  return connect({
+    socket,
+    servername: "OrvaneServer",
+    ca: trustedCertificates(),
+    checkServerIdentity: (_name, certificate) => checkServerIdentity(host, certificate),
+  });
+}
+
+/**
+ * Servers on premises often have a certificate of the organisation's own authority. It counts when the system trusts
+ * it, or when its certificate lies in the profile as "ca.pem".
+ */
+function trustedCertificates(): string[] {
+  const trusted = [...getCACertificates("default"), ...getCACertificates("system")];
+  const path = `${getProfilePath()}/ca.pem`;
+  return existsSync(path) ? [...trusted, readFileSync(path, "utf8")] : trusted;
+}
