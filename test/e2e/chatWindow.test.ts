@@ -1,0 +1,133 @@
+import assert from "node:assert/strict";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { startOrganisation } from "../../demo/organisation/start.ts";
+import { type Client, startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+
+declare global {
+  var ovComponents: typeof import("../../core/client/modules/ovtools/other/ovComponents.ts").ovComponents;
+}
+
+/** "Everyone" of the demo's conferences. */
+const EVERYONE = 1;
+
+const row = (page: Page, name: string) => page.locator(".ov-rows .ov-item", { hasText: name });
+const openRow = (page: Page, name: string) => row(page, name).and(page.locator("[aria-selected=true]"));
+const unread = async (page: Page, name: string) =>
+  Number((await row(page, name).locator(".ov-badge").allTextContents())[0] ?? 0);
+const width = async (page: Page, id: string) => (await page.locator(id).boundingBox())?.width;
+
+/** Any tool will do: the window only needs somebody who answers for it. */
+async function logInWithTool(client: Client): Promise<void> {
+  await client.page.locator("#Login").waitFor();
+  await client.page.evaluate(() => ovComponents.root.$on("showCommonContacts", () => {}));
+  await logIn(client, "ann");
+  await row(client.page, "Everyone").waitFor();
+}
+
+test("unread counters rise with messages and fall when the dialog is opened", async () => {
+  await using server = await startOrganisation();
+  await using client = await startClient({ server });
+  const { page } = client;
+  await logIn(client, "ann");
+  await row(page, "Everyone").waitFor();
+  const before = await unread(page, "Everyone");
+
+  server.say("maya", EVERYONE, "Is <b>anybody</b> there?");
+  await row(page, "Everyone").getByText("Is <b>anybody</b> there?").waitFor();
+  assert.equal(await unread(page, "Everyone"), before + 1);
+
+  await row(page, "Everyone").click();
+  await openRow(page, "Everyone").waitFor();
+  server.say("maya", EVERYONE, "I see you read this");
+  await row(page, "Everyone").getByText("I see you read this").waitFor();
+  assert.equal(await unread(page, "Everyone"), 0);
+
+  await page.keyboard.press("Control+Tab");
+  await openRow(page, "Everyone").waitFor({ state: "detached" });
+  assert.equal(await page.locator(".ov-rows [aria-selected=true]").count(), 1);
+  server.say("maya", EVERYONE, "And this you don't");
+  await row(page, "Everyone").locator(".ov-badge").getByText("1", { exact: true }).waitFor();
+  await page.keyboard.press("Control+PageUp");
+  await openRow(page, "Everyone").waitFor();
+  await page.locator("#arcChannelsListDialogs .ov-badge").waitFor({ state: "detached" });
+});
+
+test("the window's columns, lists and tools are found as they were left", async (t) => {
+  const home = mkdtempSync(join(tmpdir(), "orvane-window-"));
+  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  await using server = await startOrganisation();
+  {
+    await using client = await startClient({ server, home });
+    const { page } = client;
+    await logInWithTool(client);
+    await page.locator("#leftSideResizer").focus();
+    await page.keyboard.press("ArrowRight");
+    await page.locator("#btn_CommonContacts[aria-pressed=true]").click();
+    await page.locator("#arcChannelsListDialogs [aria-expanded]").click();
+    await row(page, "Everyone").waitFor({ state: "detached" });
+    await page.waitForTimeout(500); // the changes of a moment are written together
+    assert.equal(await width(page, "#leftSide"), 280);
+  }
+  await using client = await startClient({ home });
+  const { page } = client;
+  await page.locator("#Login").waitFor();
+  await page.evaluate(() => ovComponents.root.$on("showCommonContacts", () => {}));
+  await logIn(client, "ann");
+  await page.locator("#arcChannelsListDialogs [aria-expanded=false]").waitFor();
+  await page.locator("#btn_CommonContacts[aria-pressed=false]").waitFor();
+  assert.equal(await width(page, "#leftSide"), 280);
+});
+
+test("a page on top and a narrow window put the tool away, and give it back", async () => {
+  await using server = await startOrganisation();
+  await using client = await startClient({ server });
+  const { page } = client;
+  const tool = page.locator("#rightSide:has(#pinCommonContacts)");
+  const put = (frame?: "UserProfile") =>
+    page.evaluate((frame) => {
+      ovComponents.root.$broadcast("setChatViewAndTools", [{ frame }]);
+      return ovComponents.root.visibleFrame();
+    }, frame);
+  await logInWithTool(client);
+  await row(page, "Everyone").click();
+  await page.evaluate(() => void ovComponents.root.$broadcast("toggleTool", ["CommonContacts"]));
+  await page.locator("#pinCommonContacts").click();
+
+  assert.equal(await put("UserProfile"), "UserProfile");
+  await tool.waitFor({ state: "detached" });
+  assert.equal(await put(), "ChatFrame");
+  await tool.waitFor();
+  await openRow(page, "Everyone").waitFor();
+
+  await page.setViewportSize({ width: 800, height: 600 });
+  await tool.waitFor({ state: "detached" });
+  const conversation = await width(page, "#wrapperCenter");
+  await page.locator("#btn_CommonContacts").click();
+  await tool.waitFor();
+  assert.equal(await width(page, "#wrapperCenter"), conversation);
+  await row(page, "New desk").click();
+  await tool.waitFor({ state: "detached" });
+  await page.setViewportSize({ width: 1200, height: 600 });
+  await tool.waitFor();
+});
+
+test("in tabs one list is seen at a time, and the counters tell of the other", async () => {
+  await using server = await startOrganisation();
+  await using client = await startClient({ server });
+  const { page } = client;
+  await page.locator("#Login").waitFor();
+  await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { DialogDisplayMode: "tabs" }));
+  await logIn(client, "ann");
+  await row(page, "Everyone").waitFor();
+  await page.locator("#tabPrivatesDialogs").click();
+  await row(page, "Everyone").waitFor({ state: "detached" });
+  await page.locator("#tabChannelsDialogs .ov-badge").waitFor();
+  await page.locator("#tabChannelsDialogs").click();
+  await row(page, "Everyone").click();
+  await page.locator("#tabChannelsDialogs .ov-badge").waitFor({ state: "detached" });
+});
