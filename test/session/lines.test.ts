@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { test } from "node:test";
 import { gzipSync } from "node:zlib";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
@@ -65,6 +66,22 @@ test("every command that the page may name becomes a valid line", () => {
     assert.equal(line.slice(0, 8) + line.slice(-2), `\u0017\u0006${code}00\r\n`);
     JSON.parse(line.slice(8));
   }
+});
+
+test("a new picture of a user is kept in the profile, and nowhere else", async (t) => {
+  const server = await startServer();
+  t.after(() => server.close());
+  const page = new HostClient(t);
+  page.login({ UIN: "ann", Port: server.port });
+  await page.next(CMD.sc_login);
+  const picture = `data:image/jpeg;base64,${Buffer.from("picture").toString("base64")}`;
+  page.send(CMD.NewFoto, "../../12", picture);
+  page.send(CMD.NewFoto, "12", picture);
+  const folder = `${page.folder}/node/uploads`;
+  const stored = `${folder}/profile-foto-12.jpg`;
+  while (!existsSync(stored)) await new Promise((resolve) => setTimeout(resolve, 5));
+  assert.equal(readFileSync(stored, "utf8"), "picture");
+  assert.deepEqual(readdirSync(folder), ["profile-foto-12.jpg"]);
 });
 
 test("arguments take their places in the payload", () => {
