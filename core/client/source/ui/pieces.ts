@@ -85,15 +85,20 @@ export interface ListItem {
 
 /** What a row of a list shows: picture, title with time, a second line with what is waiting. */
 export function itemContent(item: ListItem): TemplateResult {
+  const waiting = badge(item.count ?? 0);
   return html`${item.picture ?? nothing}
     <span class="ov-item-text">
       <span class="ov-item-title">
         <span class="ov-cut">${item.title}</span>
         ${item.time ? html`<time class="ov-item-time">${item.time}</time>` : nothing}
       </span>
-      ${item.line === undefined ? nothing : html`<span class="ov-item-line ov-cut" style="display: block">${item.line}</span>`}
+      ${
+        item.line === undefined
+          ? nothing
+          : html`<span class="ov-item-foot"><span class="ov-item-line ov-cut">${item.line}</span>${waiting}</span>`
+      }
     </span>
-    ${badge(item.count ?? 0)}`;
+    ${item.line === undefined ? waiting : nothing}`;
 }
 
 /** What stands where there is nothing yet, and what to do about it. */

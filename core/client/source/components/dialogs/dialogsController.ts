@@ -190,6 +190,9 @@ export function dialogsController(root: RootScope): void {
     if (isInView && !reopen) mark(item);
     else open(item);
   });
+  root.userActions.openUserPrivate = (uin) => {
+    if (!ovService.IM(uin)) root.$broadcast("OpenPrivate", [uin]);
+  };
   root.$on("unselectAllDialogs", unselect);
   root.$on("focusChannels", () => state.mode === "split" && focus("conf"));
   root.$on("focusPrivates", () => state.mode === "split" && focus("priv"));

@@ -45,3 +45,9 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     refreshBBS(notify: boolean): void;
   }
 }
+
+declare module "../main/rootMembers.ts" {
+  interface UserActions {
+    openUserPrivate?(uin: number): void;
+  }
+}
