@@ -1,0 +1,33 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { startServer } from "../../demo/server.ts";
+import { startClient } from "./fixtures/client.ts";
+
+test("the page starts with what the host keeps, stores values there, and says which script is missing", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const { page } = client;
+  await page.getByRole("textbox", { name: "Login" }).waitFor();
+  assert.equal(await page.locator("#loadingLabel").count(), 0);
+  assert.equal(await page.evaluate("ovConst.ServerInfo.Port"), server.port);
+
+  const value = { text: "Їжак 😀 \"'\\", list: [1, null] };
+  const stored = (name: string) => page.evaluate(`ovComponents.root.Storage.COMMON.load("", 7, "${name}")`);
+  await page.evaluate(`ovComponents.root.Storage.COMMON.save("", 7, "draft", ${JSON.stringify(value)})`);
+  assert.deepEqual(await Promise.all([stored("draft"), stored("other")]), [value, null]);
+  await page.evaluate(`ovComponents.root.Storage.COMMON.save("", 7, "draft", "")`);
+  assert.equal(await stored("draft"), null);
+
+  await page.route("**/bundle.js", (route) => route.abort());
+  await page.evaluate("location.reload()");
+  await page.getByText("Error loading URL: build/bundle.js").waitFor();
+  await page.getByText("Loading 0%").waitFor();
+});
+
+test("a language chosen on the login form is there at the next start", async () => {
+  await using client = await startClient();
+  await client.page.getByText("українська").click();
+  await client.page.getByRole("textbox", { name: "Логін" }).waitFor();
+  await client.page.evaluate("location.reload()");
+  await client.page.getByRole("textbox", { name: "Логін" }).waitFor();
+});

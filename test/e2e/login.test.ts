@@ -1,0 +1,60 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { startServer } from "../../demo/server.ts";
+import { createAuthority } from "../session/certificates.ts";
+import { type Client, startClient } from "./fixtures/client.ts";
+
+const loggedIn = (client: Client, yes = true) => client.page.waitForFunction(`globalThis.ovConst?.LoggedIn === ${yes}`);
+
+for (const secured of [false, true]) {
+  const way = secured ? "over TLS" : "in the clear";
+  test(`a remembered login outlives a restart of the client and of the server, ${way}`, async (t) => {
+    const home = mkdtempSync(join(tmpdir(), "orvane-login-"));
+    t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+    const authority = createAuthority();
+    const options = { file: join(home, "server.db"), ...(secured && { tls: authority.issue("IP:127.0.0.1") }) };
+    const server = await startServer(options);
+    t.after(() => server.close());
+
+    const first = await startClient({ server, home });
+    t.after(() => first.end());
+    if (secured) {
+      writeFileSync(join(first.profile, "ca.pem"), authority.ca);
+      await secure(first);
+    }
+    await first.page.getByRole("textbox", { name: "Login" }).fill("ann");
+    await first.page.getByRole("textbox", { name: "Password" }).fill("ann");
+    await first.page.getByRole("checkbox", { name: "Connect automatically" }).check();
+    await first.page.getByRole("button", { name: "OK" }).click();
+    await loggedIn(first);
+    await first.logged("stored password cleared");
+    await first.quit();
+
+    const second = await startClient({ home });
+    t.after(() => second.end());
+    await loggedIn(second);
+    await second.logged("OK, login by token");
+
+    await server.close();
+    // The next ping would tell the page, seconds later.
+    await second.page.evaluate("ovConst.ClientSettings.NetworkReconnectTime = 1");
+    await second.page.evaluate("ovComponents.root.SendCMDToServer(['ping', ovConst.SessionID])");
+    await loggedIn(second, false);
+    const next = await startServer({ ...options, port: server.port });
+    t.after(() => next.close());
+    await loggedIn(second);
+  });
+}
+
+/** Sets the only listed server to secured connections. */
+async function secure(client: Client): Promise<void> {
+  const servers = await client.command([CMD.ce_get_server_list], CMD.ec_get_server_list);
+  const [{ ServHost = "", Port = 0, ServerID = 0 } = {}] = Object.values(servers);
+  const values = [ServHost, Port, "Demo", null, null, null, null, true] as const;
+  await client.command([CMD.ce_modify_server, ...values, ServerID], CMD.ec_server_saved);
+  await client.page.evaluate("location.reload()");
+  await client.page.waitForFunction("globalThis.ovConst?.ServerInfo.Secured");
+}
