@@ -273,19 +273,19 @@ test("edits, deletions and reactions change the message that they name", async (
 });
 
 test("an older page above does not move what is being read; marks of own messages go forward", async () => {
-  const result = await page.evaluate(async () => {
+  const result = await page.evaluate(() => {
     const { render, root, draw, ovConst } = globalThis as unknown as MessagesPage;
     root.SetPrivate(2);
     let marks = { IDMyMsgGot: 0, IDMyMsgRead: 0 };
     root.$on("getMyMessagesState", () => marks);
     const own = (Idx: number, more = {}) => ({ Idx, UINFrom: "1", UINTo: "2", Msg: `m${Idx}`, ...more });
-    await draw(...Array.from({ length: 40 }, (_, i) => own(100 + i)));
+    draw(...Array.from({ length: 40 }, (_, i) => own(100 + i)));
     const frame = render.framesList.get("UIN-2");
     frame.show();
     frame.element.scrollTop = 0;
     const top = () => document.getElementById("priv-2-105")?.getBoundingClientRect().top;
     const before = top();
-    await draw(...Array.from({ length: 40 }, (_, i) => own(99 - i, { History: true, noScrollDown: true })));
+    draw(...Array.from({ length: 40 }, (_, i) => own(99 - i, { History: true, noScrollDown: true })));
     const moved = (top() ?? 0) - (before ?? 0);
 
     const classes = () => [100, 101, 102].map((index) => document.getElementById(`${index}-st-1`)?.classList[0]);

@@ -37,14 +37,15 @@ function outline(frame = "UID-7"): string[] {
   });
 }
 
-/** Draws messages as if they had just arrived, and waits until they are in their place. */
-async function draw(...messages: Draft[]): Promise<string[]> {
+/** Draws messages as if they had just arrived. */
+function draw(...messages: Draft[]): string[] {
   for (const message of messages) {
     const dialog = message?.UINFrom ? {} : { UID: 7, UIN: "2" };
     const defaults = { MsgType: CMD.msgType.TEXT, Msg: "", dt: "14.03.2026.09.00.00.000", noNotify: true };
     root.$broadcast("addChatMessage", [message && { ...defaults, ...dialog, ...message }]);
   }
-  await new Promise((resolve) => setTimeout(resolve, 30));
+  // Messages wait for others, but not while some are taken out.
+  render.removeMsgList(render.framesList.get("UID-7"), []);
   return outline();
 }
 

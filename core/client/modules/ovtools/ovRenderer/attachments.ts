@@ -20,6 +20,7 @@ export const drawPicture: Drawer = ({ Msg }, context) => {
   return {
     html: markup`${picture(file, context)}${file.Desc && copyButton(file.Desc)}`,
     notifyText: numberedText(570),
+    isBlock: true,
   };
 };
 
@@ -64,7 +65,11 @@ export const drawFile: Drawer = ({ Msg, MsgType }, context) => {
   const name = ovService.extractFileName(file.FileName);
   const kind = ovService.extractFileExtension(name);
   const tag = sounds.has(kind) ? "audio" : films.has(kind) && "video";
-  return { html: markup`${fileLine(file, context)}${tag && player(tag, file, context)}`, notifyText: fileText(name) };
+  return {
+    html: markup`${fileLine(file, context)}${tag && player(tag, file, context)}`,
+    notifyText: fileText(name),
+    isBlock: true,
+  };
 };
 
 export const drawSound: Drawer = ({ Msg }, context) => drawMedia("audio", Msg, context);
@@ -73,7 +78,8 @@ export const drawFilm: Drawer = ({ Msg }, context) => drawMedia("video", Msg, co
 function drawMedia(tag: "audio" | "video", message: string, context: DrawContext): ReturnType<Drawer> {
   const file = readFileBody(message);
   if (!file?.Hash) throw new Error("A recording without a file");
-  return { html: player(tag, file, context), notifyText: fileText(ovService.extractFileName(file.FileName)) };
+  const notifyText = fileText(ovService.extractFileName(file.FileName));
+  return { html: player(tag, file, context), notifyText, isBlock: true };
 }
 
 function fileText(name: string): Markup {
@@ -131,7 +137,7 @@ function fileLine(file: FileMessageBody, { msgIdx, nick, uin }: DrawContext): Ma
 export const drawBundle: Drawer = ({ Msg }) => {
   const bundle = readBundle(Msg);
   if (!bundle?.Files) throw new Error("A bundle without files");
-  return { html: bundleSummary(bundle), notifyText: bundleCounts(bundle) };
+  return { html: bundleSummary(bundle), notifyText: bundleCounts(bundle), isBlock: true };
 };
 
 const shownFiles = 4;

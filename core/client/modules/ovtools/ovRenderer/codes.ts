@@ -9,7 +9,7 @@ export const drawBarcode: Drawer = ({ Msg }) => {
   const code = readBarcode(Msg);
   const format = code?.Format.replace(/[_|-]/g, "").toLowerCase();
   const html = code?.Data && (drawCode(format ?? "", code.Data) || storedPicture(code.Body, code.Data));
-  return { html: html || markup`<br>---- Incorrect Barcode Data ----<br><br>` };
+  return { html: html || markup`<br>---- Incorrect Barcode Data ----<br><br>`, isBlock: true };
 };
 
 const goods: Record<string, string> = { upca: "UPC", ean13: "EAN13", ean8: "EAN8" };

@@ -8,6 +8,8 @@ export interface Drawn {
   html: Markup;
   /** What a notification says; markup is read out as text. Nothing for messages that only their author's name announces. */
   notifyText?: Markup | string;
+  /** It is no running text: nothing can stand beside its last line. */
+  isBlock?: boolean;
   /** It takes the whole width, whatever it holds. */
   isWide?: boolean;
 }

@@ -72,7 +72,7 @@ const drawComment: Drawer = ({ Msg, Text }) => {
 
 const drawCode: Drawer = ({ Msg }) => {
   const code = readSourceCode(Msg)?.Msg || Msg;
-  return { html: markup`<pre class="code_snippet">${code}</pre>` };
+  return { html: markup`<pre class="code_snippet">${code}</pre>`, notifyText: "Code Snippet", isBlock: true };
 };
 
 const drawStyled: Drawer = ({ Msg }) => {

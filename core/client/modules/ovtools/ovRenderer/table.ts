@@ -27,7 +27,7 @@ export const drawTable: Drawer = ({ Msg }) => {
     row[cell.Col] = drawCell(cell);
   }
   const lines = grid.map((row) => markup`<tr>${row}</tr>`);
-  return { html: markup`<table class="intextTable"${tableStyle(table)}>${lines}</table>`, isWide: true };
+  return { html: markup`<table class="intextTable"${tableStyle(table)}>${lines}</table>`, isWide: true, isBlock: true };
 };
 
 const empty = markup`<td>&nbsp;</td>`;

@@ -15,7 +15,7 @@ export const drawVideoLink: Drawer = ({ Msg }, { msgIdx }) => {
   const picture =
     /^[\w+/=]+$/.test(Thumbnail) &&
     markup`<a id="link_${key}" class="ov-video"${link(Link)}><img id="img_${key}" src="data:image/png;base64,${Thumbnail}"${room} alt=""></a>`;
-  return { html: markup`${videoHead(video)}${picture}`, notifyText: numberedText(570) };
+  return { html: markup`${videoHead(video)}${picture}`, notifyText: numberedText(570), isBlock: true };
 };
 
 export function videoHead({ Title, Link }: VideoLink): Markup {

@@ -53,7 +53,7 @@ export function messageItem(message: ChatMessageRecord, drawn: Drawn, around: Su
       const group = header ? "msgGroupHead" : "msgGroupBody";
       const about = markup`Idx="${Idx}" uin="${uin}" type="${MsgType}" time="${timeFields(message).join()}"`;
       return markup`<div id="${nodeId(message, Idx)}" class="${classes.filter(Boolean).join(" ")} ${group}" Idx="${Idx}"
-        uin="${uin}">${header}<div id="hsMsg-${Idx}" class="msgWrap" ${about}><span
+        uin="${uin}">${header}<div id="hsMsg-${Idx}" class="msgWrap${drawn.isBlock && " ov-block"}" ${about}><span
         class="messageText${drawn.isWide && " width100"}">${drawn.html}</span><span class="ov-message-end">${drawTime(moment)}${drawStatus(
           message,
           around,

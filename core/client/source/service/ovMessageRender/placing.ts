@@ -7,8 +7,9 @@ import type { MessageFrame } from "../ovFramesList.ts";
 import { hasHeader, lastPost, remember, settle, startsDay } from "./grouping.ts";
 import { drawDay, drawHeader, type Item } from "./items.ts";
 
-/** Milliseconds that messages wait for others. */
+/** Milliseconds that messages wait for others; longer when many come, so that the window has time for who is typing. */
 const gatherTime = 10;
+const busyGatherTime = 60;
 
 export interface Placement {
   /** Above what is there: an older page, which arrives newest message first. */
@@ -29,6 +30,7 @@ export class RenderQueue {
   readonly #waiting = new Map<string, Waiting>();
   readonly #done: (frame: MessageFrame, scroll: boolean) => void;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  #lastTime = 0;
 
   constructor(done: (frame: MessageFrame, scroll: boolean) => void) {
     this.#done = done;
@@ -42,7 +44,9 @@ export class RenderQueue {
     }
     waiting[atHead ? "older" : "newer"].push(item);
     waiting.scroll ||= scroll;
-    this.#timer ??= setTimeout(() => this.flush(), gatherTime);
+    if (this.#timer) return;
+    const isBusy = performance.now() - this.#lastTime < 2 * busyGatherTime;
+    this.#timer = setTimeout(() => this.flush(), isBusy ? busyGatherTime : gatherTime);
   }
 
   /** Places everything that waits. */
@@ -56,6 +60,7 @@ export class RenderQueue {
       if (newer.length) place(frame.container, newer);
       this.#done(frame, scroll);
     }
+    if (frames.length) this.#lastTime = performance.now();
   }
 
   /** Drops what waits for a frame. */
