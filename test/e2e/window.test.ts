@@ -1,0 +1,101 @@
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { test } from "node:test";
+import type { HostMessage } from "../../core/client/modules/cmd/channels.ts";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { startServer } from "../../demo/server.ts";
+import { type Client, startClient, startHost } from "./fixtures/client.ts";
+import { loggedIn, logIn } from "./fixtures/session.ts";
+
+/** What the host tells the page while something is done, up to and with the expected message. */
+async function told(client: Client, last: HostMessage[0], during: () => unknown): Promise<HostMessage[]> {
+  const messages = await client.page.evaluateHandle(() => {
+    const heard: HostMessage[] = [];
+    window.orvaneHost.on("ec_CMD", (message) => heard.push(message));
+    return heard;
+  });
+  await during();
+  const isThere = ([heard, last]: readonly [HostMessage[], string]): boolean => heard.some(([code]) => code === last);
+  // A hidden page draws no frames, which Playwright would wait for.
+  await client.page.waitForFunction(isThere, [messages, last] as const, { polling: 20 });
+  return messages.jsonValue();
+}
+
+test("once the page asks for it, the cross hides the window, and the tray, a key and a start bring it back", async () => {
+  await using client = await startClient();
+  await client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code, false]), CMD.ce_hide_or_close_by_x);
+  const ways: (() => unknown)[] = [
+    () => client.order("tray"),
+    () => client.order("shortcut", "Super+F12"),
+    async () => {
+      await using second = await startHost({ home: client.home });
+      await second.exited;
+    },
+  ];
+  const isVisible = async (during: () => unknown): Promise<unknown> => {
+    const messages = await told(client, CMD.ec_main_window_state, during);
+    return messages.find((message) => message[0] === CMD.ec_main_window_state)?.[1].state.visible;
+  };
+  for (const comeBack of ways) {
+    assert.equal(await isVisible(() => client.closeWindow()), false);
+    assert.equal(await isVisible(comeBack), true);
+  }
+  client.order("tray", "Exit from Orvane");
+  await client.page.getByRole("button", { name: "Yes" }).click();
+  assert.equal(await client.exited, 0);
+});
+
+test("a broadcast that demands attention keeps the window open until it is closed", async () => {
+  await using client = await startClient();
+  await client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code, true, true]), CMD.ce_show_on_top);
+  await client.called("window.setAlwaysOnTop");
+  await client.closeWindow();
+  await client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code]), CMD.ce_disable_always_on_top);
+  await client.called("window.setAlwaysOnTop", 2);
+  await client.closeWindow();
+  assert.equal(await client.exited, 0);
+});
+
+test("a page that sends nonsense gets no answer, and the next command gets its own", async () => {
+  await using client = await startClient();
+  const nonsense = [
+    ["7040"],
+    "junk",
+    null,
+    [],
+    [CMD.ce_set_window_state],
+    [CMD.ce_set_client_settings, 7],
+    ["valueOf"],
+  ];
+  await client.page.evaluate((messages) => {
+    for (const message of messages) window.orvaneHost.send("ce_CMD", message as never);
+  }, nonsense);
+  await client.logged("Unknown CMD: valueOf");
+  await client.logged(`The command ${CMD.ce_set_window_state} failed`);
+  const answer = await client.command([CMD.ce_storage_get, null, 0, "nothing"], CMD.ec_storage_get);
+  assert.deepEqual(answer, { data: null, name: "nothing" });
+});
+
+test("before the computer sleeps the client takes leave of the server, and it comes back afterwards", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  await logIn(client, "ann");
+  await client.page.evaluate(() => void Object.assign(ovConst.ClientSettings, { NetworkReconnectTime: 1 }));
+  const [connection] = server.clients("ann");
+
+  const messages = await told(client, CMD.ec_drop_connect, () => client.order("power", "suspend"));
+  const codes = messages.map(([code]) => code);
+  assert.ok(codes.indexOf(CMD.ec_system_suspend) < codes.indexOf(CMD.ec_drop_connect));
+  await told(client, CMD.ec_system_resume, () => client.order("power", "resume"));
+  await loggedIn(client);
+  while (!server.clients("ann").some((other) => other !== connection)) await new Promise(setImmediate);
+});
+
+test("a profile that can't be opened is told, and ends the start", async () => {
+  await using client = await startClient();
+  await client.quit();
+  writeFileSync(`${client.profile}/db/main.db`, "not a database at all");
+  await using broken = await startHost({ home: client.home });
+  assert.equal(await broken.exited, 1);
+  assert.match(broken.log, /Orvane can't start\n.*main\.db/);
+});
