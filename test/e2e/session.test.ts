@@ -30,10 +30,12 @@ test("a login to a server that keeps silent can be cancelled, and another server
   await logIn(client, "ann");
 });
 
-test("a lost server is found again, and who breaks it off logs in by hand", async () => {
+test("a lost server is found again, and who breaks it off logs in by hand", async (t) => {
   const server = await startServer();
+  t.after(() => server.close());
   await using client = await startClient({ server });
   const { page } = client;
+  await page.locator("#loginField input").waitFor();
   await page.evaluate(() => void Object.assign(ovConst, { PingInterval: 200 }));
   await logIn(client, "ann");
   await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { NetworkReconnectTime: 1 }));
