@@ -135,6 +135,25 @@ test("each side learns how far the other has received and read", async () => {
   await boris.close();
 });
 
+test("whoever writes for the first time is heard at once when his dialog is opened", async () => {
+  await using server = await startServer();
+  const boris = server.uin("boris");
+  await page.login(server, "ann");
+  page.lookupTime = 500;
+  const [first, second] = [page.event("OnPrivateMessage"), page.event("OnPrivateMessage")];
+  for (const text of ["hello", "are you there?"]) server.say("boris", "ann", text);
+  await Promise.all([first, second]);
+  const frame = () => page.frames.get(`UIN-${boris}`) ?? [];
+  assert.deepEqual(frame(), []);
+  root.$broadcast("OpenPrivate", [boris]);
+  await page.event("setChatViewAndTools");
+  server.say("boris", "ann", "well");
+  await page.until(() => frame().length === 3, frame);
+  await pause(page.lookupTime);
+  assert.deepEqual(frame(), [1, 2, 3]);
+  page.lookupTime = 20;
+});
+
 test("a partner's profile is asked of the server once, until it or the wanted fields change", async () => {
   await using server = await startServer();
   const boris = server.uin("boris");

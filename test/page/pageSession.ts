@@ -41,6 +41,8 @@ export class PageSession {
   readonly users = new Map<number, UserRecord & { DisplayName: string }>();
   readonly #stopReconnect: () => void;
   readonly #waiting: [name: EventName, resolve: () => void][] = [];
+  /** How long the user directory takes to look somebody up, in milliseconds. */
+  lookupTime = 20;
   #current: [type: string, id: number] = ["UIN", -1];
 
   constructor() {
@@ -77,6 +79,15 @@ export class PageSession {
         UniversalParser(code, data.join("\r"), (answer) => tell("scPostParser", answer));
       },
     } as unknown as HostBridge;
+    const broadcast = root.$broadcast.bind(root) as (name: EventName, args?: unknown[]) => unknown;
+    root.$broadcast = ((name: EventName, args?: unknown[]) => {
+      const answer = broadcast(name, args);
+      for (const waiting of this.#waiting.filter(([wanted]) => wanted === name)) {
+        this.#waiting.splice(this.#waiting.indexOf(waiting), 1);
+        waiting[1]();
+      }
+      return answer;
+    }) as typeof root.$broadcast;
     const connect = new OvConnect(root, bridge);
     new OvStorage(root);
     const hub = new OvCmdParser(connect, root, { bridge });
@@ -90,15 +101,6 @@ export class PageSession {
     this.#stopReconnect = keepAlive(root, { connect, hub });
     this.#standForViews();
     this.#standForDirectory();
-    const broadcast = root.$broadcast.bind(root) as (name: EventName, args?: unknown[]) => unknown;
-    root.$broadcast = ((name: EventName, args?: unknown[]) => {
-      const answer = broadcast(name, args);
-      for (const waiting of this.#waiting.filter(([wanted]) => wanted === name)) {
-        this.#waiting.splice(this.#waiting.indexOf(waiting), 1);
-        waiting[1]();
-      }
-      return answer;
-    }) as typeof root.$broadcast;
   }
 
   /** Logs in as the first start does, and waits until the dialogs are loaded. */
@@ -131,7 +133,16 @@ export class PageSession {
 
   /** Resolves at the next event of the name. */
   event(name: EventName): Promise<void> {
-    return new Promise((resolve) => this.#waiting.push([name, resolve]));
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => reject(new Error(`Waited in vain for ${name}`)), 10_000);
+      this.#waiting.push([
+        name,
+        () => {
+          clearTimeout(timer);
+          resolve();
+        },
+      ]);
+    });
   }
 
   /** Waits until the page shows what it should. */
@@ -203,7 +214,7 @@ export class PageSession {
     root.$on("getUserSmallInfo", (_event, [uin]) => find(uin));
     root.$on("getInfoByUserUINs", (_event, [uins, done]) => {
       const list = typeof uins === "string" ? uins.split(",") : uins;
-      setTimeout(() => done(list.map((uin) => find(uin))), 20);
+      setTimeout(() => done(list.map((uin) => find(uin))), this.lookupTime);
     });
     root.$on("getConfUins", (_event, [, done]) => done([]));
   }

@@ -120,7 +120,7 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
       const held = list.get(UIN);
       const received = held?.info.IDMsgGot ?? 0;
       unread += Math.max(IDMsgLast - IDMsgRead, 0);
-      list.merge({ ...fields, UIN }, false);
+      if (list.merge({ ...fields, UIN }, false)) list.messages.release(UIN);
       if (Avatar && UIN) withPicture.push(UIN);
       if (!isRestored || !held) continue;
       held.messages.catchUp(IDMsgLast, held.messages.isFresh ? received + 1 : undefined);

@@ -23,6 +23,8 @@ declare module "../ovCmdParser/commands.ts" {
 export interface PrivateMessages {
   /** A message arrived. */
   take(source: unknown): void;
+  /** There is a dialog now: messages that waited for it are taken. */
+  release(uin: number): void;
   /** A page of history arrived. */
   takePage(history: Partial<PrivateHistory>): void;
   door(uin: number): TimelineDoor;
@@ -97,10 +99,8 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
   function meet(partner: number, first: ChatMessageRecord): void {
     newcomers.set(partner, [first]);
     const welcome = (user?: UserRecord) => {
-      const messages = newcomers.get(partner) ?? [];
-      newcomers.delete(partner);
-      if (!list.hasPrivate(partner)) begin(partner, messages.shift() as ChatMessageRecord, user);
-      for (const message of messages) list.get(partner)?.messages.receive(message);
+      const message = list.hasPrivate(partner) ? undefined : newcomers.get(partner)?.shift();
+      if (message) begin(partner, message, user);
     };
     root.$broadcast("getInfoByUserUINs", [String(partner), ([user]) => welcome(user)]);
   }
@@ -119,13 +119,19 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
       IDMyMsgGot: Idx,
       IDMyMsgRead: Idx - 1,
     });
-    const dialog = list.get(partner);
-    if (!dialog) return;
+    const dialog = list.get(partner) as HeldPrivate;
     remember(partner, message);
     // The new entry has counted the message already.
     root.$broadcast("updateCounter", [{ ...message, ...preview, Nick: dialog.info.DisplayName }, true]);
     deliver(dialog, message);
     changed(Number((message as { DlgIdx?: Numeric }).DlgIdx) || undefined);
+    release(partner);
+  }
+
+  function release(partner: number): void {
+    const waiting = newcomers.get(partner) ?? [];
+    newcomers.delete(partner);
+    for (const message of waiting) list.get(partner)?.messages.receive(message);
   }
 
   function takePage({ UINWith, Data }: Partial<PrivateHistory>): void {
@@ -185,6 +191,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
 
   return {
     take,
+    release,
     takePage,
     door,
     getHistoryMsg: (uin, index) => seen.get(Number(uin))?.get(Number(index)) ?? null,
@@ -206,5 +213,9 @@ function privateMessage(source: unknown): ChatMessageRecord | undefined {
   if (!message) return undefined;
   const { UIN, ...rest } = message;
   const UINFrom = String(message.UINFrom ?? UIN);
+  if (Number.isNaN(partnerOf({ ...message, UINFrom }))) {
+    console.warn(`A private message between ${UINFrom} and ${message.UINTo} is left out`);
+    return undefined;
+  }
   return { ...rest, UINFrom, UINTo: String(message.UINTo), dtUTC: message.dt };
 }

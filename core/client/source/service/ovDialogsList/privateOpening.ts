@@ -58,8 +58,10 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       UIN,
     });
     const dialog = list.get(UIN) as HeldPrivate;
-    if (isNew)
+    if (isNew) {
       list.historyDialogs.addOrUpdateUser(dialog.info, ovService.formatDate(new Date(), "dd.mm.yyyy.hh.nn.ss"));
+      list.messages.release(UIN);
+    }
     if (dialog.info.DisplayName) {
       show(dialog);
     } else {
