@@ -6,8 +6,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { createAuthority } from "../session/certificates.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
-
-const loggedIn = (client: Client, yes = true) => client.page.waitForFunction(`globalThis.ovConst?.LoggedIn === ${yes}`);
+import { loggedIn, logIn } from "./fixtures/session.ts";
 
 for (const secured of [false, true]) {
   const way = secured ? "over TLS" : "in the clear";
@@ -25,11 +24,8 @@ for (const secured of [false, true]) {
       writeFileSync(join(first.profile, "ca.pem"), authority.ca);
       await secure(first);
     }
-    await first.page.getByRole("textbox", { name: "Login" }).fill("ann");
-    await first.page.getByRole("textbox", { name: "Password" }).fill("ann");
     await first.page.getByRole("checkbox", { name: "Connect automatically" }).check();
-    await first.page.getByRole("button", { name: "OK" }).click();
-    await loggedIn(first);
+    await logIn(first, "ann");
     await first.logged("stored password cleared");
     await first.quit();
 
@@ -42,7 +38,7 @@ for (const secured of [false, true]) {
     // The next ping would tell the page, seconds later.
     await second.page.evaluate("ovConst.ClientSettings.NetworkReconnectTime = 1");
     await second.page.evaluate("ovComponents.root.SendCMDToServer(['ping', ovConst.SessionID])");
-    await loggedIn(second, false);
+    await second.page.waitForFunction(() => !ovConst.LoggedIn);
     const next = await startServer({ ...options, port: server.port });
     t.after(() => next.close());
     await loggedIn(second);
@@ -56,5 +52,5 @@ async function secure(client: Client): Promise<void> {
   const values = [ServHost, Port, "Demo", null, null, null, null, true] as const;
   await client.command([CMD.ce_modify_server, ...values, ServerID], CMD.ec_server_saved);
   await client.page.evaluate("location.reload()");
-  await client.page.waitForFunction("globalThis.ovConst?.ServerInfo.Secured");
+  await client.page.waitForFunction(() => globalThis.ovConst?.ServerInfo.Secured);
 }

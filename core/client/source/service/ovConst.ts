@@ -307,12 +307,6 @@ const constants = {
   ovPara: "L$",
   ftpPersonal: "ftp://personal_",
   ftpPublic: "ftp://public",
-  linkType: {
-    twitter1: "https://twitter.com/",
-    twitter2: "https://x.com/",
-    instagram1: "https://www.instagram.com/p/",
-    instagram2: "https://www.instagram.com/reel/",
-  },
 
   // Fixed names
   lockInterface: "lockInterface", // the event, and the marker that may open a command
