@@ -1,0 +1,44 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
+import { test } from "node:test";
+import { startServer } from "../../demo/server.ts";
+import { startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+
+test("the window loads from its chat server only, and nothing that could harm its decoders", async (t) => {
+  const asked: string[] = [];
+  const web = createServer((socket) => {
+    socket.once("data", (request) => {
+      const kind = /GET \/(\w+)/.exec(request.toString())?.[1] ?? "";
+      asked.push(kind);
+      const type = { svg: "image/svg+xml", parts: "multipart/x-mixed-replace; boundary=b" }[kind] ?? "text/plain";
+      const encoding = kind === "br" ? "Content-Encoding: br\r\n" : "";
+      const headers = `Access-Control-Allow-Origin: *\r\nContent-Type: ${type}\r\n${encoding}Content-Length: 0`;
+      socket.end(`HTTP/1.1 200 OK\r\nConnection: close\r\n${headers}\r\n\r\n`);
+    });
+  }).listen(0, "127.0.0.1");
+  t.after(() => web.close());
+  await once(web, "listening");
+  const base = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
+
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const load = (url: string): Promise<string> =>
+    client.page.evaluate(async (url) => {
+      const answer = await fetch(url).catch(() => undefined);
+      return answer?.ok ? answer.text() : "refused";
+    }, url);
+
+  assert.equal(await load(`${base}/early`), "refused");
+  await logIn(client, "ann");
+  assert.equal(await load(`${base}/text`), "");
+  for (const kind of ["svg", "parts", "br"]) assert.equal(await load(`${base}/${kind}`), "refused", kind);
+  assert.deepEqual(asked, ["text", "svg", "parts", "br"]);
+  await client.logged(`CVE-2026-111497 guard: host ${new URL(base).host}`);
+
+  const file = await server.addFile("note.txt", Buffer.from("hello"));
+  const link = `http://127.0.0.1:${server.webPort}/files/${file.hash}`;
+  assert.equal((await fetch(`${link}?sid=old&uin=1&cid=2`)).ok, false);
+  assert.equal(await load(`${link}?sid=old&uin=1&cid=2`), "hello");
+});
