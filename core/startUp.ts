@@ -90,6 +90,8 @@ function openWindow(): void {
     DbWork.close();
   });
   watchPower({ send: sendToPage, refreshLogFile, close });
+  // Windows tells its shutdown to the window alone.
+  window.on("session-end", close);
   registerShowKey(showWindow);
   if (process.argv.includes("/debugWnd")) {
     window.webContents.openDevTools();

@@ -1,8 +1,12 @@
 import assert from "node:assert/strict";
-import { writeFileSync } from "node:fs";
+import { createDecipheriv, createHash } from "node:crypto";
+import { readFileSync, writeFileSync } from "node:fs";
 import { test } from "node:test";
-import type { HostMessage } from "../../core/client/modules/cmd/channels.ts";
+import type { QrLogin } from "../../core/client/modules/cmd/channelRecords.ts";
+import type { HostCommand, HostMessage } from "../../core/client/modules/cmd/channels.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { Encrypt } from "../../core/service/crypto.ts";
+import { keys } from "../../core/service/records.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient, startHost } from "./fixtures/client.ts";
 import { loggedIn, logIn } from "./fixtures/session.ts";
@@ -54,6 +58,39 @@ test("a broadcast that demands attention keeps the window open until it is close
   await client.called("window.setAlwaysOnTop", 2);
   await client.closeWindow();
   assert.equal(await client.exited, 0);
+});
+
+test("what happens on the desktop reaches the page", async () => {
+  await using client = await startClient();
+  const tell = (...command: HostCommand): Promise<void> =>
+    client.page.evaluate((command) => window.orvaneHost.send("ce_CMD", command), command);
+  await tell(CMD.ce_set_client_settings, { EventsShowPopupTrayWindow: 1, EventsTrayBlinkOnTaskBar: "1" });
+  client.order("focus", false);
+  await tell(CMD.ce_show_notify, "Ann Miller", "Hello", "UIN-5");
+  await client.called("Notification.show");
+  await client.called("Tray.setImage", 2);
+  const clicked = await told(client, CMD.ec_open_dialog, () => client.order("notification", "click"));
+  assert.deepEqual(clicked.at(-1), [CMD.ec_open_dialog, { itemID: "UIN-5" }]);
+
+  await tell(CMD.ce_login_finish, 5);
+  await told(client, CMD.ec_enter_to_idle, () => client.order("idle", 300));
+  await told(client, CMD.ec_quit_from_idle, () => client.order("idle", 0));
+  await told(client, CMD.ec_enter_to_idle, () => client.order("power", "lock-screen"));
+});
+
+test("the login code holds both passwords as the phone needs them, remembered or just typed", async () => {
+  await using client = await startClient();
+  const readCode = async (login: QrLogin): Promise<unknown> => {
+    const [payload] = await client.command([CMD.ce_encode_qrcode_json, login], CMD.ec_encode_qrcode_json);
+    const key = createHash("sha256").update(keys.QrPayloadKey).digest();
+    const decipher = createDecipheriv("aes-256-cbc", key, Buffer.alloc(16));
+    return JSON.parse(decipher.update(payload, "base64", "utf8") + decipher.final("utf8"));
+  };
+  const login = { Addr: "chat.firm", Port: 2004, Login: 5, Pwd: "typed", rm: 1 };
+  assert.deepEqual(await readCode(login), { ...login, ServerPwd: "" });
+  const profileKey = Buffer.from(readFileSync(`${client.profile}/session.key`, "utf8"), "base64").toString();
+  const ServerPwd = Encrypt(profileKey, "kept");
+  assert.deepEqual(await readCode({ ...login, ServerPwd }), { ...login, ServerPwd: "kept" });
 });
 
 test("a page that sends nonsense gets no answer, and the next command gets its own", async () => {

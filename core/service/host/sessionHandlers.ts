@@ -1,6 +1,7 @@
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { Decrypt, EncryptBase64 } from "../crypto.ts";
-import { clientInformation, GetConnection, getNT, getServerHWID, KILL_ALL_CONNECTION } from "../ovconnect.ts";
+import { clientInformation, GetConnection, getServerHWID, KILL_ALL_CONNECTION } from "../ovconnect.ts";
+import { profileKey } from "../profileKey.ts";
 import { err, reason } from "../quorlConsole.ts";
 import { keys, OVServer } from "../records.ts";
 import { defaultWebPath } from "./clientSettings.ts";
@@ -46,7 +47,7 @@ export function sessionHandlers(
 /** A password that was typed only now is not encrypted yet, and is the one that the phone needs. */
 function decryptRemembered(password: string): string {
   try {
-    return Decrypt(Buffer.from(getNT(), "base64").toString(), password);
+    return Decrypt(profileKey(), password);
   } catch (failure) {
     err(`${reason(failure)}\nNote: string maybe not encrypted`);
     return password;
