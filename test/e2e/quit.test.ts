@@ -1,0 +1,25 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { startServer } from "../../demo/server.ts";
+import { startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+
+test("Alt+X asks, takes leave of the server and ends the program, even when the host can't store a thing", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const { page } = client;
+  await logIn(client, "ann");
+  await page.waitForFunction(() => /^Orvane Client [\d.]+ - Ann Miller .*\(Online\)$/.test(document.title));
+  await page.evaluate((save) => {
+    const { send } = window.orvaneHost;
+    window.orvaneHost.send = (channel, message) => void (message[0] === save || send(channel, message));
+  }, CMD.ce_storage_save);
+
+  await page.keyboard.press("Alt+KeyX");
+  await page.getByText("Exit from chat?").waitFor();
+  assert.equal(server.clients("ann").length, 1);
+  await page.keyboard.press("Enter");
+  assert.equal(await client.exited, 0);
+  assert.equal(server.clients("ann").length, 0);
+});
