@@ -63,8 +63,8 @@ export function storageHandlers(
     },
     [CMD.ce_statistics_save]: ([server, uin, _name, counters]) => {
       const row = rowOf(server);
-      const last_update = formatDate(new Date(), "yyyy-mm-dd hh:nn:ss");
-      if (row) statistics.set([row, uin], { stat: JSON.stringify({ last_update, ...counters }) });
+      const last_update = counters.last_update ?? formatDate(new Date(), "yyyy-mm-dd hh:nn:ss");
+      if (row) statistics.set([row, uin], { stat: JSON.stringify({ ...counters, last_update }) });
     },
 
     [CMD.ce_history_get_dialogs]: () => {
