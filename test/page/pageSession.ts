@@ -213,7 +213,7 @@ export class PageSession {
     });
     root.$on("getUserSmallInfo", (_event, [uin]) => find(uin));
     root.$on("getInfoByUserUINs", (_event, [uins, done]) => {
-      const list = typeof uins === "string" ? uins.split(",") : uins;
+      const list = Array.isArray(uins) ? uins : String(uins).split(",");
       setTimeout(() => done(list.map((uin) => find(uin))), this.lookupTime);
     });
     root.$on("getConfUins", (_event, [, done]) => done([]));

@@ -15,6 +15,7 @@ import { welcomeController } from "./components/welcome/welcomeController.ts";
 import { OvCmdParser } from "./service/ovCmdParser/index.ts";
 import { ovDialogsList } from "./service/ovDialogsList/index.ts";
 import { OvMessageRender } from "./service/ovMessageRender/index.ts";
+import { ovUsersSmallInfo } from "./service/ovUsersSmallInfo/index.ts";
 
 export function startUnits(): void {
   const root = ovComponents.root;
@@ -23,6 +24,7 @@ export function startUnits(): void {
   const statistics = new OvStatistics(root);
   const emojiList = new OvEmojiList(emojiStorage(root));
   const hub = new OvCmdParser(connect, root, { bridge: window.orvaneHost, statistics, emojiList });
+  ovUsersSmallInfo(root);
   ovDialogsList(root);
   new OvMessageRender(root);
   mainController(root, { hub, connect, statistics });

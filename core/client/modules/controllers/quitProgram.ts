@@ -8,13 +8,6 @@ import type { OvStatistics } from "../ovtools/other/ovStatistics.ts";
 import { ovService } from "../ovtools/ovService/ovServices.ts";
 import { tellHost, within } from "./askHost.ts";
 
-declare module "../ovtools/other/ovComponents.ts" {
-  interface PageEvents {
-    /** The user directory: every known user by number. */
-    getAllUsersInfo(): Record<string, UserRecord>;
-  }
-}
-
 /** Whatever could not be stored by then is not worth a program that can't be closed. */
 const patience = 3000;
 

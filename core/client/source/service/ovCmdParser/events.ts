@@ -8,7 +8,7 @@ import type {
   UploadOptions,
 } from "../../../modules/cmd/channelRecords.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
-import type { LocalNotice, UserRecord } from "./serverRecords.ts";
+import type { LocalNotice } from "./serverRecords.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
@@ -20,21 +20,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     // Main menu
     showHideMenu(show?: boolean): void;
 
-    // User directory and avatars
-    /** True when the directory takes the call; `done` follows once, with the error when the database did not open. */
-    initDB(serverId: number | string, done: (error?: unknown) => void): boolean;
-    getMaxUserID(): number;
-    setMaxUserID(changeId: number): void;
-    /** With `store` the records also go into the local database. */
-    setAllUsersInfo(users: UserRecord[], store?: boolean): void;
-    /** Merges one user into memory. */
-    setUserSmallInfo(user: UserRecord): void;
-    getUserSmallInfo(uin: number): UserRecord & { DisplayName: string };
-    /** `force` asks the server also for users that are known. */
-    getInfoByUserUINs(uins: string | string[], done: (users: UserRecord[]) => void, force?: boolean): void;
-    removeUsers(uins: string | number[]): void;
-    getConfUins(uid: number, done: (rows: { UID: number; CRC32: number; UINS: string }[]) => void): void;
-    setConfUins(uid: number, crc32: number | string, uins: string): void;
+    // Avatars
     loadAllAvatars(): void;
 
     // Dialogs
