@@ -309,3 +309,43 @@ test("an older page above does not move what is being read; marks of own message
     ],
   });
 });
+
+test("the user hears of what others write, as the settings have it", async () => {
+  const long = "x".repeat(101);
+  const open = { UID: 7, UIN: "2" };
+  const other = { UID: 8, UIN: "2" };
+  const priv = { UINFrom: "2", UINTo: "1" };
+  const note = (dialog: string, text: string, title = "Boris :") => [CMD.ce_show_notify, title, text, dialog, false];
+  const cases: [message: object, settings: object, expected: unknown[]][] = [
+    [{ ...other, Msg: "Tom & Ann\r\n<b> 😀" }, {}, ["ConfMsg", note("UID-8", "Tom & Ann\n<b> 😀 ")]],
+    [{ ...priv, Msg: long }, {}, ["Private", note("UIN-2", `${long.slice(1)}...`)]],
+    [{ ...priv, Nick: long }, {}, ["Private", note("UIN-2", "Hi ", `${long.slice(0, 30)}..:`)]],
+    [open, {}, ["ConfMsg"]], // it is being read
+    [{ ...other, UIN: "1" }, {}, []],
+    [{ ...other, History: true }, {}, []],
+    [{ ...other, noUpdateCounter: true }, {}, []],
+    [other, { SoundsSndChat: 0 }, [note("UID-8", "Hi ")]],
+    [other, { EventsTrayChMsg: 0 }, ["ConfMsg"]],
+    [priv, { EventsPopupOnPrivateMessage: 1 }, ["open UIN-2", [CMD.ce_show_on_top], "Private", note("UIN-2", "Hi ")]],
+    [{ ...priv, MsgType: types.BEEP }, {}, ["BEEP", [CMD.ce_show_on_top]]],
+  ];
+  const heard = await page.evaluate((cases) => {
+    const { root, ovConst, draw } = globalThis as unknown as MessagesPage;
+    root.SetConf(7);
+    let news: unknown[] = [];
+    root.$on("playSound", (_event, [sound]) => void news.push(sound));
+    root.$on("selectDialog", (_event, [dialog]) => void news.push(`open ${dialog}`));
+    root.$on("sendCMDToHost", (_event, command) => void news.push(command));
+    return cases.map(([message, settings]) => {
+      news = [];
+      const before = { ...ovConst.ClientSettings };
+      Object.assign(ovConst.ClientSettings, settings);
+      draw({ Idx: 1, Nick: "Boris", Msg: "Hi", noNotify: false, ...message });
+      Object.assign(ovConst.ClientSettings, before);
+      return news;
+    });
+  }, cases);
+  for (const [i, [message, settings, expected]] of cases.entries()) {
+    assert.deepEqual(heard[i], expected, JSON.stringify([message, settings]));
+  }
+});

@@ -22,6 +22,7 @@ export function applySettings(root: RootScope): void {
   const sendButton = document.getElementById("btnSendText");
   if (sendButton) sendButton.hidden = !settings.GeneralShowSendButton;
   document.body.classList.toggle("blobMode", settings.GeneralMessageViewStyle === "blob");
+  document.body.classList.toggle("separateMessages", Boolean(Number(settings.GeneralSeparateMyMessages)));
 
   root.thumbsSize = ovConst.imageSize[settings.SysEventsImagesThumbsSize] ?? ovConst.imageSize.big!;
   ovConst.countHistoryMessagesLoad = settings.SysEventsHistory_1_Num;
