@@ -31,16 +31,19 @@ export const reactionCodes: readonly string[] = [
 /** Up to so many people are shown with their pictures, more as a number. */
 const maxPictures = 3;
 
-type People = Pick<DrawContext, "getDisplayName">;
+export interface ReactionContext extends Pick<DrawContext, "getDisplayName"> {
+  /** The user has the right to react. */
+  mayReact: boolean;
+}
 
 /**
  * A click on a picture reads the number of the message from the element three levels above, so the depth of the pictures
  * is the same everywhere.
  */
-export function drawReactions(source: Reactions | undefined, { getDisplayName }: People): Markup {
+export function drawReactions(source: Reactions | undefined, { getDisplayName, mayReact }: ReactionContext): Markup {
   const { Total, Details = {} } = readReactions(source);
   const totals = Total.map(splitEntry).filter(({ code }) => hasPicture(Number.parseInt(code, 16)));
-  if (!totals.length) return markup`<span class="emjFirstSelect emjPlace"></span>`;
+  if (!totals.length) return markup`<span class="emjPlace${mayReact && " emjFirstSelect"}"></span>`;
   const users = Object.entries(Details).map(([uin, entry]) => ({ uin: Number(uin), code: splitEntry(entry).code }));
   const mine = users.find(({ uin }) => uin === Number(ovConst.UserInfo.UIN))?.code ?? "";
   const blocks = totals.map(({ code, count }) => {
@@ -50,7 +53,7 @@ export function drawReactions(source: Reactions | undefined, { getDisplayName }:
       count > maxPictures ? markup`<span class="emjCount">${count}</span>` : people.slice(0, count).map(personPicture);
     return markup`<span class="emjBlock${code === mine && " mine"}" title="${names}">${reaction(code)}${who}</span>`;
   });
-  return markup`<div class="emjMainBlock emjPlace" mine="${mine}">${blocks}<span class="emjPlusWrap"></span></div>`;
+  return markup`<div class="emjMainBlock emjPlace" mine="${mine}">${blocks}${mayReact && markup`<span class="emjPlusWrap"></span>`}</div>`;
 }
 
 /**

@@ -4,7 +4,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { readDeletion, readReaction, readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
-import { drawReactions } from "../../../modules/ovtools/ovRenderer/reactions.ts";
+import { drawReactions, type ReactionContext } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import type { MessageFrame } from "../ovFramesList.ts";
 import { ownUin } from "./items.ts";
 import { authorOf, editedSign, nodeId } from "./nodes.ts";
@@ -40,10 +40,10 @@ export function deletedMessage(frame: MessageFrame, message: ChatMessageRecord):
   return index ? (findNode(frame, message, index) ?? index) : undefined;
 }
 
-export function changeReactions(frame: MessageFrame, message: ChatMessageRecord, names: Names): void {
+export function changeReactions(frame: MessageFrame, message: ChatMessageRecord, context: ReactionContext): void {
   const change = readReaction(message.Msg);
   const place = change && findNode(frame, message, change.Idx)?.querySelector(".emjPlace");
-  if (place) place.outerHTML = drawReactions(change.Reactions, names).text;
+  if (place) place.outerHTML = drawReactions(change.Reactions, context).text;
 }
 
 /** Type 0 changes the message for all, type 1 only for the one who asked. */

@@ -6,6 +6,8 @@ import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/mess
 import { readBundle, readConfInvited } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { chatAliases } from "../../components/main/constants.ts";
 import { ovConst } from "../ovConst.ts";
 import type { Numeric } from "../ovDialogsList/records.ts";
 import { type MessageFrame, OvFramesList } from "../ovFramesList.ts";
@@ -232,8 +234,10 @@ export class OvMessageRender {
     this.#queue.add(frame, item, { atHead, scroll: !(History && noScrollDown) });
   }
 
-  #surroundings({ id }: MessageFrame): Surroundings {
+  #surroundings({ id, chatType }: MessageFrame): Surroundings {
+    const { QAllowConfReactions, QAllowPrivateReactions } = CMD.RS;
     return {
+      mayReact: ovService.checkRights(chatType === chatAliases.UID ? QAllowConfReactions : QAllowPrivateReactions),
       getDisplayName: this.#root.getDisplayName,
       marksOf: (partner) => this.#root.$broadcast("getMyMessagesState", [partner]),
       isRead: ovConst.isWindowFocused && this.#root.GetChatTypeID() === id,
@@ -250,7 +254,7 @@ export class OvMessageRender {
 
   #react(frame: MessageFrame, message: ChatMessageRecord): void {
     this.#queue.flush();
-    changeReactions(frame, message, this.#root);
+    changeReactions(frame, message, this.#surroundings(frame));
   }
 
   #delete(frame: MessageFrame, message: ChatMessageRecord): void {

@@ -2,7 +2,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { Drawn } from "../../../modules/ovtools/ovRenderer/drawing.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import { drawReactions } from "../../../modules/ovtools/ovRenderer/reactions.ts";
+import { drawReactions, type ReactionContext } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Markup, markup } from "../../ui/markup.ts";
 import { text } from "../../ui/texts.ts";
@@ -11,8 +11,7 @@ import { dateAndTime, drawTime, type Item, ownUin, partnerOf, timeFields } from 
 
 const { MEDIA_CALL, SOURCE_CODE, BUNDLE_FILES } = CMD.msgType;
 
-export interface Surroundings {
-  getDisplayName(uin: number): string;
+export interface Surroundings extends ReactionContext {
   /** How far the partner of a private dialog has received and read the own messages. */
   marksOf(partner: number): OwnMarks | undefined;
   /** The dialog is in view, so that nothing in it counts as unread. */
@@ -57,7 +56,7 @@ export function messageItem(message: ChatMessageRecord, drawn: Drawn, around: Su
         class="messageText${drawn.isWide && " width100"}">${drawn.html}</span><span class="ov-message-end">${drawTime(moment)}${drawStatus(
           message,
           around,
-        )}</span><button type="button" class="msgMenu fa fa-ellipsis-h" ${about} aria-label="${text("message.menu")}"></button>${
+        )}</span><button type="button" tabindex="-1" class="msgMenu fa fa-ellipsis-h" ${about} aria-label="${text("message.menu")}"></button>${
           MsgType !== SOURCE_CODE && drawReactions(message.Reactions, around)
         }</div></div>`;
     },
