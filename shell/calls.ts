@@ -44,3 +44,5 @@ channel?.on("message", (message: Order) => {
   if (!orders.emit(message.order, ...message.args)) record("unknown order", message.order);
 });
 channel?.channel?.unref();
+// A client that a test started ends with it.
+channel?.on("disconnect", () => process.exit(1));
