@@ -7,6 +7,7 @@ import { ovComponents } from "../modules/ovtools/other/ovComponents.ts";
 import { OvStatistics } from "../modules/ovtools/other/ovStatistics.ts";
 import { OvStorage } from "../modules/ovtools/other/ovStorage.ts";
 import { emojiStorage, OvEmojiList } from "../modules/ovtools/ovRenderer/ovEmojiList.ts";
+import { chatFrameController } from "./components/chatFrame/chatFrameController.ts";
 import { chatWrapperController } from "./components/chatWrapper/chatWrapperController.ts";
 import { dialogsController } from "./components/dialogs/dialogsController.ts";
 import { loginController } from "./components/login/loginController.ts";
@@ -26,10 +27,11 @@ export function startUnits(): void {
   const hub = new OvCmdParser(connect, root, { bridge: window.orvaneHost, statistics, emojiList });
   ovUsersSmallInfo(root);
   ovDialogsList(root);
-  new OvMessageRender(root);
+  const renderer = new OvMessageRender(root);
   mainController(root, { hub, connect, statistics });
   loginController(root);
   chatWrapperController(root);
+  chatFrameController(root, renderer);
   dialogsController(root);
   welcomeController(root);
 }

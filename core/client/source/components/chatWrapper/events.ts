@@ -46,12 +46,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
   /** Answered by the conversation view, which takes them to its own code. */
   interface PageEvents {
-    /** Opens the dialog that is the current one. */
-    fillChatFrame(title: string, topic: string, media?: { UID: number; State: number; Invoker?: number }): void;
-    /** The messages of a dialog that was closed go with it. */
-    removeFrameChat(type: "UIN" | "UID", id: number): void;
-    /** How many dialogs have unread messages. */
-    setUniBadge(count: number): void;
     on_file_drop(data: DataTransfer, event: DragEvent): void;
   }
 

@@ -28,10 +28,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
     // Conversation view
     addCustomMSG(notice: LocalNotice): void;
-    onTypingNotify(who: { UIN: number; UID?: number }): void;
     quickMessagesList(templates: Record<string, string>): void;
-    restoreMessage(): void;
-    focusToEnterChat(): void;
     showUserGeoposition(): void;
     /** The last two name the dialog that the notice opens. */
     showNotifyMessage(show: boolean, text: string, title: string, isConference: boolean, id?: number): void;
@@ -87,7 +84,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     on_file_direct_receive_client_disconnected(uin: number | string, allOK: boolean): void;
 
     // Pages
-    newCommonContactList(contacts: PlainRecord): void;
     changeUserProfile(options: PlainRecord): void;
     onReceiveBroadcast(broadcast: unknown): void;
     closeReceiveBroadcast(): void;

@@ -125,8 +125,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     mark_private_got_notify(uin: number, index: number): void;
     /** The marks of the own messages came from the server: `getMyMessagesState` has them. */
     updateMessagesState(uin: number): void;
-    /** A page of history has arrived, or there is none, for a dialog such as "UIN-12". */
-    syncHistoryDone(dialogId: string): void;
 
     // Dialogs panel
     addOrUpdatePrivateDialog(dialog: PrivateDialog): void;

@@ -1,0 +1,20 @@
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  /** Answered by the conversation view. What a frame shows, the message renderer answers itself. */
+  interface PageEvents {
+    /** Opens the dialog that is the current one. */
+    fillChatFrame(title: string, topic: string, media?: { UID: number; State: number; Invoker?: number }): void;
+    /** The messages of a dialog that was closed go with it. */
+    removeFrameChat(type: "UIN" | "UID", id: number): void;
+    /** How many dialogs have unread messages. */
+    setUniBadge(count: number): void;
+    /** A page of history has arrived, or there is none, for a dialog such as "UIN-12". */
+    syncHistoryDone(dialogId: string): void;
+    /** Somebody writes to the user, or to the conference. */
+    onTypingNotify(who: { UIN: number; UID?: number }): void;
+    /** The connection is back, and everything that was missed is here. */
+    restoreMessage(): void;
+    focusToEnterChat(caret?: number): void;
+  }
+}
+
+export {};

@@ -1,0 +1,102 @@
+import type { MessageFrame } from "../../service/ovFramesList.ts";
+import type { Conversation } from "./openDialog.ts";
+
+/** Whoever is so near to the end, in pixels, reads what comes in. */
+const nearEnd = 150;
+const nearHead = 40;
+const snapDelay = 1000;
+/** No second page is asked for before the first one is drawn, or so many milliseconds have passed. */
+const pageTime = 650;
+
+export interface FrameScroll {
+  /** The open dialog shows its end, and new messages move it on. */
+  readonly isFollowing: boolean;
+  /** The dialog has come into view. */
+  start(frame: MessageFrame): void;
+  toEnd(smooth?: boolean): void;
+}
+
+/** Follows the end of the open dialog until its reader goes back, who then finds what was written before. */
+export function frameScroll(conversation: Conversation, loadOlder: () => void): FrameScroll {
+  const { renderer } = conversation;
+  const frames = renderer.framesList;
+  let isFollowing = true;
+  let lastTop = 0;
+  let snap: ReturnType<typeof setTimeout> | undefined;
+
+  const openFrame = () => frames.get(conversation.dialog?.id ?? "", true);
+  const restOf = ({ element }: MessageFrame) => element.scrollHeight - element.scrollTop - element.clientHeight;
+
+  function follow(now: boolean): void {
+    if (now === isFollowing) return;
+    isFollowing = now;
+    conversation.draw();
+  }
+
+  function moveToEnd(frame: MessageFrame, smooth = false): void {
+    const { element } = frame;
+    // What comes faster than it can be read is not worth a ride.
+    const behavior = smooth && restOf(frame) < element.clientHeight ? "smooth" : "instant";
+    element.scrollTo({ top: element.scrollHeight, behavior });
+  }
+
+  /** The frame was scrolled, or its reader has tried to. */
+  function look(frame: MessageFrame, wantsOlder = false): void {
+    if (frame !== openFrame() || !frame.isShown) return;
+    const { scrollTop } = frame.element;
+    const isUp = scrollTop < lastTop;
+    lastTop = scrollTop;
+    const rest = restOf(frame);
+    if (rest <= nearEnd) follow(true);
+    else if (isUp) follow(false);
+    clearTimeout(snap);
+    if (!isUp && rest > 0 && rest <= nearEnd) snap = setTimeout(() => isFollowing && toEnd(true), snapDelay);
+    if (scrollTop < nearHead && (isUp || wantsOlder) && !frame.uploadHistoryTimer) {
+      frame.uploadHistoryTimer = setTimeout(() => {
+        frame.uploadHistoryTimer = null;
+      }, pageTime);
+      loadOlder();
+    }
+  }
+
+  function toEnd(smooth = false): void {
+    const frame = openFrame();
+    if (!frame) return;
+    follow(true);
+    moveToEnd(frame, smooth);
+  }
+
+  // Where everything fits in, the wheel is all that tells of the wish to see more.
+  frames.onScroll = (frame, event) => look(frame, event instanceof WheelEvent && event.deltaY < 0);
+  frames.onResize = (frame) => {
+    if (isFollowing && frame === openFrame() && frame.isShown) moveToEnd(frame);
+  };
+  renderer.scrollDown = (id, { smooth = false } = {}) => {
+    const frame = frames.get(id, true);
+    if (!frame) return;
+    if (conversation.isVisible && frame === openFrame()) {
+      if (isFollowing) moveToEnd(frame, smooth);
+    } else {
+      // What has come meanwhile is at the end.
+      frame.scrollOnShow = () => {
+        frame.scrollOnShow = undefined;
+        moveToEnd(frame);
+      };
+    }
+  };
+
+  return {
+    get isFollowing() {
+      return isFollowing;
+    },
+    start(frame) {
+      clearTimeout(snap);
+      lastTop = frame.element.scrollTop;
+      if (lastTop === 0) moveToEnd(frame);
+      follow(restOf(frame) <= nearEnd);
+      // The wheel and the mouse button don't tell of keys, nor of what the browser scrolls by itself.
+      frame.element.onscroll ??= () => look(frame);
+    },
+    toEnd,
+  };
+}

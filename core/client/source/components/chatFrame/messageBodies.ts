@@ -1,0 +1,70 @@
+/** What is sent: the body and type of a message, made of the text that somebody wrote. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { readLink, readReply, readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { authorOf } from "../../service/ovMessageRender/nodes.ts";
+import type { OpenDialog } from "./openDialog.ts";
+
+const { ANY_LINK, FORWARD, REPLY, TEXT, TEXT_MODIFY } = CMD.msgType;
+
+export interface Body {
+  Msg: string;
+  MsgType: MessageType;
+}
+
+export function bodyOf(text: string): Body {
+  const isAddress = /^(?:https?:\/\/|www\.)/i.test(text) && ovService.CheckLink(text);
+  if (isAddress) return { Msg: JSON.stringify({ Link: text, Desc: text }), MsgType: ANY_LINK };
+  return { Msg: withReturns(text), MsgType: TEXT };
+}
+
+function withReturns(text: string): string {
+  return text.replace(/\r?\n/g, "\r\n");
+}
+
+/** Quotes the message that is answered. */
+export function replyTo(message: ChatMessageRecord, text: string, dialog: OpenDialog): Body {
+  const Original = quote(message, dialog);
+  return { Msg: JSON.stringify({ Original, Reply: { Msg: withReturns(text), MsgType: TEXT } }), MsgType: REPLY };
+}
+
+function quote(message: ChatMessageRecord, { isConference }: OpenDialog): object {
+  const Idx = Number(message.Idx);
+  const { Msg, MsgType } = message;
+  // The time of a private message is kept as local time alone.
+  const dtUTC = isConference ? message.dtUTC : ovService.utcTime(message.dt, true);
+  const forwarded = MsgType === FORWARD ? ovService.parseForwardContainer(Msg) : null;
+  if (forwarded) {
+    const { AuthorUIN, Original } = forwarded;
+    return { UIN: AuthorUIN, Msg: Original.Msg, Idx, MsgType: Original.MsgType, dtUTC };
+  }
+  const UIN = authorOf(message);
+  // In a private dialog an answer is quoted without what it answers itself.
+  const answer = MsgType === REPLY && !isConference ? readReply(Msg)?.Reply : undefined;
+  return answer
+    ? { UIN, Msg: answer.Msg, Idx, MsgType: TEXT, dtUTC }
+    : { UIN, Msg, Idx, MsgType: Number(MsgType), dtUTC };
+}
+
+/** The message as the dialog has it; nothing when it is gone. */
+export function heldMessage(root: RootScope, dialog: OpenDialog, index: number): ChatMessageRecord | undefined {
+  if (dialog.isConference) return root.$broadcast("getConfHistoryMsg", [dialog.number, index]) ?? undefined;
+  const text = root.$broadcast("getPrivatHistoryMsg", [dialog.number, index]);
+  return text ? (ovService.StringToObj(text) as ChatMessageRecord) : undefined;
+}
+
+/** The text that was written to make this message. */
+export function writtenText({ Msg, MsgType }: Body): string {
+  switch (MsgType) {
+    case REPLY:
+      return readReply(Msg)?.Reply?.Msg ?? Msg;
+    case ANY_LINK:
+      return readLink(Msg)?.Link ?? Msg;
+    case TEXT_MODIFY:
+      return readTextModify(Msg)?.MsgNew ?? Msg;
+    default:
+      return Msg;
+  }
+}

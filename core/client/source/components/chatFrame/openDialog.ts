@@ -1,0 +1,34 @@
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
+import { readDialogId } from "../chatWrapper/currentChat.ts";
+
+/** The dialog that the conversation view shows. */
+export interface OpenDialog {
+  /** "UIN-12" or "UID-3". */
+  id: string;
+  isConference: boolean;
+  /** The partner or the conference. */
+  number: number;
+  title: string;
+  topic: string;
+}
+
+export function currentDialog(root: RootScope, title: string, topic: string): OpenDialog | undefined {
+  const id = root.GetChatTypeID();
+  const found = readDialogId(id);
+  return found && { id, isConference: found.type === "UID", number: Number(found.id), title, topic };
+}
+
+/** What the parts of the conversation view share. */
+export interface Conversation {
+  readonly root: RootScope;
+  readonly renderer: OvMessageRender;
+  /** Where messages are written. */
+  readonly input: HTMLTextAreaElement;
+  readonly dialog: OpenDialog | undefined;
+  /** The view is seen, and a dialog in it. */
+  readonly isVisible: boolean;
+  /** Puts the caret where it was, or at the given place. */
+  focus(caret?: number): void;
+  draw(): void;
+}
