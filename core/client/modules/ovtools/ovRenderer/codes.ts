@@ -25,12 +25,13 @@ function drawCode(format: string, data: string): Markup | false {
 }
 
 /** Readers need a white edge; the style sheet gives it. */
-export function drawQR(data: string): Markup {
+function drawQR(data: string): Markup {
   const { modules } = createQR(data, { errorCorrectionLevel: "L" });
   const { size } = modules;
   let path = "";
   for (let y = 0; y < size; y++) for (let x = 0; x < size; x++) if (modules.get(y, x)) path += `M${x} ${y}h1v1h-1z`;
-  return markup`<svg class="ov-code ov-qr" viewBox="0 0 ${size} ${size}" role="img" aria-label="${data}"><path d="${path}"/></svg>`;
+  return markup`<svg class="ov-code ov-qr" viewBox="0 0 ${size} ${size}" role="img" aria-label="${data}">
+    <path d="${path}"/></svg>`;
 }
 
 function drawBars(data: string, format: string): Markup {
@@ -41,7 +42,8 @@ function drawBars(data: string, format: string): Markup {
   const path = [...bars.matchAll(/1+/g)]
     .map((bar) => `M${bar.index} 0h${bar[0].length}v40h-${bar[0].length}z`)
     .join("");
-  return markup`<span class="ov-code"><svg viewBox="0 0 ${bars.length} 40" preserveAspectRatio="none" aria-hidden="true"><path d="${path}"/></svg>${data}</span>`;
+  const drawing = markup`<svg viewBox="0 0 ${bars.length} 40" preserveAspectRatio="none"><path d="${path}"/></svg>`;
+  return markup`<span class="ov-code">${drawing}${data}</span>`;
 }
 
 function storedPicture(body: string, data: string): Markup | false {

@@ -1,5 +1,5 @@
 /**
- * The small tag language of styled texts, which other clients write: "[p=center indent=10][font color=red style=bi]Hi[/font]".
+ * The small tag language of styled texts, which other clients write: "[p=center][font color=red style=bi]Hi[/font]".
  * What is no tag of it is text.
  */
 import { escapeMarkup, Markup } from "../../../source/ui/markup.ts";

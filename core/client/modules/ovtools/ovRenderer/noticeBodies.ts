@@ -46,7 +46,9 @@ export const drawForum: Drawer = ({ Msg }) => {
   const isNew = body.What === ovConst.ForumNotify.POST_CREATED;
   const address = `${ovService.getLocalHostPath()}/${ovConst.pathAliases.AliasForum}/#${body.Path}`;
   return {
-    html: markup`<div>${numberedText(isNew ? 1994 : 1995)}${body.DisplayName}</div><div>${numberedText(1996)}${body.Topic}</div><a href="${address}" target="_blank">${numberedText(1997)}</a>`,
+    html: markup`<div>${numberedText(isNew ? 1994 : 1995)}${body.DisplayName}</div>
+      <div>${numberedText(1996)}${body.Topic}</div>
+      <a href="${address}" target="_blank">${numberedText(1997)}</a>`,
   };
 };
 

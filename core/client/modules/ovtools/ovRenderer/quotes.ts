@@ -20,8 +20,11 @@ export const drawReply: Drawer = ({ Msg }, context) => {
   const { UIN, Idx, dtUTC } = Original;
   const answer = drawText(Reply.Msg, context);
   const time = dtUTC && ovService.utcTime(dtUTC, false, "hh:nn");
-  const html = markup`<div class="quoteMessage"><div class="quoteUserName finger" uin="${UIN}" Idx="${Idx}"><b>${context.getDisplayName(UIN)}</b> <time>${time}</time></div><div class="ov-quoted">${quoted(Original, context)}</div></div>${answer}`;
-  return { html, notifyText: answer };
+  const author = markup`<b>${context.getDisplayName(UIN)}</b> <time>${time}</time>`;
+  const quote = markup`<div class="quoteMessage">
+    <div class="quoteUserName finger" uin="${UIN}" Idx="${Idx}">${author}</div>
+    <div class="ov-quoted">${quoted(Original, context)}</div></div>`;
+  return { html: markup`${quote}${answer}`, notifyText: answer };
 };
 
 type Original = NonNullable<ReplyBody["Original"]>;
@@ -76,13 +79,12 @@ export function forwardDrawer(draw: (message: ChatMessageRecord, context: DrawCo
     const author = context.getDisplayName(AuthorUIN);
     const message = { ...asMessage({ ...Original, UIN: AuthorUIN } as Original), dtUTC: Original.dtUTC };
     const drawn = draw(message, { ...context, uin: AuthorUIN, nick: author });
-    const chips = markup`<span class="fwdChip">${author}</span> <span class="fwdArrow">&rarr;</span> <span class="fwdChip">${sourceName()}</span>`;
-    return {
-      ...drawn,
-      html: markup`<div class="fwdBadge finger" srcplace="${SourcePlace}" srcid="${SourceID}" srcconftype="${
-        Number.parseInt(String(container.SourceConfType), 10) || 0
-      }" idx="${Original.Idx}">${ovService.insertIco("fa-share")} ${fillMarkup(ovService.Lang(985), chips)}</div>${drawn.html}`,
-    };
+    const [from, to] = [author, sourceName()].map((name) => markup`<span class="fwdChip">${name}</span>`);
+    const title = fillMarkup(ovService.Lang(985), markup`${from} <span class="fwdArrow">&rarr;</span> ${to}`);
+    const confType = Number.parseInt(String(container.SourceConfType), 10) || 0;
+    const badge = markup`<div class="fwdBadge finger" srcplace="${SourcePlace}" srcid="${SourceID}"
+      srcconftype="${confType}" idx="${Original.Idx}">${ovService.insertIco("fa-share")} ${title}</div>`;
+    return { ...drawn, html: markup`${badge}${drawn.html}` };
 
     /** The conference, or the other one of the two who talked. */
     function sourceName(): string {

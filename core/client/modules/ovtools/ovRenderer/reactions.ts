@@ -53,7 +53,8 @@ export function drawReactions(source: Reactions | undefined, { getDisplayName, m
       count > maxPictures ? markup`<span class="emjCount">${count}</span>` : people.slice(0, count).map(personPicture);
     return markup`<span class="emjBlock${code === mine && " mine"}" title="${names}">${reaction(code)}${who}</span>`;
   });
-  return markup`<div class="emjMainBlock emjPlace" mine="${mine}">${blocks}${mayReact && markup`<span class="emjPlusWrap"></span>`}</div>`;
+  const more = mayReact && markup`<span class="emjPlusWrap"></span>`;
+  return markup`<div class="emjMainBlock emjPlace" mine="${mine}">${blocks}${more}</div>`;
 }
 
 /**

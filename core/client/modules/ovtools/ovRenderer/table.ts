@@ -44,9 +44,10 @@ function span(count: number): number {
 
 function drawCell({ Text, Color, Width, ColSpan, RowSpan }: Cell): Markup {
   const { html } = drawFormattedText(Text);
-  const spans = markup`${span(ColSpan) > 1 && markup` colspan="${span(ColSpan)}"`}${span(RowSpan) > 1 && markup` rowspan="${span(RowSpan)}"`}`;
+  const columns = span(ColSpan) > 1 && markup` colspan="${span(ColSpan)}"`;
+  const rows = span(RowSpan) > 1 && markup` rowspan="${span(RowSpan)}"`;
   const style = [isColor.test(Color) && `--bg: ${Color};`, Width > 0 && `width: ${Width}px;`];
-  return markup`<td${spans}${styled(style)}>${html.text ? html : trusted("&nbsp;")}</td>`;
+  return markup`<td${columns}${rows}${styled(style)}>${html.text ? html : trusted("&nbsp;")}</td>`;
 }
 
 function tableStyle({ Width, Color, CellVAlign, CellHAlign, CellBorderColor }: TableBody): Markup | false {

@@ -33,7 +33,7 @@ const emojiOrTag = /<[^>]*>|[©®\u203c-\u3299]|[\ud83c-\ud83e][\udc00-\udfff]/g
 const emojiRange = /[©®\u203c-\u3299\ud83c-\ud83e]/;
 
 /** Puts pictures in the place of emoji, one for each character. */
-export function drawEmoji(html: Markup): Markup {
+function drawEmoji(html: Markup): Markup {
   if (!emojiRange.test(html.text)) return html;
   return new Markup(
     html.text.replace(emojiOrTag, (found) => {

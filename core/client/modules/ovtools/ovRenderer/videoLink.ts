@@ -12,14 +12,15 @@ export const drawVideoLink: Drawer = ({ Msg }, { msgIdx }) => {
   const { Link, Thumbnail, ThumbnailWidth: width, ThumbnailHeight: height, URLHash } = video;
   const key = `${URLHash}${msgIdx}`;
   const room = width > 0 && height > 0 && markup` width="${width}" height="${height}"`;
-  const picture =
-    /^[\w+/=]+$/.test(Thumbnail) &&
-    markup`<a id="link_${key}" class="ov-video"${link(Link)}><img id="img_${key}" src="data:image/png;base64,${Thumbnail}"${room} alt=""></a>`;
+  const image = markup`<img id="img_${key}" src="data:image/png;base64,${Thumbnail}"${room} alt="">`;
+  const isPicture = /^[\w+/=]+$/.test(Thumbnail);
+  const picture = isPicture && markup`<a id="link_${key}" class="ov-video"${link(Link)}>${image}</a>`;
   return { html: markup`${videoHead(video)}${picture}`, notifyText: numberedText(570), isBlock: true };
 };
 
 export function videoHead({ Title, Link }: VideoLink): Markup {
-  return markup`<div class="ov-video-head"><i class="fa fa-youtube-play"></i> <a${link(Link)}><b>YOUTUBE</b>: ${Title}</a></div>`;
+  const title = markup`<a${link(Link)}><b>YOUTUBE</b>: ${Title}</a>`;
+  return markup`<div class="ov-video-head"><i class="fa fa-youtube-play"></i> ${title}</div>`;
 }
 
 function link(address: string): Markup | false {

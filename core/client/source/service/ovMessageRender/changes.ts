@@ -13,7 +13,7 @@ interface Names {
   getDisplayName(uin: number): string;
 }
 
-export function findNode(frame: MessageFrame, message: ChatMessageRecord, index: number): HTMLElement | null {
+function findNode(frame: MessageFrame, message: ChatMessageRecord, index: number): HTMLElement | null {
   return frame.container.querySelector(`[id="${nodeId(message, index)}"]`);
 }
 

@@ -23,7 +23,8 @@ function fileList({ FilesList = [], Count = 0, Size = 0, Path = "" }: Notice, te
     return markup`<br><span class="brown">${filePath || fileName}</span> (${ovService.formatFileSize(size)})`;
   });
   const more = FilesList.length - shownFiles;
-  const link = markup`<span class="finger bolder fileLink openFolder" filepath="${folder}" title="${ovService.Lang(574)}">${head}</span>`;
+  const link = markup`<span class="finger bolder fileLink openFolder" filepath="${folder}"
+    title="${ovService.Lang(574)}">${head}</span>`;
   const html = markup`${link}${files}${more > 0 && markup`<br>${ovService.Lang(598, more)}`}`;
   return { html, icon: "fa-folder-open-o" };
 }

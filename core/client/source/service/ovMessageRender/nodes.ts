@@ -33,12 +33,7 @@ export function messageItem(message: ChatMessageRecord, drawn: Drawn, around: Su
   const isOwn = uin === ownUin();
   const isCall = MsgType === MEDIA_CALL;
   const moment = dateAndTime(message);
-  const classes = [
-    isOwn ? "messageMy" : "messageUser",
-    "_messagesFontSize",
-    isCall && "msgTech",
-    MsgType === SOURCE_CODE && "msgCode",
-  ];
+  const classes = `${isOwn ? "messageMy" : "messageUser"} _messagesFontSize${isCall ? " msgTech" : ""}`;
   return {
     post: {
       uin,
@@ -50,15 +45,15 @@ export function messageItem(message: ChatMessageRecord, drawn: Drawn, around: Su
     },
     draw: (header) => {
       const group = header ? "msgGroupHead" : "msgGroupBody";
+      // The menu reads these off its button, plugins off the element around the text.
       const about = markup`Idx="${Idx}" uin="${uin}" type="${MsgType}" time="${timeFields(message).join()}"`;
-      return markup`<div id="${nodeId(message, Idx)}" class="${classes.filter(Boolean).join(" ")} ${group}" Idx="${Idx}"
-        uin="${uin}">${header}<div id="hsMsg-${Idx}" class="msgWrap${drawn.isBlock && " ov-block"}" ${about}><span
-        class="messageText${drawn.isWide && " width100"}">${drawn.html}</span><span class="ov-message-end">${drawTime(moment)}${drawStatus(
-          message,
-          around,
-        )}</span><button type="button" tabindex="-1" class="msgMenu fa fa-ellipsis-h" ${about} aria-label="${text("message.menu")}"></button>${
-          MsgType !== SOURCE_CODE && drawReactions(message.Reactions, around)
-        }</div></div>`;
+      const menu = markup`class="msgMenu fa fa-ellipsis-h" tabindex="-1" aria-label="${text("message.menu")}"`;
+      return markup`<div id="${nodeId(message, Idx)}" class="${classes} ${group}" Idx="${Idx}" uin="${uin}">${header}
+        <div id="hsMsg-${Idx}" class="msgWrap${drawn.isBlock && " ov-block"}" ${about}>
+        <span class="messageText${drawn.isWide && " width100"}">${drawn.html}</span>
+        <span class="ov-message-end">${drawTime(moment)}${drawStatus(message, around)}</span>
+        <button type="button" ${menu} ${about}></button>
+        ${MsgType !== SOURCE_CODE && drawReactions(message.Reactions, around)}</div></div>`;
     },
   };
 }
