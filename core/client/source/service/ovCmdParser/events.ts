@@ -8,7 +8,6 @@ import type {
   UploadOptions,
 } from "../../../modules/cmd/channelRecords.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
-import type { LocalNotice } from "./serverRecords.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
@@ -27,11 +26,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     on_mainWindowFocused(): void;
 
     // Conversation view
-    addCustomMSG(notice: LocalNotice): void;
     quickMessagesList(templates: Record<string, string>): void;
     showUserGeoposition(): void;
-    /** The last two name the dialog that the notice opens. */
-    showNotifyMessage(show: boolean, text: string, title: string, isConference: boolean, id?: number): void;
     on_sc_integrations(integrations: PlainRecord): void;
 
     // Calls and conferences with sound or picture

@@ -50,10 +50,3 @@ export interface ServerError {
   HTTPS?: boolean;
   PortFTP?: Numeric;
 }
-
-/** A line of the client's own in a conversation. */
-export interface LocalNotice extends PlainRecord {
-  UIN?: number;
-  Msg?: string;
-  Text?: string;
-}

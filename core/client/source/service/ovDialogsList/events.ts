@@ -84,6 +84,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** Pages of history that nobody waits for. */
     drawHistoryMessages(history: PlainRecord): void;
     onConfHistory(history: PlainRecord): void;
+    /** Calls back once no history of the dialog is waited for: what was missed is here by then. */
+    afterHistory(id: Numeric, type: string, done: () => void): void;
     /** Takes the messages out of the window, all but the newest `keep`. With `clearWindow` they stay away. */
     clearPrivHistory(uin: Numeric, keep?: number, clearWindow?: boolean): void;
     clearConfHistory(uid: Numeric, keep?: number, clearWindow?: boolean): void;
@@ -115,17 +117,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
   /** Sent by the models; the units that answer them take them to their own code. */
   interface PageEvents {
-    // Conversation view
-    /** A message that its dialog has not seen before. */
-    addChatMessage(message: ChatMessageRecord): void;
-    /** Takes messages out of a dialog's frame; with `all` the frame is emptied. */
-    clearPrivateMessages(uin: number, indexes: number[], all: boolean): void;
-    clearConfMessages(uid: number, indexes: number[], all: boolean): void;
-    /** The partner has received the own messages up to the index. */
-    mark_private_got_notify(uin: number, index: number): void;
-    /** The marks of the own messages came from the server: `getMyMessagesState` has them. */
-    updateMessagesState(uin: number): void;
-
     // Dialogs panel
     addOrUpdatePrivateDialog(dialog: PrivateDialog): void;
     removePrivateFromDialogs(uin: number): void;

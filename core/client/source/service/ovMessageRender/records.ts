@@ -51,9 +51,27 @@ export interface RenderedMessage {
   node?: Element;
 }
 
-export type Sound = "Private" | "ConfMsg" | "BEEP";
+/** Sounds that are played once. */
+export type Sound =
+  "Private" | "ConfMsg" | "JoinConf" | "LeaveConf" | "EnterBtn" | "Typing" | "DeleteAct" | "BBS" | "BEEP";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  /** Answered by the renderer. */
+  interface PageEvents {
+    /** A message that its dialog has not seen before. */
+    addChatMessage(message: ChatMessageRecord): void;
+    addCustomMSG(notice: Notice): void;
+    /** A sound and a notification of the system; the last two name the dialog that it opens. */
+    showNotifyMessage(show: boolean, text: string, title: string, isConference: boolean, id?: number): void;
+    /** Takes messages out of a dialog's frame; with `all` the frame is emptied. */
+    clearPrivateMessages(uin: number, indexes: number[], all: boolean): void;
+    clearConfMessages(uid: number, indexes: number[], all: boolean): void;
+    /** The partner has received the own messages up to the index. */
+    mark_private_got_notify(uin: number, index: number): void;
+    /** The marks of the own messages came from the server: `getMyMessagesState` has them. */
+    updateMessagesState(uin: number): void;
+  }
+
   /** Sent by the renderer to units whose code does not declare them yet. */
   interface PageEvents {
     /** Plays a sound from its start. */
