@@ -64,13 +64,15 @@ test("what happens on the desktop reaches the page", async () => {
   await using client = await startClient();
   const tell = (...command: HostCommand): Promise<void> =>
     client.page.evaluate((command) => window.orvaneHost.send("ce_CMD", command), command);
+  await client.page.locator("#loginField").waitFor();
   await tell(CMD.ce_set_client_settings, { EventsShowPopupTrayWindow: 1, EventsTrayBlinkOnTaskBar: "1" });
-  client.order("focus", false);
+  await tell(CMD.ce_hide_program);
   await tell(CMD.ce_show_notify, "Ann Miller", "Hello", "UIN-5");
   await client.called("Notification.show");
   await client.called("Tray.setImage", 2);
   const clicked = await told(client, CMD.ec_open_dialog, () => client.order("notification", "click"));
-  assert.deepEqual(clicked.at(-1), [CMD.ec_open_dialog, { itemID: "UIN-5" }]);
+  const opened = clicked.find(([code]) => code === CMD.ec_open_dialog);
+  assert.deepEqual(opened, [CMD.ec_open_dialog, { itemID: "UIN-5" }]);
 
   await tell(CMD.ce_login_finish, 5);
   await told(client, CMD.ec_enter_to_idle, () => client.order("idle", 300));

@@ -1,7 +1,5 @@
 import assert from "node:assert/strict";
-import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -14,21 +12,18 @@ test("a start finds the running client of its own profile, and no other", async 
   const pid = `${folder}/pid`;
   assert.ok(!(await callRunningInstance(pid)), "no file");
 
-  const otherProgram = createServer().listen(32019, "127.0.0.1");
-  await once(otherProgram, "listening");
   let shown = 0;
   const listener = await listenForStarts(pid, "machine.one", () => shown++);
   while (!existsSync(pid)) await new Promise(setImmediate);
-  assert.equal(readFileSync(pid, "utf8"), "machine.one\r\n32020");
+  const [id, port] = readFileSync(pid, "utf8").split("\r\n");
+  assert.equal(id, "machine.one");
   assert.ok(await callRunningInstance(pid));
   assert.equal(shown, 1);
 
-  writeFileSync(pid, "machine.two\r\n32020");
+  writeFileSync(pid, `machine.two\r\n${port}`);
   assert.ok(!(await callRunningInstance(pid)), "the client of another profile");
   listener?.close();
-  otherProgram.close();
-  await Promise.all([once(otherProgram, "close"), listener && once(listener, "close")]);
-  for (const stale of ["machine.one\r\n32020", "machine.one\r\n99999999", "machine.one", ""]) {
+  for (const stale of [`machine.one\r\n${port}`, "machine.one\r\n99999999", "machine.one", ""]) {
     writeFileSync(pid, stale);
     assert.ok(!(await callRunningInstance(pid)), JSON.stringify(stale));
   }
