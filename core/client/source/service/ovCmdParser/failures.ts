@@ -111,8 +111,8 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     const mayClose = !ovConst.LoggedIn || ovService.checkRights(CMD.RS.QAllowCloseProgram);
     if (!mayClose || root.exitConfirmWindow) return;
     root.$broadcast("hidelockInterface", ["all"]);
-    root.$broadcast("hideLogin");
     root.$broadcast("hideAllErrors");
+    // The login form stays: who answers "No" needs it.
     root.$broadcast("quitFromProgram");
   }
 
