@@ -113,7 +113,8 @@ function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings)
     "--disable-extensions",
     "--disable-sync",
     "--disable-pinch",
-    "--disable-features=Translate,MediaRouter",
+    // The one page needs no spare process.
+    "--disable-features=Translate,MediaRouter,SpareRendererForSitePerProcess",
     // A hidden window goes on working: it plays sounds and answers the host.
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",
@@ -126,7 +127,7 @@ function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings)
     ...(x === undefined || y === undefined ? [] : [`--window-position=${x},${y}`]),
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
     ...(port ? [`--remote-debugging-port=${port}`] : []),
-    ...(headless ? ["--headless", "--screen-info={1920x1080}", "--hide-scrollbars=false"] : []),
+    ...(headless ? ["--headless", "--screen-info={1920x1080}", "--in-process-gpu"] : []),
     ...switches,
     `--app=${address}`,
   ];
