@@ -9,6 +9,8 @@ import { OvStorage } from "../modules/ovtools/other/ovStorage.ts";
 import { emojiStorage, OvEmojiList } from "../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { chatFrameController } from "./components/chatFrame/chatFrameController.ts";
 import { chatWrapperController } from "./components/chatWrapper/chatWrapperController.ts";
+import { commonContactsController } from "./components/contacts/commonContactsController.ts";
+import { personalContactsController } from "./components/contacts/personalContactsController.ts";
 import { dialogsController } from "./components/dialogs/dialogsController.ts";
 import { loginController } from "./components/login/loginController.ts";
 import { mainController } from "./components/main/mainController.ts";
@@ -33,5 +35,7 @@ export function startUnits(): void {
   chatWrapperController(root);
   chatFrameController(root, renderer);
   dialogsController(root);
+  commonContactsController(root);
+  personalContactsController(root);
   welcomeController(root);
 }

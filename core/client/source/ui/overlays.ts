@@ -1,3 +1,4 @@
+import "@vaadin/button";
 import "@vaadin/confirm-dialog";
 import "@vaadin/context-menu";
 import "@vaadin/notification";
@@ -6,6 +7,7 @@ import "@vaadin/text-field";
 import type { ContextMenuItem } from "@vaadin/context-menu";
 import { Notification } from "@vaadin/notification";
 import { html, render, type TemplateResult } from "lit";
+import { holdKeys, PageWindow } from "./pageWindow.ts";
 import { icon } from "./pieces.ts";
 
 /** What comes up over the page: menus, questions and short messages. All texts are drawn as text. */
@@ -28,17 +30,26 @@ interface RunnableItem extends ContextMenuItem {
   run?: () => void;
 }
 
-/** Opens a menu; the arrow keys, Enter and Esc work in it. `closed` is called once it is gone, whatever was chosen. */
-export function openMenu(entries: MenuEntry[], place: MenuPlace, closed?: () => void): void {
-  if (!entries.length) return;
+/**
+ * Opens a menu; the arrow keys, Enter and Esc work in it. An element among the entries stands there as it is. `closed` is
+ * called once the menu is gone, whatever was chosen. Answers the way to close it.
+ */
+export function openMenu(
+  entries: readonly (MenuEntry | HTMLElement)[],
+  place: MenuPlace,
+  closed?: () => void,
+): () => void {
+  if (!entries.length) return () => {};
   const menu = document.createElement("vaadin-context-menu");
   menu.openOn = "ov-menu-place";
   menu.items = entries.flatMap(menuItem);
   menu.addEventListener("item-selected", (event) => (event.detail.value as RunnableItem).run?.());
+  const releaseKeys = holdKeys();
   let wasOpen = false; // it also tells that it begins closed
   menu.addEventListener("opened-changed", (event) => {
     wasOpen ||= event.detail.value;
     if (event.detail.value || !wasOpen) return;
+    releaseKeys();
     setTimeout(() => menu.remove(), 300); // the closing is still being drawn
     closed?.();
   });
@@ -47,9 +58,11 @@ export function openMenu(entries: MenuEntry[], place: MenuPlace, closed?: () => 
   const { x, y } = rect ? { x: rect.left, y: rect.bottom + 4 } : (place as { x: number; y: number });
   const detail = { x: Math.max(x, 1), y: Math.max(y, 1) }; // 0 counts as no place
   menu.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
+  return () => menu.close();
 }
 
-function menuItem(entry: MenuEntry): RunnableItem[] {
+function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {
+  if (entry instanceof HTMLElement) return [{ component: entry }];
   const component = document.createElement("vaadin-context-menu-item");
   render(html`${entry.icon ? icon(entry.icon) : ""}<span class="ov-cut">${entry.label}</span>`, component);
   component.classList.add("ov-menu-item");
@@ -107,11 +120,13 @@ export function ask(question: Question): Promise<boolean> {
     message.className = "ov-question";
     render(question.message, message);
     box.append(message);
+    const releaseKeys = holdKeys();
     let confirmed = false;
     box.addEventListener("confirm", () => {
       confirmed = true;
     });
     box.addEventListener("closed", () => {
+      releaseKeys();
       resolve(confirmed);
       setTimeout(() => box.remove(), 300);
     });
@@ -124,26 +139,41 @@ export function ask(question: Question): Promise<boolean> {
 }
 
 export interface TextQuestion {
+  title?: string;
   label: string;
   value?: string;
   /** The text is not shown while it is typed. */
   secret?: boolean;
   confirm: string;
   cancel: string;
+  /** Asks on for another text: true, or what is wrong with this one. An empty text is never taken. */
+  refuse?: (text: string) => string | boolean | undefined;
 }
 
-/** Asks for a text, which may not be empty; null when the user cancelled. */
-export async function askText(question: TextQuestion): Promise<string | null> {
-  const field = document.createElement(question.secret ? "vaadin-password-field" : "vaadin-text-field");
-  field.label = question.label;
-  field.value = question.value ?? "";
-  field.required = true;
-  field.style.width = "100%";
-  setTimeout(() => field.focus(), 100);
-  const { confirm, cancel } = question;
-  while (await ask({ message: html`${field}`, confirm, cancel })) {
-    if (field.value.trim()) return field.value;
-    field.invalid = true;
-  }
-  return null;
+/** Asks for a text; null when the user cancelled. */
+export function askText(question: TextQuestion): Promise<string | null> {
+  return new Promise((resolve) => {
+    const field = document.createElement(question.secret ? "vaadin-password-field" : "vaadin-text-field");
+    field.label = question.label;
+    field.value = question.value ?? "";
+    field.manualValidation = true;
+    const submit = () => {
+      const refused = field.value.trim() ? question.refuse?.(field.value) : true;
+      if (!refused) return close(field.value);
+      field.errorMessage = refused === true ? "" : refused;
+      field.invalid = true;
+      field.focus();
+    };
+    const close = (answer: string | null) => {
+      box.close();
+      resolve(answer);
+    };
+    const box = new PageWindow({ width: 320, leave: () => close(null), submit });
+    box.draw({
+      title: question.title,
+      body: html`${field}`,
+      buttons: html`<vaadin-button @click=${() => close(null)}>${question.cancel}</vaadin-button>
+        <vaadin-button theme="primary" @click=${submit}>${question.confirm}</vaadin-button>`,
+    });
+  });
 }

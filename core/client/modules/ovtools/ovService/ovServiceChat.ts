@@ -16,7 +16,7 @@ export interface FilterOptions {
   id?: string;
   placeholder?: string;
   /** By key code, for the keys that act on the list while the field has the focus; true keeps the key from the field. */
-  keyEvents?: Record<number, () => boolean | undefined>;
+  keyEvents?: Record<number, () => unknown>;
   /** Gets what was typed, in its own case. */
   OnEnterText?: (text: string) => void;
   onClear?: () => void;
@@ -46,6 +46,7 @@ export function FilterFiled(options: FilterOptions): FilterField {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const apply = () => {
     clearTimeout(timer);
+    timer = undefined;
     const text = field.value.trim();
     if (text) options.filter(text.toLowerCase());
     else if (filtered) showAll();
@@ -70,7 +71,11 @@ export function FilterFiled(options: FilterOptions): FilterField {
     else apply();
   });
   field.addEventListener("keydown", (event) => {
-    if (options.keyEvents?.[event.keyCode]?.()) event.preventDefault();
+    const act = options.keyEvents?.[event.keyCode];
+    if (!act) return;
+    // It acts on what the typed text finds, not on what stood there before.
+    if (timer) apply();
+    if (act() === true) event.preventDefault();
   });
   // Esc belongs to the field while it has the focus: else it would close the panel that holds the list.
   const preset = ovService.RandomHash(10);

@@ -13,20 +13,22 @@ export function openPrivateMenu(
   conferences: readonly ConferenceItem[],
   place: MenuPlace,
 ): void {
-  const invite = (uid: number) => () =>
-    root.SendCMDToServer([CMD.cs_forcibly_join_to_text_channel, ovConst.SessionID, item.UIN, uid]);
-  const canInvite = ovService.checkRights(CMD.RS.QAllowInvites) && !isWebVisitor(item) && item.UIN !== ovConst.VerlaUIN;
-  const entries: MenuEntry[] = [];
-  if (canInvite && conferences.length) {
-    const children = conferences
-      .toSorted((a, b) => ovService.sortAB(a.id, b.id))
-      .map(({ Name, UID, userCount }) => ({ label: userCount ? `(${userCount}) ${Name}` : Name, run: invite(UID) }));
-    entries.push({ label: ovService.Lang(714), icon: "plus", children });
-  }
-  entries.push({
+  const invite = isWebVisitor(item) || item.UIN === ovConst.VerlaUIN ? [] : inviteEntry(root, item.UIN, conferences);
+  const close = {
     label: ovService.Lang(552),
     icon: "sign-out",
     run: () => void root.$broadcast("removeDialogFromList", [item.UIN]),
-  });
-  openMenu(entries, place);
+  };
+  openMenu([...invite, close], place);
+}
+
+/** Brings a user into one of the conferences; no entry for who may not invite. */
+export function inviteEntry(root: RootScope, uin: number, conferences: readonly ConferenceItem[]): MenuEntry[] {
+  if (!conferences.length || !ovService.checkRights(CMD.RS.QAllowInvites)) return [];
+  const invite = (uid: number) => () =>
+    root.SendCMDToServer([CMD.cs_forcibly_join_to_text_channel, ovConst.SessionID, uin, uid]);
+  const children = conferences
+    .toSorted((a, b) => ovService.sortAB(a.id, b.id))
+    .map(({ Name, UID, userCount }) => ({ label: userCount ? `(${userCount}) ${Name}` : Name, run: invite(UID) }));
+  return [{ label: ovService.Lang(714), icon: "plus", children }];
 }

@@ -3,6 +3,9 @@ import { ovConst } from "../ovConst.ts";
 
 export type NamedUser = UserRecord & { DisplayName: string };
 
+/** Stands for the name of who is not known. */
+export const unknownName = "noNameUser";
+
 /** Everybody whom the client has met, by number. With tens of thousands of people, records are taken as they come. */
 export class KnownUsers {
   readonly #users = new Map<number, UserRecord>();
@@ -15,7 +18,7 @@ export class KnownUsers {
 
   /** A copy of what is known, with a name in any case. */
   read(uin: number): NamedUser {
-    const DisplayName = uin === ovConst.VerlaUIN ? ovConst.VerlaName : "noNameUser";
+    const DisplayName = uin === ovConst.VerlaUIN ? ovConst.VerlaName : unknownName;
     return { DisplayName, ...this.#users.get(uin), UIN: uin };
   }
 

@@ -18,17 +18,22 @@ interface CommonAction {
   addToContext?: boolean;
 }
 
-interface NameAction<T> extends CommonAction {
+interface ItemAction<T> extends CommonAction {
+  /** Whether the menu lets the selected item have it. */
+  isAllowed?: (item: T | undefined) => boolean;
+}
+
+interface NameAction<T> extends ItemAction<T> {
   type: "add" | "edit";
   /** What is asked for. */
   editTitle: string;
   /** The present name of an item, for a change. */
   nameOf?: (item: T) => string;
-  /** Gets the name and the item that is selected; true asks again, for a name that won't do. */
-  confirm: (name: string, item?: T) => boolean | undefined;
+  /** Gets the name and the item that is selected; true, or what is wrong, asks again for a name that won't do. */
+  confirm: (name: string, item?: T) => string | boolean | undefined;
 }
 
-interface DeleteAction<T> extends CommonAction {
+interface DeleteAction<T> extends ItemAction<T> {
   type: "del";
   /** The question; its "%s" is filled with the names of the items. */
   title: string;
@@ -58,7 +63,7 @@ export function ButtonsListWithContext<T>(
         .filter(({ showedInList }) => showedInList !== false)
         .map(
           (action) => html`<vaadin-button theme="tertiary" @click=${() => run(action)}>
-          ${action.icon ? icon(action.icon) : ""} ${action.label}
+          ${action.icon ? html`<span slot="prefix">${icon(action.icon)}</span>` : ""}${action.label}
         </vaadin-button>`,
         )}`,
     contextEntries: () =>
@@ -68,6 +73,7 @@ export function ButtonsListWithContext<T>(
           label: action.label,
           ...(action.icon && { icon: action.icon }),
           danger: action.type === "del",
+          disabled: action.isAllowed?.(selected()[0]) === false,
           run: () => void run(action),
         })),
     async emitAction(name) {
@@ -79,17 +85,14 @@ export function ButtonsListWithContext<T>(
 
 async function edit<T>(action: NameAction<T>, [item]: readonly T[]): Promise<void> {
   if (action.type === "edit" && item === undefined) return;
-  let name = action.type === "edit" && item !== undefined ? action.nameOf?.(item) : undefined;
-  do {
-    const answer = await askText({
-      label: action.editTitle,
-      value: name ?? "",
-      confirm: ovService.Lang({ id: 367, from: "common" }),
-      cancel: ovService.Lang({ id: 369, from: "common" }),
-    });
-    if (answer === null) return;
-    name = answer.trim();
-  } while (action.confirm(name, item));
+  await askText({
+    title: action.label,
+    label: action.editTitle,
+    value: (action.type === "edit" && item !== undefined && action.nameOf?.(item)) || "",
+    confirm: ovService.Lang({ id: 367, from: "common" }),
+    cancel: ovService.Lang({ id: 369, from: "common" }),
+    refuse: (name) => action.confirm(name.trim(), item),
+  });
 }
 
 async function remove<T>(action: DeleteAction<T>, items: readonly T[]): Promise<void> {

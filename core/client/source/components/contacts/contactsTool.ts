@@ -1,0 +1,109 @@
+import { html, render } from "lit";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { unknownName } from "../../service/ovUsersSmallInfo/knownUsers.ts";
+import { type Content, emptyState } from "../../ui/pieces.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
+import { registerView } from "../chatWrapper/views.ts";
+import { sortContacts } from "./contactLists.ts";
+import { ContactTree, type TreeState } from "./contactTree.ts";
+
+export type ContactList = ContactRecord[] | { Body?: ContactRecord[] };
+
+interface ToolOptions {
+  name: "CommonContacts" | "PersonalContacts";
+  /** Number of the text that names it. */
+  title: number;
+  /** Under this name it is kept which groups are open. */
+  storageName: string;
+  /** Stands in place of an empty list. */
+  nobody: TextKey;
+  /** Asks the server for the list. */
+  request(take: (list: ContactList) => void): void;
+  openMenu?(node: ContactNode, event: MouseEvent): void;
+  onlyOnline?(): boolean;
+  /** Stands below the tree. */
+  footer?(): Content;
+}
+
+export interface ContactsTool {
+  /** There from the first time that the tool is seen. */
+  tree: ContactTree | undefined;
+  load(list: ContactList, state?: TreeState | "first"): void;
+  /** Draws the tool with a fresh list, if it is in view. */
+  refresh(): void;
+}
+
+/** A tool of the right side that shows people in their groups, with a field to find them. */
+export function contactsTool(root: RootScope, options: ToolOptions): ContactsTool {
+  const { name, storageName, request } = options;
+  const { enter, adown } = ovConst.keyCodes;
+  let place: HTMLElement | undefined;
+  let field: HTMLElement;
+  let wanted = "";
+
+  const tool: ContactsTool = {
+    tree: undefined,
+    load(list, state) {
+      const records = Array.isArray(list) ? list : (list.Body ?? []);
+      const nodes = ovService.convertDataToTree(records.map((record) => withKnownName(root, record)));
+      sortContacts(nodes, Number(ovConst.ClientSettings.GeneralContactsSortStyle) !== 1);
+      tool.tree?.load(nodes, state);
+    },
+    refresh() {
+      if (place) show(place);
+    },
+  };
+
+  function show(element: HTMLElement): void {
+    place = element;
+    tool.tree ??= build();
+    const { tree } = tool;
+    render(html`<div class="ov-panel">${field}${tree.element}${options.footer?.()}</div>`, element);
+    const stored = root.Storage.COMMON.load("", "", storageName);
+    request(async (list) => {
+      const state = await stored;
+      tool.load(list, state ? (ovService.StringToObj(state) as TreeState) : "first");
+    });
+  }
+
+  function build(): ContactTree {
+    const tree = new ContactTree({
+      ...options,
+      id: `tree${name}`,
+      label: ovService.Lang(options.title),
+      stateOf: (uin) => root.$broadcast("getUserState", [uin]) ?? ovConst.states.offline,
+      openPrivate: (uin) => void root.$broadcast("OpenPrivate", [uin]),
+      changeState: () => void root.Storage.COMMON.save("", "", storageName, JSON.stringify(tree.getState())),
+      find: () => field.focus(),
+      nobody: () =>
+        wanted ? emptyState("search", text("contacts.notFound")) : emptyState("users", text(options.nobody)),
+    });
+    field = ovService.FilterFiled({
+      id: `treeContacts${name}`,
+      filter: (found) => {
+        wanted = found;
+        tree.filter(found);
+      },
+      keyEvents: { [enter]: () => tree.openFirst(), [adown]: () => tree.focusRows() },
+    }).element;
+    return tree;
+  }
+
+  registerView(root, name, {
+    show,
+    hide() {
+      place = undefined;
+    },
+  });
+  return tool;
+}
+
+/** The directory hears of new names before the list does; whom it does not know keeps the name that came with the list. */
+function withKnownName(root: RootScope, record: ContactRecord): ContactRecord {
+  if (record.UIN === undefined || Number(record.UIN) === -1) return record;
+  const name = root.getDisplayName(Number(record.UIN));
+  return name && name !== unknownName ? { ...record, DisplayName: name } : record;
+}

@@ -1,0 +1,97 @@
+import { html, nothing } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { ContactNode } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ButtonsListWithContext } from "../../../modules/ovtools/widgets/buttonsListWithContext/index.ts";
+import type { CommandArgument, ServerRequestCode } from "../../service/ovCmdParser/commands.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { openMenu } from "../../ui/overlays.ts";
+import { type ContactList, contactsTool } from "./contactsTool.ts";
+
+declare module "../../service/ovCmdParser/commands.ts" {
+  interface ServerAnswers {
+    [CMD.cs_get_contacts_list]: ContactList;
+  }
+}
+
+/** The user's own groups and contacts, which he may change when he has the right to. */
+export function personalContactsController(root: RootScope): void {
+  const canChange = () => ovService.checkRights(CMD.RS.QContactsListChange);
+  const tool = contactsTool(root, {
+    name: "PersonalContacts",
+    title: 17,
+    storageName: ovConst.storageOpts.PERSONALTREE,
+    nobody: "contacts.noPersonal",
+    request: (take) => root.SendCMDToServer([CMD.cs_get_contacts_list, ovConst.SessionID, take]),
+    openMenu(_node, event) {
+      if (canChange()) openMenu(editButtons().contextEntries(), event);
+    },
+    footer: () => (canChange() ? html`<footer class="ov-contacts-foot">${editButtons().btnList()}</footer>` : nothing),
+  });
+
+  function change(code: ServerRequestCode, ...args: CommandArgument[]): void {
+    root.SendCMDToServer([code, ovConst.SessionID, ...args]);
+    tool.refresh();
+  }
+
+  const editButtons = () =>
+    ButtonsListWithContext<ContactNode>(
+      [
+        {
+          name: "createGroup",
+          type: "add",
+          label: ovService.Lang(561),
+          icon: "folder-o",
+          editTitle: ovService.Lang(35),
+          confirm(name) {
+            if (!name) return true;
+            change(CMD.cs_add_personal_contact_group, name);
+            return;
+          },
+        },
+        {
+          name: "addContact",
+          type: "add",
+          label: ovService.Lang(562),
+          icon: "user-plus",
+          editTitle: ovService.Lang(564),
+          confirm(typed, selected) {
+            const uin = Number.parseInt(typed, 10);
+            if (Number.isNaN(uin)) return ovService.Lang(566);
+            if (selected?.IsGroup) tool.tree?.toggle(selected, true);
+            change(CMD.cs_add_new_contact, uin, (selected?.IsGroup ? selected.GroupID : selected?.ParentID) ?? 0);
+            return;
+          },
+        },
+        {
+          name: "editGroup",
+          type: "edit",
+          label: ovService.Lang(563),
+          icon: "pencil",
+          showedInList: false,
+          editTitle: ovService.Lang(35),
+          nameOf: ({ DisplayName }) => DisplayName,
+          isAllowed: (node) => node?.IsGroup === true,
+          confirm(name, group) {
+            if (!name) return true;
+            if (group?.IsGroup) change(CMD.cs_rename_contacts_group, group.GroupID ?? 0, name);
+            return;
+          },
+        },
+        {
+          name: "delItem",
+          type: "del",
+          label: ovService.Lang(519),
+          icon: "trash-o",
+          showedInList: false,
+          title: ovService.Lang(565),
+          nameOf: ({ DisplayName }) => DisplayName,
+          confirm: ([node]) => change(CMD.cs_delete_id_from_personal_contacts, node?.id ?? 0),
+        },
+      ],
+      () => (tool.tree?.selected ? [tool.tree.selected] : []),
+    );
+
+  root.registerRightsCheck("setRightsPersonalContacts", tool.refresh);
+}

@@ -1,0 +1,74 @@
+import "@vaadin/dialog";
+import { html, nothing, render } from "lit";
+import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
+import type { Content } from "./pieces.ts";
+
+interface WindowOptions {
+  id?: string;
+  width?: number;
+  /** Esc. */
+  leave: () => void;
+  /** Enter in one of its fields. */
+  submit?: () => void;
+}
+
+export interface WindowContent {
+  title?: string | undefined;
+  /** Stands at the end of the title. */
+  tools?: Content;
+  body: Content;
+  buttons?: Content;
+}
+
+/** A window of its own over the page, for what has fields to fill in. Whoever opened it closes it. */
+export class PageWindow {
+  readonly #dialog = document.createElement("vaadin-dialog");
+  readonly #releaseKeys = holdKeys();
+
+  constructor({ id, width, leave, submit }: WindowOptions) {
+    const dialog = this.#dialog;
+    if (id) dialog.id = id;
+    if (width) dialog.width = `${width}px`;
+    dialog.className = "ov-window";
+    dialog.noCloseOnOutsideClick = true;
+    dialog.noCloseOnEsc = true;
+    dialog.addEventListener("keydown", (event) => {
+      if (event.defaultPrevented || event.isComposing) return;
+      const isField = event.target instanceof HTMLInputElement && event.target.type !== "checkbox";
+      if (event.key === "Escape") leave();
+      else if (event.key === "Enter" && isField) submit?.();
+      else return;
+      event.preventDefault();
+    });
+  }
+
+  /** Shows the content; the first time, the window comes up with it. */
+  draw({ title, tools, body, buttons }: WindowContent): void {
+    const dialog = this.#dialog;
+    dialog.headerTitle = title ?? "";
+    render(
+      html`${tools ? html`<div slot="header-content">${tools}</div>` : nothing}
+        <div class="ov-form">${body}</div>
+        ${buttons ? html`<div slot="footer">${buttons}</div>` : nothing}`,
+      dialog,
+    );
+    if (dialog.isConnected) return;
+    document.body.append(dialog);
+    dialog.opened = true;
+    setTimeout(() => dialog.querySelector<HTMLElement>(".ov-form input")?.focus(), 20); // the window itself comes first
+  }
+
+  close(): void {
+    this.#releaseKeys();
+    this.#dialog.opened = false;
+    setTimeout(() => this.#dialog.remove(), 300); // the closing is still being drawn
+  }
+}
+
+/** Keeps the keys of the views behind from working until the function that it gives is called. */
+export function holdKeys(): () => void {
+  const name = `over the page ${ovService.RandomHash(10)}`;
+  ovService._hotkeys?.addPreset(name, [], document, true);
+  // The key that ends it must not reach them either.
+  return () => setTimeout(() => ovService._hotkeys?.removePreset(name), 10);
+}
