@@ -33,7 +33,7 @@ export function startUnits(): void {
   mainController(root, { hub, connect, statistics });
   loginController(root);
   chatWrapperController(root);
-  chatFrameController(root, renderer);
+  chatFrameController(root, renderer, emojiList);
   dialogsController(root);
   commonContactsController(root);
   personalContactsController(root);

@@ -1,17 +1,26 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { ovConst } from "../../service/ovConst.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { registerView } from "../chatWrapper/views.ts";
+import { listenToClicks } from "./chatClicks.ts";
+import { openDialogMenu } from "./dialogMenu.ts";
+import { Drafts } from "./drafts.ts";
 import { frameScroll } from "./frameScroll.ts";
-import { type Conversation, currentDialog } from "./openDialog.ts";
+import { registerHotKeys } from "./hotKeys.ts";
+import { inputHeight } from "./inputHeight.ts";
+import { returnLostTexts } from "./lostTexts.ts";
+import { messageMenu } from "./messageMenu.ts";
+import { type Conversation, currentDialog, type OpenDialog } from "./openDialog.ts";
+import { quoting } from "./quoting.ts";
 import { sender } from "./sendText.ts";
+import { typing } from "./typing.ts";
 import { drawPane, type PaneActions, type PaneState } from "./view.ts";
 import "./events.ts";
 
 /** The conversation in the middle of the window: one dialog, private or conference, at a time. */
-export function chatFrameController(root: RootScope, renderer: OvMessageRender): void {
+export function chatFrameController(root: RootScope, renderer: OvMessageRender, emojiList: OvEmojiList): void {
   const output = document.createElement("div");
   output.id = "chatTextOutputChatFrame";
   const input = document.createElement("textarea");
@@ -19,114 +28,166 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender):
   const frames = renderer.framesList;
   frames.initView(output);
 
-  const state: PaneState = {
-    dialog: undefined,
-    presence: ovConst.states.offline,
-    isFollowing: true,
-    isLoadingHistory: false,
-    typist: "",
-    quoted: undefined,
-    isLeftHidden: false,
-    unreadDialogs: 0,
-    inputHeight: 0,
-  };
   let place: HTMLElement | undefined;
+  let dialog: OpenDialog | undefined;
+  let isLoadingHistory = false;
+  let isLeftHidden = false;
+  let unreadDialogs = 0;
 
+  const draw = drawSoon(drawNow);
   const conversation: Conversation = {
     root,
     renderer,
     input,
     get dialog() {
-      return state.dialog;
+      return dialog;
+    },
+    get frame() {
+      return dialog && frames.get(dialog.id, true);
     },
     get isVisible() {
-      return place?.hidden === false;
+      return dialog !== undefined && place?.hidden === false;
     },
     focus(caret) {
-      if (!state.dialog || !conversation.isVisible) return;
+      if (!conversation.isVisible) return;
       input.focus({ preventScroll: true });
       if (caret !== undefined) input.setSelectionRange(caret, caret);
     },
-    draw: drawSoon(() => draw()),
+    draw,
   };
+  const drafts = new Drafts(root);
+  const quotes = quoting(conversation);
+  const typists = typing(conversation);
+  const { sendText, sent } = sender(conversation, emojiList);
+  const checkLostTexts = returnLostTexts(conversation, { sent, drafts, quotes });
+  const height = inputHeight(root, draw);
   const scroll = frameScroll(conversation, () => {
-    const { dialog } = state;
     if (!dialog) return;
-    state.isLoadingHistory = true;
-    conversation.draw();
+    isLoadingHistory = true;
     root.$broadcast("getHistoryMsgRange", [dialog.number, dialog.isConference ? "UID" : "UIN"]);
+    draw();
   });
-  const { sendText } = sender(conversation);
 
   const actions: PaneActions = {
     toggleLeft() {
-      state.isLeftHidden = !state.isLeftHidden;
-      root.$broadcast(state.isLeftHidden ? "hideLeftSide" : "showLeftSide");
-      conversation.draw();
+      isLeftHidden = !isLeftHidden;
+      root.$broadcast(isLeftHidden ? "hideLeftSide" : "showLeftSide");
+      draw();
     },
     toggleTool: () => void root.$broadcast("toggleTool"),
-    openMenu() {},
+    openMenu: (event) => dialog && openDialogMenu(root, dialog, event.currentTarget as Element),
     scrollDown: () => scroll.toEnd(true),
-    closeQuoted() {},
+    closeQuoted() {
+      quotes.close();
+      conversation.focus();
+    },
     send,
-    resizeInput() {},
-    keepInputHeight() {},
+    resizeInput: height.resize,
+    keepInputHeight: height.keep,
   };
 
-  function draw(): void {
+  function drawNow(): void {
     if (!place) return;
     input.placeholder = ovService.Lang(27);
-    state.isFollowing = scroll.isFollowing;
+    const isPrivate = dialog?.isConference === false;
+    const state: PaneState = {
+      dialog,
+      presence: (isPrivate && root.$broadcast("getUserState", [dialog?.number ?? 0])) || 0,
+      isFollowing: scroll.isFollowing,
+      isLoadingHistory,
+      typist: typists.typist,
+      quoted: quotes.quoted,
+      isLeftHidden,
+      unreadDialogs,
+      inputHeight: height.value,
+    };
     drawPane(place, { output, input }, state, actions);
   }
 
   function send(): void {
-    if (!sendText(input.value)) return;
-    input.value = "";
-    scroll.toEnd();
+    const { quoted } = quotes;
+    if (!sendText(input.value, quoted && { [quoted.kind]: quoted.index })) return;
+    quotes.close();
+    if (quoted?.kind !== "edit") setText("");
+    if (quoted?.kind !== "edit") scroll.toEnd();
     conversation.focus();
   }
 
-  input.addEventListener("keydown", (event) => {
-    if (event.key === "Enter" && !event.shiftKey && !event.isComposing) {
-      event.preventDefault();
-      send();
-    }
-  });
+  function setText(text: string): void {
+    input.value = text;
+    keepDraft();
+  }
+
+  /** What stands in the place of a message is no draft. */
+  function keepDraft(): void {
+    if (dialog && quotes.quoted?.kind !== "edit") drafts.keep(dialog.id, input.value);
+  }
+  input.addEventListener("input", keepDraft);
 
   function leave(): void {
-    if (state.dialog) frames.hide(state.dialog.id);
+    if (!dialog) return;
+    quotes.close();
+    keepDraft();
+    frames.hide(dialog.id);
+  }
+
+  function open(next: OpenDialog | undefined): void {
+    const isSame = next?.id === dialog?.id;
+    if (!isSame) leave();
+    dialog = next;
+    draw();
+    if (isSame || !next) return;
+    isLoadingHistory = false;
+    typists.restart();
+    sent.startRecall();
+    input.value = "";
+    drafts.find(next.id, (text) => {
+      // The user may have gone on, or have begun to write.
+      if (dialog?.id === next.id && !input.value) input.value = text;
+    });
+    queueMicrotask(checkLostTexts);
   }
 
   registerView(root, "ChatFrame", {
     show(element) {
       place = element;
       // At once: the frame needs its size, and the input gets the focus next.
-      draw();
-      const { dialog } = state;
+      drawNow();
       if (!dialog) return;
       const frame = frames.get(dialog.id);
       frame.show();
+      if (renderer.needsRegroup(dialog.id)) renderer.regroupFrame(dialog.id);
       scroll.start(frame);
     },
     hide: leave,
   });
-  root.$on("fillChatFrame", (_event, [title, topic]) => {
-    const dialog = currentDialog(root, title, topic);
-    if (dialog?.id !== state.dialog?.id) leave();
-    state.dialog = dialog;
-    state.isLoadingHistory = false;
-    conversation.draw();
+  root.$on("fillChatFrame", (_event, [title, topic]) => open(currentDialog(root, title, topic)));
+  root.$on("removeFrameChat", (_event, [type, id]) => {
+    const closed = `${type}-${id}`;
+    if (closed === dialog?.id) open(undefined);
+    frames.remove(closed);
   });
-  root.$on("removeFrameChat", (_event, [type, id]) => frames.remove(`${type}-${id}`));
   root.$on("syncHistoryDone", (_event, [id]) => {
-    if (id !== state.dialog?.id) return;
-    state.isLoadingHistory = false;
-    conversation.draw();
+    if (id !== dialog?.id) return;
+    isLoadingHistory = false;
+    draw();
   });
   root.$on("focusToEnterChat", (_event, [caret]) => conversation.focus(caret));
-  root.$on("setUniBadge", (_event, [count]) => {
-    state.unreadDialogs = count;
-    conversation.draw();
+  root.$on("on_mainWindowFocused", () => {
+    // Whoever was writing elsewhere goes on there.
+    if (document.activeElement === document.body) conversation.focus();
   });
+  root.$on("setUniBadge", (_event, [count]) => {
+    unreadDialogs = count;
+    draw();
+  });
+  root.$on("changeStateForUser", draw);
+  root.$on("allUsersOnlineStatusesChanged", draw);
+  root.registerRightsCheck("setRightsChatFrame", () => {
+    void height.load();
+    draw();
+  });
+
+  listenToClicks(conversation, output, messageMenu(conversation, quotes));
+  registerHotKeys(conversation, { sent, quotes, send, scrollDown: () => scroll.toEnd(true), changed: keepDraft });
 }

@@ -1,4 +1,5 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { MessageFrame } from "../../service/ovFramesList.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 import { readDialogId } from "../chatWrapper/currentChat.ts";
 
@@ -26,6 +27,8 @@ export interface Conversation {
   /** Where messages are written. */
   readonly input: HTMLTextAreaElement;
   readonly dialog: OpenDialog | undefined;
+  /** Its messages. */
+  readonly frame: MessageFrame | undefined;
   /** The view is seen, and a dialog in it. */
   readonly isVisible: boolean;
   /** Puts the caret where it was, or at the given place. */

@@ -1,5 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { ownUin, partnerOf } from "../../service/ovMessageRender/items.ts";
 import { authorOf } from "../../service/ovMessageRender/nodes.ts";
@@ -15,7 +16,7 @@ export interface Sender {
   readonly sent: SentTexts;
 }
 
-export function sender(conversation: Conversation): Sender {
+export function sender(conversation: Conversation, emojiList: Pick<OvEmojiList, "trackEmojisInText">): Sender {
   const { root } = conversation;
   const sent = new SentTexts();
 
@@ -40,6 +41,8 @@ export function sender(conversation: Conversation): Sender {
     if (edit) change(dialog, edit, text.replace(/\r?\n/g, "\r\n"));
     else sendBody(dialog, answered ? replyTo(answered, text, dialog) : bodyOf(text));
     const manner = { ...(reply && { reply }), ...(edit && { edit }) };
+    emojiList.trackEmojisInText(text);
+    if (Number(ovConst.ClientSettings.SoundsSndChatRet)) root.$broadcast("playSound", ["EnterBtn"]);
     sent.add(dialog.id, { text, session: ovConst.SessionID, ...manner });
     return true;
   }

@@ -5,6 +5,7 @@ import { type Content, icon, toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { text } from "../../ui/texts.ts";
 import type { OpenDialog } from "./openDialog.ts";
+import type { Quoted } from "./quoting.ts";
 
 /** Everything that the conversation shows beside its messages. It is drawn anew from this after each change. */
 export interface PaneState {
@@ -16,7 +17,7 @@ export interface PaneState {
   /** Who is typing. */
   typist: string;
   /** The message that is answered or changed. */
-  quoted: { icon: string; label: string; content: Node } | undefined;
+  quoted: Quoted | undefined;
   isLeftHidden: boolean;
   unreadDialogs: number;
   inputHeight: number;
@@ -76,15 +77,7 @@ export function drawPane(host: HTMLElement, parts: Parts, state: PaneState, acti
           done: actions.keepInputHeight,
         })}
         <div id="inputBox" style="min-height: ${state.inputHeight}px">
-          ${
-            quoted
-              ? html`<div class="ov-answered">
-                  ${icon(quoted.icon)}
-                  <span><b>${quoted.label}</b><span class="ov-cut">${quoted.content}</span></span>
-                  ${toolButton({ icon: "times", label: ovService.Lang(33), run: actions.closeQuoted })}
-                </div>`
-              : nothing
-          }
+          ${quoted ? quotedLine(quoted, actions) : nothing}
           <div class="ov-write">
             ${parts.input}
             <button
@@ -138,4 +131,16 @@ function picture({ isConference, number, title }: OpenDialog, presence: number):
 function line({ isConference, topic }: OpenDialog, presence: number): Content {
   const shown = isConference ? topic : ovService.getMyStatusTxt(presence);
   return shown ? html`<span class="ov-item-line ov-cut">${shown}</span>` : nothing;
+}
+
+function quotedLine({ kind, author, text, picture }: Quoted, actions: PaneActions): TemplateResult {
+  const isReply = kind === "reply";
+  return html`<div id=${isReply ? "replyBlockWrapper" : "editMessageWrapper"}>
+    ${icon(isReply ? "reply" : "pencil")} ${picture ?? nothing}
+    <span class="ov-item-text">
+      <b class="ov-cut">${isReply ? author : ovService.Lang(761)}</b>
+      <span class="ov-cut">${text}</span>
+    </span>
+    ${toolButton({ icon: "times", label: ovService.Lang(33), run: actions.closeQuoted })}
+  </div>`;
 }

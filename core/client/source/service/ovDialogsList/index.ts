@@ -103,6 +103,9 @@ export function ovDialogsList(root: RootScope, sounds?: SoundPlayer): void {
   );
   root.$on("drawHistoryMessages", (_event, [history]) => privates.messages.takePage(history));
   root.$on("onConfHistory", (_event, [history]) => conferences.messages.takePage(history));
+  root.$on("afterHistory", (_event, [id, type, done]) => {
+    void (type === chatAliases.UID ? conferences : privates).get(id)?.messages.idle().then(done);
+  });
   root.$on("clearPrivHistory", (_event, [uin, keep, clearWindow]) =>
     privates.get(uin)?.messages.clear(privates.getLastIdx(uin), keep, clearWindow),
   );

@@ -1,0 +1,107 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { type MenuEntry, openMenu, toast } from "../../ui/overlays.ts";
+import { text } from "../../ui/texts.ts";
+import { drawnMessage, messageAround } from "./drawnMessages.ts";
+import type { MessageMenu } from "./messageMenu.ts";
+import type { Conversation } from "./openDialog.ts";
+
+/** What a click inside a message does, by the class of what was clicked. */
+export type ClickTable = Record<string, (element: Element, event: MouseEvent) => void>;
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface RootMembers {
+    /** Units that draw something into messages add what a click on it does. */
+    inChatClick: ClickTable;
+  }
+}
+
+declare module "../main/rootMembers.ts" {
+  interface UserActions {
+    /** Opens the menu of a message's author at his name. */
+    userMenu?(name: Element): void;
+  }
+}
+
+const highlightTime = 1500;
+/** The action of a notice that shows the user's own contacts. */
+const openContacts = 19;
+
+export function listenToClicks(conversation: Conversation, output: HTMLElement, menu: MessageMenu): void {
+  const { root } = conversation;
+
+  root.inChatClick = {
+    msgMenu: (button) => void menu.open(button, button),
+    emjClick(picture) {
+      const message = messageAround(picture);
+      if (message) menu.react(message, picture.getAttribute("code") ?? "");
+    },
+    _messageUserName: (name) => root.userActions.userMenu?.(name),
+    quoteUserName(author) {
+      const quoted = drawnMessage(conversation.frame, Number(author.getAttribute("Idx")))?.element;
+      quoted?.scrollIntoView({ behavior: "smooth", block: "center" });
+      quoted?.classList.add("quotedMsgHighlight");
+      setTimeout(() => quoted?.classList.remove("quotedMsgHighlight"), highlightTime);
+    },
+    fwdBadge(badge) {
+      const number = (name: string) => Number(badge.getAttribute(name));
+      const id = number("srcid");
+      if (number("srcplace") === 1) root.$broadcast("OpenPrivate", [id]);
+      else if (number("srcconftype") !== CMD.confType.HIDDEN) root.$broadcast("OpenConf", [id]);
+      else root.$broadcast("hasConf", [id, (isHeld) => openHidden(id, isHeld)]);
+    },
+    copyTextBtn: (button) => void ovService.copyTextToClipboard(button.getAttribute("txt") ?? ""),
+    _openAction(link) {
+      if (Number(link.getAttribute("action")) === openContacts) root.$broadcast("toggleTool", ["PersonalContacts"]);
+    },
+  };
+
+  function openHidden(uid: number, isHeld: boolean): void {
+    if (isHeld) root.$broadcast("OpenConf", [uid]);
+    else toast(ovService.Lang(991));
+  }
+
+  function insertName(name: string): void {
+    const { input } = conversation;
+    input.setSelectionRange(input.selectionEnd, input.selectionEnd);
+    ovService.insertAtCursor(input, `${/\S$/.test(input.value.slice(0, input.selectionEnd)) ? " " : ""}@${name} `);
+    input.dispatchEvent(new Event("input"));
+    conversation.focus();
+  }
+
+  root.userActions.userMenu = (name) => {
+    const uin = Number(name.getAttribute("uin"));
+    const { dialog } = conversation;
+    if (!dialog || ovService.IM(uin) || dialog.id === "UIN-0") return;
+    const shownName = name.textContent?.trim() ?? "";
+    const entries: MenuEntry[] = [{ label: text("message.mention"), icon: "at", run: () => insertName(shownName) }];
+    if (dialog.isConference) {
+      const run = () => void root.$broadcast("OpenPrivate", [uin]);
+      entries.push({ label: ovService.Lang(685), icon: "comments", run });
+    }
+    if (ovService.checkRights(CMD.RS.QAllowViewRemoteUserProfile) && root.$isAnswered("showUserProfile")) {
+      entries.push({
+        label: ovService.Lang(721),
+        icon: "info-circle",
+        run: () => root.userActions.openUserProfile(uin),
+      });
+    }
+    openMenu(entries, name);
+  };
+
+  output.addEventListener("click", (event) => {
+    for (let element = event.target as Element | null; element && element !== output; element = element.parentElement) {
+      for (const name of element.classList) {
+        const act = root.inChatClick[name];
+        if (act) return act(element, event);
+      }
+    }
+  });
+
+  output.addEventListener("contextmenu", (event) => {
+    const target = event.target as Element;
+    // There the browser's own menu has something to offer.
+    if (event.shiftKey || target.closest("._messageUserName, audio, video")) return;
+    if (menu.open(target, { x: event.clientX, y: event.clientY })) event.preventDefault();
+  });
+}

@@ -1,0 +1,105 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { HotkeyBinding } from "../../../modules/ovtools/ovService/hotkeyManager.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { lastOwnText, mayEdit } from "./drawnMessages.ts";
+import { changeLayout } from "./keyboardLayouts.ts";
+import type { Conversation } from "./openDialog.ts";
+import type { Quoting } from "./quoting.ts";
+import type { SentTexts } from "./sentTexts.ts";
+
+interface Parts {
+  sent: SentTexts;
+  quotes: Quoting;
+  send(): void;
+  scrollDown(): void;
+  /** The text was changed by a key that types nothing. */
+  changed(): void;
+}
+
+const keys = ovConst.keyCodes;
+/** Given by a handler that leaves the key to the browser. */
+const letPass = true;
+
+/** The keys of the conversation: those in the input, and those that work from anywhere in the window. */
+export function registerHotKeys(conversation: Conversation, parts: Parts): void {
+  const { root, input } = conversation;
+  const { send, scrollDown, changed, quotes, sent } = parts;
+
+  function editLast(): boolean {
+    const { dialog, frame } = conversation;
+    const last = input.value.trim() ? undefined : lastOwnText(frame);
+    if (!dialog || !last || !mayEdit(last, dialog.isConference)) return letPass;
+    quotes.edit(last);
+    return !letPass;
+  }
+
+  function recall(older: boolean): void {
+    const text = conversation.dialog && sent.recall(conversation.dialog.id, input.value, older);
+    if (text === undefined) return;
+    input.value = text;
+    changed();
+  }
+
+  function breakLine(): void {
+    ovService.insertAtCursor(input, "\n");
+    changed();
+  }
+
+  function convert(): void {
+    const { selectionStart, selectionEnd, value } = input;
+    const isPart = selectionStart !== selectionEnd;
+    const [start, end] = isPart ? [selectionStart, selectionEnd] : [0, value.length];
+    input.setRangeText(changeLayout(value.slice(start, end), ovConst.Lang), start, end, "preserve");
+    input.setSelectionRange(isPart ? start : selectionEnd, selectionEnd);
+    changed();
+  }
+
+  const inInput: HotkeyBinding[] = [
+    { key: keys.enter, func: send },
+    {
+      key: keys.enter,
+      ctrlKey: true,
+      func: () => (Number(ovConst.ClientSettings.GeneralCtrlEnterSend) ? send() : breakLine()),
+    },
+    // The caret goes to the end of the text, and the messages stay where they are.
+    { key: keys.end, ctrlKey: true, func: () => letPass },
+    { key: keys.aup, func: editLast },
+    { key: keys.aup, altKey: true, func: () => recall(true) },
+    { key: keys.adown, altKey: true, func: () => recall(false) },
+    { key: keys.f8, func: convert },
+  ];
+
+  const anywhere: HotkeyBinding[] = [
+    { key: keys.end, ctrlKey: true, func: () => conversation.isVisible && scrollDown() },
+    {
+      key: keys.esc,
+      func: () => {
+        if (!quotes.quoted) return letPass;
+        quotes.close();
+        return conversation.focus();
+      },
+    },
+    {
+      key: keys.f4,
+      ctrlKey: true,
+      func: () => {
+        const { dialog, isVisible } = conversation;
+        if (isVisible && dialog && !dialog.isConference) root.$broadcast("removeDialogFromList", [dialog.number]);
+      },
+    },
+    {
+      key: keys.f9,
+      ctrlKey: true,
+      func: () => {
+        if (ovService.checkRights(CMD.RS.QBroadcasts)) root.$broadcast("selectDialog", ["SendBroadcast"]);
+      },
+    },
+    // The browser would load the page anew, or search in all of the window.
+    { key: keys.f5, func: () => {} },
+    { key: keys.f, ctrlKey: true, func: () => {} },
+  ];
+
+  root.hotKeyDispatcher.addPreset("ChatFrame", inInput, input);
+  root.hotKeyDispatcher.addPreset("ChatFrameglobal", anywhere, document);
+}

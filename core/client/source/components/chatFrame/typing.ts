@@ -1,0 +1,72 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { authorOf } from "../../service/ovMessageRender/nodes.ts";
+import type { Conversation, OpenDialog } from "./openDialog.ts";
+
+/** Of so many keys the others hear once. */
+const keysPerNotice = 10;
+const shownTime = 4000;
+
+export interface Typing {
+  /** The name of who is typing in the open dialog; empty for nobody. */
+  readonly typist: string;
+  /** Another dialog is open. */
+  restart(): void;
+}
+
+/** Tells the others that the user is typing, and the user that they are. */
+export function typing(conversation: Conversation): Typing {
+  const { root, input, draw } = conversation;
+  let keys = 0;
+  let typist = 0;
+  let clearing: ReturnType<typeof setTimeout> | undefined;
+
+  function clear(): void {
+    clearTimeout(clearing);
+    if (typist) draw();
+    typist = 0;
+  }
+
+  function tell({ isConference, number }: OpenDialog): void {
+    const command = isConference ? CMD.cs_typing_notify_conf : CMD.cs_typing_notify;
+    root.SendCMDToServer([command, ovConst.SessionID, number]);
+  }
+
+  input.addEventListener("keydown", (event) => {
+    playKey(event);
+    keys = (keys + 1) % keysPerNotice;
+    if (keys === 0 && conversation.dialog && ovConst.LoggedIn) tell(conversation.dialog);
+  });
+
+  function playKey({ ctrlKey, altKey, keyCode }: KeyboardEvent): void {
+    const { SoundsSndChatType, SoundsSndChatBS } = ovConst.ClientSettings;
+    const { PrintSymbols, backspace, delete: del } = ovConst.keyCodes;
+    if (ctrlKey || altKey) return;
+    if (PrintSymbols.includes(keyCode)) Number(SoundsSndChatType) && root.$broadcast("playSound", ["Typing"]);
+    else if ((keyCode === backspace || keyCode === del) && input.value && Number(SoundsSndChatBS))
+      root.$broadcast("playSound", ["DeleteAct"]);
+  }
+
+  root.$on("onTypingNotify", (_event, [{ UIN, UID }]) => {
+    const { dialog, isVisible } = conversation;
+    const isHere = dialog?.isConference ? dialog.number === Number(UID) : !UID && dialog?.number === Number(UIN);
+    if (!isHere || !isVisible) return;
+    clearTimeout(clearing);
+    clearing = setTimeout(clear, shownTime);
+    typist = Number(UIN);
+    draw();
+  });
+  root.$on("addChatMessage", (_event, [message]) => {
+    if (typist && !message.History && authorOf(message) === typist) clear();
+  });
+
+  return {
+    get typist() {
+      return typist ? root.getDisplayName(typist) : "";
+    },
+    restart() {
+      keys = 0;
+      clear();
+    },
+  };
+}
