@@ -1,8 +1,7 @@
 // Makes a fresh clone ready: packages, a Chromium, the build. Whatever is there already is left as it is, so a second
-// run needs no network. Then it runs the script that it is given, with its arguments:
-//   node scripts/setup.mjs scripts/start.ts
-// This is the one script that has to run on the system's own, possibly older, Node.js; all others
-// run on the Node.js that it installs.
+// run needs no network. Then it runs the command that it is given:
+//   node scripts/setup.mjs node scripts/start.ts
+// This script alone has to run on the system's own, possibly older, Node.js; all others run on the one that it installs.
 import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
@@ -21,8 +20,8 @@ if (!packagesAreCurrent()) {
 }
 run("node", ["scripts/browser.ts"], "There is no browser to show the client in; see above.");
 run("node", ["scripts/build.ts"], "The build failed; see above.");
-const [script, ...args] = process.argv.slice(2);
-if (script) process.exit(spawn("node", [script, ...args]));
+const [command, ...args] = process.argv.slice(2);
+if (command) process.exit(spawn(command, args));
 
 /** True when node_modules holds what the lock file asks for; packages for other systems may be missing. */
 function packagesAreCurrent() {

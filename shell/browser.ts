@@ -27,6 +27,7 @@ export interface BrowserSettings {
 /** One running Chromium, driven over the DevTools pipe; it ends with this process. Events come as "SESSION METHOD". */
 export class Browser extends EventEmitter {
   readonly exited: Promise<void>;
+  readonly pid: number | undefined;
   readonly #process: ChildProcess;
   readonly #pipe: Writable;
   readonly #waiting = new Map<number, { resolve(result: unknown): void; reject(reason: Error): void }>();
@@ -38,9 +39,10 @@ export class Browser extends EventEmitter {
     const program = findChromium();
     if (!program) throw new Error("No Chromium found: run `npm run setup`.");
     this.#process = spawn(program, commandLine(settings), { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] });
+    this.pid = this.#process.pid;
     this.#process.stderr?.setEncoding("utf8").on("data", (text: string) => {
       const [, address] = /DevTools listening on (ws:\S+)/.exec(text) ?? [];
-      if (address) record("browser", { address, pid: this.#process.pid });
+      if (address) record("browser", { address, pid: this.pid });
     });
     this.#pipe = this.#process.stdio[3] as Writable;
     this.#pipe.on("error", () => {});

@@ -1,0 +1,39 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { Browser } from "../../shell/browser.ts";
+
+/** When the largest thing on a page was painted: the login form, or the one word of the empty page. */
+export const painted = `new Promise((resolve) => new PerformanceObserver((list) =>
+  resolve(performance.timeOrigin + list.getEntries().at(-1).startTime))
+  .observe({ type: "largest-contentful-paint", buffered: true }))`;
+
+export function temporaryFolder(): { path: string } & Disposable {
+  const path = mkdtempSync(join(tmpdir(), "orvane-bench-"));
+  return { path, [Symbol.dispose]: () => rmSync(path, { recursive: true, force: true, maxRetries: 5 }) };
+}
+
+/** The client's browser with a page of one word, and the time of its first painting. */
+export async function openEmptyPage(folder: string): Promise<{ browser: Browser; painted: number }> {
+  const file = join(folder, "empty.html");
+  writeFileSync(file, "<!doctype html><title>Empty</title>Orvane");
+  const settings = { dataFolder: join(folder, "empty"), bounds: { width: 1000, height: 600 }, switches: [] };
+  const browser = new Browser({ ...settings, address: pathToFileURL(file).href });
+  const loaded = new Promise<string>((resolve) => {
+    browser.onEvent("", "Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      if (targetInfo.type === "page") browser.onEvent(sessionId, "Page.loadEventFired", () => resolve(sessionId));
+      browser.send("Page.enable", {}, sessionId).catch(() => {});
+      browser.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
+    });
+  });
+  await browser.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  const options = { expression: painted, awaitPromise: true, returnByValue: true };
+  const { result } = await browser.send("Runtime.evaluate", options, await loaded);
+  return { browser, painted: result.value };
+}
+
+export async function close(browser: Browser): Promise<void> {
+  browser.send("Browser.close", undefined).catch(() => {});
+  await browser.exited;
+}

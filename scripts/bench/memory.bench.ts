@@ -1,0 +1,58 @@
+import { spawn } from "node:child_process";
+import { readdirSync, readFileSync } from "node:fs";
+import { setTimeout as wait } from "node:timers/promises";
+import { startServer } from "../../demo/server.ts";
+import { startClient } from "../../test/e2e/fixtures/client.ts";
+import { logIn } from "../../test/e2e/fixtures/session.ts";
+import { close, openEmptyPage, temporaryFolder } from "./emptyPage.ts";
+import type { Subject } from "./subject.ts";
+
+const settling = 3000;
+
+export const subject: Subject = {
+  name: "memory of host and page, idle after a login",
+  against: "bare Node.js and an empty page",
+  atMost: 1.5,
+  async measure() {
+    await using server = await startServer();
+    await using client = await startClient({ server });
+    await logIn(client, "ann");
+    await wait(settling);
+    const measured = memoryOf(client.pids.host) + memoryOfPages(client.pids.browser);
+
+    using folder = temporaryFolder();
+    const bare = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"]);
+    const { browser } = await openEmptyPage(folder.path);
+    await wait(settling);
+    const limit = memoryOf(bare.pid) + memoryOfPages(browser.pid);
+    bare.kill();
+    await close(browser);
+    return { measured, limit, unit: "MB" };
+  },
+};
+
+/** Megabytes of a process, with its share of what several use. */
+function memoryOf(pid = 0): number {
+  const [, kilobytes] = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, "utf8")) ?? [];
+  return Number(kilobytes) / 1024;
+}
+
+function memoryOfPages(browser = 0): number {
+  const pages = descendants(browser).filter((pid) => read(pid, "cmdline").includes("--type=renderer"));
+  return pages.reduce((sum, pid) => sum + memoryOf(pid), 0);
+}
+
+function descendants(parent: number): number[] {
+  const processes = readdirSync("/proc").map(Number).filter(Boolean);
+  const children = processes.filter((pid) => read(pid, "stat").split(") ").at(-1)?.split(" ")[1] === `${parent}`);
+  return children.flatMap((child) => [child, ...descendants(child)]);
+}
+
+/** Processes come and go meanwhile. */
+function read(pid: number, file: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/${file}`, "utf8");
+  } catch {
+    return "";
+  }
+}
