@@ -13,7 +13,7 @@ import { findIdx, findSaved, listIdFor } from "./serverList.ts";
 type SentValues = [...values: ServerValues, ...more: unknown[]];
 
 /** The list of chat servers: those saved in the profile and those that answer on the local network. */
-export function serverHandlers({ servers }: HostContext, interfaces = getNetworkInterfacesList): HostHandlers {
+export function serverHandlers({ servers, send }: HostContext, interfaces = getNetworkInterfacesList): HostHandlers {
   const list = (ServerID: number, values: SentValues, ID = listIdFor(servers, values[0], values[1])): string => {
     const [ServHost, Port, ServName, ServDesc, ServPass, AltHost, AltPort, Secured] = values;
     servers[ID] = { ID, ServerID, ServHost, Port, ServName, ServDesc, ServPass, AltHost, AltPort, Secured };
@@ -28,6 +28,7 @@ export function serverHandlers({ servers }: HostContext, interfaces = getNetwork
     // Anyone on the network can answer: where a saved server is and how it is entered stays as the user saved it.
     const known = entry.ServerID === undefined ? access : {};
     servers[ID] = { ...entry, ...known, ServName: ServName ?? entry.ServName, ServDesc: ServDesc ?? entry.ServDesc };
+    send(CMD.ec_get_server_list, servers);
   };
 
   return {
@@ -38,8 +39,11 @@ export function serverHandlers({ servers }: HostContext, interfaces = getNetwork
         // The page can't start without a list, so it gets what there is.
         error(reason(failure));
       }
+      const addresses = interfaces();
+      // The search takes seconds. Who logs in to a saved server need not wait for it, and a found one shows at once.
+      if (addresses.length) send(CMD.ec_get_server_list, servers);
       await Promise.all(
-        interfaces().map(({ ip, mac }) => {
+        addresses.map(({ ip, mac }) => {
           log(`Local IP: ${ip}, MAC: ${mac}`);
           return findOrvaneServer(ip, listAnswer);
         }),
