@@ -4,7 +4,7 @@ import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const shells = {
-  chromium: [process.execPath, "--import", "./shell/register.ts", "core/main.ts"],
+  chromium: [process.execPath, "--import", "./shell/register.mjs", "core/main.ts"],
   electron: ["electron", "."],
 };
 

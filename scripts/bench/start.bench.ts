@@ -1,10 +1,13 @@
-import { startClient } from "../../test/e2e/fixtures/client.ts";
+import { startHost } from "../../test/e2e/fixtures/client.ts";
 import { close, openEmptyPage, painted, temporaryFolder } from "./emptyPage.ts";
 import { median, type Subject } from "./subject.ts";
 
 async function timeOfClient(home: string): Promise<number> {
   const start = Date.now();
-  await using client = await startClient({ home });
+  await using client = await startHost({ home });
+  // Whoever looks at the page meanwhile holds it up.
+  await client.logged("login form expected");
+  await client.openPage();
   await client.page.locator("#loginField").waitFor();
   return (await client.page.evaluate<number>(painted)) - start;
 }

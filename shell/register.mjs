@@ -1,5 +1,6 @@
-// node --import ./shell/register.ts core/main.ts
+// node --import ./shell/register.mjs core/main.ts
 // runs the client without Electron: `import … from "electron"` is answered by the files of this folder.
+// Plain JavaScript, so that TypeScript's own loader is needed for changed files only: all others come from the cache.
 import { readFileSync } from "node:fs";
 import { createRequire, enableCompileCache, registerHooks } from "node:module";
 
