@@ -14,6 +14,7 @@ import { personalContactsController } from "./components/contacts/personalContac
 import { dialogsController } from "./components/dialogs/dialogsController.ts";
 import { loginController } from "./components/login/loginController.ts";
 import { mainController } from "./components/main/mainController.ts";
+import { serverManagerController } from "./components/serverManager/serverManagerController.ts";
 import { welcomeController } from "./components/welcome/welcomeController.ts";
 import { OvCmdParser } from "./service/ovCmdParser/index.ts";
 import { ovDialogsList } from "./service/ovDialogsList/index.ts";
@@ -32,6 +33,7 @@ export function startUnits(): void {
   const renderer = new OvMessageRender(root);
   mainController(root, { hub, connect, statistics });
   loginController(root);
+  serverManagerController(root, hub);
   chatWrapperController(root);
   chatFrameController(root, renderer, emojiList);
   dialogsController(root);

@@ -6,7 +6,8 @@ import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { ask, askText, toast } from "../../ui/overlays.ts";
 import { restrictedSymbols } from "../main/constants.ts";
-import { drawLogin, type LoginField, type LoginState, type ServerChoice } from "./view.ts";
+import { serverChoices } from "../serverManager/serverChoices.ts";
+import { drawLogin, type LoginField, type LoginState } from "./view.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
@@ -16,10 +17,10 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
      */
     showLogin(lang?: string, restoring?: boolean): void;
     hideLogin(): void;
+    /** The user has read why he is not logged in. */
+    enableLogin(): void;
     /** Servers that the host knows or found. */
     addServerHostToList(servers: Record<string, ServerEntry>): void;
-    /** Opens the list of servers for editing; `closed` gets the one that was chosen there. */
-    showServerManager(closed: (server?: ServerEntry) => void): void;
   }
 }
 
@@ -57,6 +58,9 @@ export function loginController(root: RootScope): void {
     if (screen) screen.hidden = true;
     root.loginFormHidden = true;
   });
+  root.$on("enableLogin", () => {
+    if (!root.loginFormHidden) focusField();
+  });
   root.$on("addServerHostToList", (_event, [servers]) => {
     for (const server of Object.values(servers)) manager().addServerInfo(server);
     if (screen) listServers();
@@ -73,6 +77,10 @@ export function loginController(root: RootScope): void {
     screen.hidden = false;
     root.loginFormHidden = false;
     listServers();
+    focusField();
+  }
+
+  function focusField(): void {
     const first = state.login ? "passwordField" : "loginField";
     setTimeout(() => document.getElementById(first)?.focus(), 10);
   }
@@ -111,11 +119,12 @@ export function loginController(root: RootScope): void {
     key(event: KeyboardEvent): void {
       const capsLock = event.getModifierState?.("CapsLock") ?? false;
       if (capsLock !== state.capsLock) actions.change({ capsLock });
+      const { id } = event.currentTarget as Element;
+      if (id === "regLoginField" && restrictedSymbols.includes(event.key)) event.preventDefault();
       if (event.key !== "Enter" || event.ctrlKey || event.shiftKey || event.altKey) return;
       event.preventDefault();
       root.dropConnectOnLogin = false;
-      const inLogin = (event.currentTarget as Element).id === "loginField";
-      if (inLogin && !state.password) document.getElementById("passwordField")?.focus();
+      if (id === "loginField" && !state.password) document.getElementById("passwordField")?.focus();
       else actions.submit();
     },
     chooseServer(id: string): void {
@@ -123,13 +132,7 @@ export function loginController(root: RootScope): void {
       actions.change({ server: id });
     },
     openServers(): void {
-      root.$broadcast("hideLogin");
-      root.$broadcast("showServerManager", [
-        (server) => {
-          if (server?.ID) manager().setCurrentServerByID(server.ID);
-          showForm();
-        },
-      ]);
+      root.$broadcast("showServerManager", [showForm]);
     },
     chooseLanguage(lang: string): void {
       root.$broadcast("ChangLanguage", ovService.detectLang(lang));
@@ -192,21 +195,8 @@ export function loginController(root: RootScope): void {
   }
 
   function listServers(): void {
-    state.servers = manager()
-      .mapServers((server): ServerChoice => {
-        const name = server.ServName ? `${server.ServName}, ` : "";
-        return {
-          id: server.ID,
-          label: `${name}${server.ServHost}: ${server.Port}`,
-          saved: server.ServerID !== undefined,
-        };
-      })
-      .sort((a, b) => Number(b.saved) - Number(a.saved));
-    const last = state.server || manager().getServerIdByServID(ovConst.ClientSettings.ServID);
-    const current = ovConst.ServerInfo.ID ?? last;
-    const chosen = state.servers.find(({ id }) => id === current) ?? state.servers[0];
-    state.server = chosen?.id ?? "";
-    if (chosen) manager().setCurrentServerByID(chosen.id);
+    const { servers, chosen } = serverChoices(root, state.server);
+    Object.assign(state, { servers, server: chosen });
     draw();
   }
 
@@ -225,7 +215,12 @@ export function loginController(root: RootScope): void {
     return undefined;
   };
   root.ErrorActions[WrongPassword] = forgetPassword;
-  root.ErrorActions[wrongServerPassword] = forgetPassword;
+  root.ErrorActions[wrongServerPassword] = () => {
+    const server = manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "");
+    // The next login asks for it, instead of failing with the same one.
+    if (server) manager().addServerInfo({ ...server, ServPass: true });
+    return forgetPassword();
+  };
   root.ErrorActions[WrongServerVersion] = (params) => {
     root.$broadcast("ErrorMsg", [WrongServerVersion, ovService.Error(WrongServerVersion), params, forgetPassword]);
     return undefined;

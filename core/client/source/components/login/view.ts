@@ -10,13 +10,7 @@ import { html, nothing, render, type TemplateResult } from "lit";
 import { live } from "lit/directives/live.js";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { formRow, icon, toolButton } from "../../ui/pieces.ts";
-
-export interface ServerChoice {
-  id: string;
-  label: string;
-  /** Saved in the profile; the others were only found on the network. */
-  saved: boolean;
-}
+import type { ServerChoice } from "../serverManager/serverChoices.ts";
 
 /** Everything that the login screen shows. The view is drawn anew from it after each change. */
 export interface LoginState {
@@ -112,10 +106,10 @@ function serverRow(state: LoginState, actions: LoginActions): TemplateResult {
     html`<vaadin-select
       id="loginSelectServerLogin"
       placeholder=${text(515)}
-      .items=${state.servers.map(({ id, label, saved }) => ({
+      .items=${state.servers.map(({ id, label, isSaved }) => ({
         value: id,
         label,
-        className: saved ? "green" : "linkColor",
+        className: isSaved ? "green" : "linkColor",
       }))}
       .value=${live(state.server)}
       @click=${() => state.servers.length || actions.openServers()}

@@ -11,11 +11,6 @@ import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.t
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    // Login and server manager
-    enableLogin(): void;
-    addServerOnSuccessConnect(listId: string): void;
-    addNewServerByConfig(config: PlainRecord): void;
-
     // Main menu
     showHideMenu(show?: boolean): void;
 

@@ -8,7 +8,7 @@ import { chatAliases } from "../../components/main/constants.ts";
 import { ovConst } from "../ovConst.ts";
 import { joinHandlers } from "./conferenceJoin.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
-import type { PrivateMark, UserRecord } from "./serverRecords.ts";
+import type { NamedServer, PrivateMark, UserRecord } from "./serverRecords.ts";
 import { megabytes } from "./sessionStart.ts";
 
 /** Names of the events that take one record. */
@@ -166,7 +166,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       Object.assign(ovConst.UserInfo, ports);
       tellHost(CMD.ce_server_ports, ports);
     },
-    [CMD.sc_change_server]: (server: PlainRecord) =>
+    [CMD.sc_change_server]: (server: NamedServer) =>
       send("addNewServerByConfig", [
         {
           ServHost: server.IP1,

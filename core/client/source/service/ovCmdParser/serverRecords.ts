@@ -42,6 +42,18 @@ export interface PrivateMark {
   iRead?: boolean;
 }
 
+/** Another chat server, which this one names to its clients. */
+export interface NamedServer {
+  IP1: string;
+  Port1: Numeric;
+  ServName?: string;
+  Pass?: string;
+  IP2?: string;
+  Port2?: Numeric;
+  /** They are to change to it at once. */
+  Immediately?: Numeric | boolean;
+}
+
 export interface ServerError {
   ErrNum: number;
   Params: unknown[];

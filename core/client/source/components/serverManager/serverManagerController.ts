@@ -1,0 +1,183 @@
+import { html } from "lit";
+import { unsafeHTML } from "lit/directives/unsafe-html.js";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { askHost, tellHost } from "../../../modules/controllers/askHost.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
+import { fillMarkup } from "../../ui/markup.ts";
+import { ask } from "../../ui/overlays.ts";
+import { PageWindow } from "../../ui/pageWindow.ts";
+import { savedServers } from "./savedServers.ts";
+import { serverChoices } from "./serverChoices.ts";
+import { type ManagerActions, type ManagerState, managerContent, type ServerForm } from "./view.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /** Opens the list of servers for editing. The server that is chosen there is the current one from then on. */
+    showServerManager(closed?: () => void): void;
+  }
+}
+
+const usualPort = "2004";
+const emptyForm: ServerForm = {
+  servHost: "",
+  servPort: usualPort,
+  altServHost: "",
+  altServPort: usualPort,
+  servName: "",
+  servPass: "",
+  servSSL: false,
+};
+
+/** The window in which the user keeps his list of chat servers. */
+export function serverManagerController(root: RootScope, hub: Parameters<typeof savedServers>[1]): void {
+  const { save } = savedServers(root, hub);
+  const state: ManagerState = { servers: [], chosen: "", isNew: false, wrong: new Set() };
+  let window: PageWindow | undefined;
+  let whenClosed: (() => void) | undefined;
+
+  const manager = () => root.UNIT.ctrlServersManager;
+  const draw = drawSoon(() => window?.draw(managerContent(state, actions)));
+  const focusSoon = (id: string) => setTimeout(() => document.getElementById(id)?.focus(), 100);
+
+  function list(): void {
+    Object.assign(state, serverChoices(root));
+    draw();
+  }
+
+  root.$on("showServerManager", (_event, [closed]) => {
+    whenClosed = closed;
+    state.form = undefined;
+    window ??= new PageWindow({
+      id: "ServerManager",
+      width: 420,
+      leave: () => (state.form ? actions.cancel() : actions.close()),
+      submit: () => actions.save(),
+    });
+    list();
+    focusSoon("applyServerBtnServerManager");
+    tellHost(CMD.ce_get_server_list);
+  });
+  // The login screen has taken the servers into the list.
+  root.$on("addServerHostToList", () => {
+    if (window) list();
+  });
+
+  const actions: ManagerActions = {
+    choose(id) {
+      manager().setCurrentServerByID(id);
+      list();
+      focusSoon("applyServerBtnServerManager");
+    },
+    add: () => open({ ...emptyForm }, true),
+    edit() {
+      const server = manager().getServerInfoByID(state.chosen);
+      if (!server) return;
+      const { ServHost, Port, AltHost, AltPort, ServName, ServPass, Secured } = server;
+      open(
+        {
+          servHost: ServHost,
+          servPort: String(Port || usualPort),
+          altServHost: AltHost ?? "",
+          altServPort: String(AltPort || usualPort),
+          servName: ServName ?? "",
+          servPass: typeof ServPass === "string" ? ServPass : "",
+          servSSL: ovService.convertIntToBool(Secured),
+        },
+        false,
+      );
+    },
+    async remove() {
+      const server = state.servers.find(({ id }) => id === state.chosen);
+      if (!server) return;
+      const question = fillMarkup(ovService.Lang(525), server.label).text;
+      const confirmed = await ask({
+        message: html`${unsafeHTML(question)}`,
+        confirm: ovService.Lang(519),
+        cancel: ovService.Lang(33),
+        danger: true,
+      });
+      if (!confirmed) return;
+      const row = manager().getServerInfoByID(server.id)?.ServerID;
+      if (row !== undefined) tellHost(CMD.ce_del_server, row);
+      manager().removeServerByID(server.id);
+      manager().setCurrentServerByID(null);
+      list();
+    },
+    close() {
+      window?.close();
+      window = undefined;
+      whenClosed?.();
+    },
+    change(part) {
+      Object.assign(state.form ?? {}, part);
+      state.wrong = new Set([...state.wrong].filter((name) => !(name in part)));
+      draw();
+    },
+    async test() {
+      const form = checkedForm();
+      if (!form) return;
+      root.$broadcast("lockInterface");
+      const [failure] = await askHost(CMD.ce_test_server_ip, hostOf(form), portOf(form.servPort));
+      const isGood = !failure;
+      const text = isGood ? ovService.Lang(529) : `Error: ${failure.message || failure.code || ""}`;
+      state.result = { text, isGood };
+      draw();
+    },
+    async save() {
+      const form = checkedForm();
+      if (!form) return;
+      const known = state.isNew ? undefined : manager().getServerInfoByID(state.chosen);
+      const saved = await save({
+        ...known,
+        ServHost: hostOf(form),
+        Port: portOf(form.servPort),
+        AltHost: form.altServHost.trim(),
+        AltPort: form.altServPort.trim(),
+        ServName: form.servName.trim(),
+        ServPass: form.servPass.trim(),
+        Secured: form.servSSL,
+      });
+      if ("refused" in saved) {
+        await ask({ message: saved.refused.msg, confirm: ovService.Lang(13) });
+        return;
+      }
+      manager().setCurrentServerByID(saved.ID);
+      actions.cancel();
+    },
+    cancel() {
+      state.form = undefined;
+      list();
+      focusSoon("applyServerBtnServerManager");
+    },
+  };
+
+  function open(form: ServerForm, isNew: boolean): void {
+    Object.assign(state, { form, isNew, wrong: new Set(), result: undefined });
+    draw();
+    focusSoon("servHost");
+  }
+
+  /** The form, when it can be right; else the fields that can't are marked. */
+  function checkedForm(): ServerForm | undefined {
+    const { form } = state;
+    if (!form) return;
+    const wrong = new Set<"servHost" | "servPort">();
+    if (!form.servHost || !ovService.isValidHostName(form.servHost)) wrong.add("servHost");
+    if (!/^\d+$/.test(form.servPort)) wrong.add("servPort");
+    state.wrong = wrong;
+    state.result = undefined;
+    draw();
+    return wrong.size ? undefined : form;
+  }
+}
+
+function hostOf({ servHost }: ServerForm): string {
+  return servHost.trim().toLowerCase();
+}
+
+function portOf(typed: string): number {
+  const port = Number.parseInt(typed, 10);
+  return port > 0 && port <= 65_535 ? port : Number(usualPort);
+}

@@ -1,0 +1,140 @@
+import "@vaadin/button";
+import "@vaadin/checkbox";
+import "@vaadin/password-field";
+import "@vaadin/text-field";
+import { html, nothing, type TemplateResult } from "lit";
+import { live } from "lit/directives/live.js";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { WindowContent } from "../../ui/pageWindow.ts";
+import { type Content, emptyState, formRow, icon, itemContent, toolButton } from "../../ui/pieces.ts";
+import { rowKeys } from "../../ui/rowKeys.ts";
+import { text } from "../../ui/texts.ts";
+import type { ServerChoice } from "./serverChoices.ts";
+
+/** What can be entered of a server, as it is typed. */
+export interface ServerForm {
+  servHost: string;
+  servPort: string;
+  altServHost: string;
+  altServPort: string;
+  servName: string;
+  servPass: string;
+  servSSL: boolean;
+}
+type FieldName = Exclude<keyof ServerForm, "servSSL">;
+
+export interface ManagerState {
+  servers: ServerChoice[];
+  chosen: string;
+  /** The server that is being entered; without it the list shows. */
+  form?: ServerForm | undefined;
+  isNew: boolean;
+  /** Fields that can't be right. */
+  wrong: ReadonlySet<FieldName>;
+  /** What the last test of the address gave. */
+  result?: { text: string; isGood: boolean } | undefined;
+}
+
+export interface ManagerActions {
+  choose(id: string): void;
+  add(): void;
+  edit(): void;
+  remove(): void;
+  close(): void;
+  change(part: Partial<ServerForm>): void;
+  test(): void;
+  save(): void;
+  cancel(): void;
+}
+
+export function managerContent(state: ManagerState, actions: ManagerActions): WindowContent {
+  return state.form ? serverForm(state.form, state, actions) : serverList(state, actions);
+}
+
+function serverList({ servers, chosen }: ManagerState, actions: ManagerActions): WindowContent {
+  const row = ({ id, name, address, isSaved }: ServerChoice) => html`<div
+    class="ov-item"
+    role="option"
+    id="server-${id}"
+    aria-selected=${id === chosen}
+    tabindex=${id === chosen ? 0 : -1}
+    @click=${() => actions.choose(id)}
+    @dblclick=${actions.close}
+  >
+    ${itemContent({
+      picture: html`<span class="ov-server ${isSaved ? "green" : "linkColor"}">${icon(isSaved ? "server" : "wifi")}</span>`,
+      title: name || address,
+      line: isSaved ? address : html`${address} · ${text("server.found")}`,
+    })}
+  </div>`;
+  return {
+    title: lang(520),
+    tools: toolButton({ icon: "times", label: lang(528), run: actions.close }),
+    body: html`<div
+      id="loginSelectServerServerManager"
+      class="ov-servers"
+      role="listbox"
+      aria-label=${lang(520)}
+      @keydown=${rowKeys}
+    >
+      ${servers.length ? servers.map(row) : emptyState("server", lang(531))}
+    </div>`,
+    buttons: html`${button("addServer", lang(518), actions.add)}
+      ${button("addBtnServerManager", lang(521), actions.edit, !servers.length)}
+      ${button("delBtnServerManager", lang(519), actions.remove, !servers.length)}
+      <span class="ov-space"></span>
+      <vaadin-button id="applyServerBtnServerManager" theme="primary" @click=${actions.close}>
+        ${icon("check")} ${lang(13)}
+      </vaadin-button>`,
+  };
+}
+
+function serverForm(form: ServerForm, { isNew, wrong, result }: ManagerState, actions: ManagerActions): WindowContent {
+  const field = (name: FieldName, label: string, refused = "") => html`<vaadin-text-field
+    id=${name}
+    .label=${label}
+    .value=${live(form[name])}
+    .invalid=${live(wrong.has(name))}
+    .errorMessage=${refused}
+    manual-validation
+    @input=${(event: Event) => actions.change({ [name]: (event.target as HTMLInputElement).value })}
+  ></vaadin-text-field>`;
+  return {
+    title: lang(isNew ? 526 : 527),
+    body: html`${address(field("servHost", lang(512), lang(532)), field("servPort", lang(513), lang(524)))}
+      ${address(field("altServHost", lang(647)), field("altServPort", lang(513)))}
+      ${field("servName", lang(514))}
+      <vaadin-password-field
+        id="servPass"
+        .label=${lang(3)}
+        .value=${live(form.servPass)}
+        autocomplete="off"
+        @input=${(event: Event) => actions.change({ servPass: (event.target as HTMLInputElement).value })}
+      ></vaadin-password-field>
+      <vaadin-checkbox
+        id="servSSL"
+        .label=${lang(522)}
+        .checked=${live(form.servSSL)}
+        @change=${(event: Event) => actions.change({ servSSL: (event.target as HTMLInputElement).checked })}
+      ></vaadin-checkbox>
+      <div id="logResult" role="status" class=${result?.isGood ? "green" : "ov-failure"} ?hidden=${!result}>
+        ${result?.text ?? nothing}
+      </div>`,
+    buttons: html`<vaadin-button id="checkConnectServerManager" theme="tertiary" @click=${actions.test}>
+        ${icon("bolt")} ${lang(523)}
+      </vaadin-button>
+      <span class="ov-space"></span>
+      <vaadin-button @click=${actions.cancel}>${lang(33)}</vaadin-button>
+      <vaadin-button id="saveServerServerManager" theme="primary" @click=${actions.save}>${lang(77)}</vaadin-button>`,
+  };
+}
+
+const address = (host: Content, port: Content) => html`<div class="ov-server-address">${formRow(host, port)}</div>`;
+
+function button(id: string, label: string, run: () => void, disabled = false): TemplateResult {
+  return html`<vaadin-button id=${id} theme="tertiary" ?disabled=${disabled} @click=${run}>${label}</vaadin-button>`;
+}
+
+function lang(id: number): string {
+  return ovService.Lang(id);
+}
