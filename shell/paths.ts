@@ -12,7 +12,7 @@ const configuration = {
 /** The folders that `app.getPath` names. The profile folder is called after the folder of "exe". */
 export const paths: Record<string, string> = {
   home,
-  appData: configuration ?? process.env.XDG_CONFIG_HOME ?? join(home, ".config"),
+  appData: configuration ?? (process.env.XDG_CONFIG_HOME || join(home, ".config")),
   temp: tmpdir(),
   exe: join(root, "Orvane", "orvane"),
   desktop: join(home, "Desktop"),
