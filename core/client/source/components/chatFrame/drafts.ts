@@ -1,5 +1,4 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovConst } from "../../service/ovConst.ts";
 
 /** Not every key is worth a write. */
 const saveDelay = 300;
@@ -52,6 +51,7 @@ export class Drafts {
   }
 }
 
+/** The storage keeps the servers apart by itself. */
 function nameOf(dialogId: string): string {
-  return `${ovConst.ServerInfo.ID}_templ_${dialogId}-`;
+  return `_templ_${dialogId}-`;
 }

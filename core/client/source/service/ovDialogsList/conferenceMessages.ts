@@ -3,7 +3,7 @@ import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ov
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
 import type { HeldConference } from "./conference.ts";
-import { isMe, messageFrom, messagesOf, previewOf } from "./messageFields.ts";
+import { isMe, keepMessage, messageFrom, messagesOf, previewOf } from "./messageFields.ts";
 import type { OVConferenceList } from "./ovConferenceList.ts";
 import type { RouteMessage } from "./ovPrivatesList.ts";
 import type { Numeric } from "./records.ts";
@@ -97,7 +97,8 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
   function remember(uid: number, message: ChatMessageRecord): void {
     const messages = seen.get(uid) ?? new Map<number, string>();
     const dtUTC = message.dtUTC ?? ovService.utcTime(message.dt, true);
-    seen.set(uid, messages.set(message.Idx, JSON.stringify({ ...message, dtUTC })));
+    seen.set(uid, messages);
+    keepMessage(messages, { ...message, dtUTC });
   }
 
   /** A message of a page, as if it had been sent to this client. */

@@ -1,11 +1,11 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import { readReply } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+import { readReply, readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
 
-const { msgType } = CMD;
+const { msgMods, msgType } = CMD;
 const previewLength = 50;
 
 /** A message as the server sends it, with its numbers as numbers. Without an index it is none. */
@@ -32,6 +32,19 @@ export function messagesOf(page: unknown): ChatMessageRecord[] {
   const list = typeof page === "string" ? ovService.StringToObj(page.replaceAll("\r\n", "\\r\\n")) : page;
   if (!Array.isArray(list)) return [];
   return list.map(messageFrom).filter((message) => message !== undefined);
+}
+
+/**
+ * Keeps a message, as JSON text, for whoever answers to it. An edit changes the message that it names, so that the answer
+ * quotes what stands there now.
+ */
+export function keepMessage(messages: Map<number, string>, message: ChatMessageRecord): void {
+  messages.set(message.Idx, JSON.stringify(message));
+  const edit = message.MsgType === msgType.TEXT_MODIFY ? readTextModify(message.Msg) : null;
+  const edited = edit && messages.get(edit.Idx);
+  if (!edited) return;
+  const Mod = msgMods.MODIFIED;
+  messages.set(edit.Idx, JSON.stringify({ ...(JSON.parse(edited) as ChatMessageRecord), Msg: edit.MsgNew, Mod }));
 }
 
 /** What a list shows of a message; of an answer, its own text. */

@@ -2,7 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
-import { isMe, messageFrom, messagesOf, previewOf } from "./messageFields.ts";
+import { isMe, keepMessage, messageFrom, messagesOf, previewOf } from "./messageFields.ts";
 import type { OVPrivatesList, RouteMessage } from "./ovPrivatesList.ts";
 import { copyOf, dialogFields, type HeldPrivate, partnerOf, userFields } from "./privateDialog.ts";
 import type { Numeric, PrivatePreview } from "./records.ts";
@@ -67,7 +67,8 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
 
   function remember(partner: number, message: ChatMessageRecord): void {
     const messages = seen.get(partner) ?? new Map<number, string>();
-    seen.set(partner, messages.set(message.Idx, JSON.stringify({ UIN: message.UINFrom, ...message })));
+    seen.set(partner, messages);
+    keepMessage(messages, { UIN: message.UINFrom, ...message });
     const isLive = !message.History && !message.noUpdateCounter;
     if (isLive && isMe(message.UINFrom) && message.MsgType === CMD.msgType.TEXT) ownTexts.set(partner, message);
   }

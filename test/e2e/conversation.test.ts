@@ -1,0 +1,192 @@
+import assert from "node:assert/strict";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import type { Locator } from "playwright-core";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { startServer } from "../../demo/server.ts";
+import { type Client, startClient } from "./fixtures/client.ts";
+import { loggedIn, logIn } from "./fixtures/session.ts";
+
+const ANN = "Ann Miller";
+const BORIS = "Борис Левченко";
+
+const input = ({ page }: Client) => page.locator("#enterChatTextChatFrame");
+const messages = ({ page }: Client) => page.locator(".ov-frame:not([inert]) .msgWrap");
+const message = (client: Client, text: string) => messages(client).filter({ hasText: text }).last();
+
+async function open({ page }: Client, name: string): Promise<void> {
+  await page.locator("#dialogsListDialogs .ov-item").filter({ hasText: name }).click();
+  await page.locator("#displayNameChatFrame").getByText(name).waitFor();
+}
+
+async function write(client: Client, text: string): Promise<void> {
+  await client.page.keyboard.type(text);
+  await client.page.keyboard.press("Enter");
+}
+
+async function choose(client: Client, of: Locator, entry: string): Promise<void> {
+  await of.locator(".messageText").click({ button: "right" });
+  await client.page.getByRole("menuitem", { name: entry }).click();
+}
+
+function homeFolder(t: TestContext): string {
+  const home = mkdtempSync(join(tmpdir(), "orvane-talk-"));
+  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  return home;
+}
+
+test("two people talk: marks, answers, changes, reactions and deletions reach both", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await write(ann, "Tea 🙂 at five?");
+  const asked = messages(ann).nth(1);
+  await asked.locator(".messageSend").waitFor();
+
+  await using boris = await startClient({ server });
+  await logIn(boris, "boris");
+  await asked.locator(".messageGot").waitFor();
+  await open(boris, ANN);
+  await asked.locator(".messageRead").waitFor();
+
+  await ann.page.keyboard.press("ArrowUp");
+  assert.equal(await input(ann).inputValue(), "Tea 🙂 at five?");
+  await write(ann, " Or six?");
+  const changed = message(boris, "Or six?");
+  await changed.locator(".emojiSize[alt='🙂']").waitFor();
+
+  await changed.click({ button: "right" });
+  await boris.page.locator(".ov-menu-reactions [value='1F44D']").click();
+  await asked.locator(".emjBlock [code='1F44D']").waitFor();
+  await changed.locator(".emjBlock.mine .emjClick").click();
+  await asked.locator(".emjBlock").waitFor({ state: "detached" });
+
+  await choose(boris, changed, "Answer");
+  await write(boris, "Six.");
+  const answer = message(ann, "Six.").locator(".messageText");
+  assert.match(await answer.locator(".quoteMessage").innerText(), /Ann Miller.*\n.*Or six\?/);
+
+  await choose(ann, asked, "Delete");
+  await ann.page.getByRole("button", { name: "Delete" }).click();
+  await boris.page.locator(".messageUser .msgWrap").waitFor({ state: "detached" });
+  assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), ["Hello!", await answer.innerText()]);
+});
+
+test("a draft is found again in its dialog, also after a restart, and typing is seen", async (t) => {
+  await using server = await startServer();
+  const home = homeFolder(t);
+  server.say("boris", "ann", "Hello!");
+  server.say("olena", "ann", "Hi!");
+  {
+    await using ann = await startClient({ server, home });
+    await using boris = await startClient({ server });
+    await Promise.all([logIn(ann, "ann"), logIn(boris, "boris")]);
+    await open(boris, ANN);
+    await open(ann, BORIS);
+    await ann.page.keyboard.type("I wanted to say");
+    await boris.page.locator("#framePrivateTypingTextNotify").getByText(`${ANN} typing...`).waitFor();
+    await open(ann, "Олена");
+    assert.equal(await input(ann).inputValue(), "");
+    await open(ann, BORIS);
+    assert.equal(await input(ann).inputValue(), "I wanted to say");
+    await ann.page.keyboard.type(" that");
+    await ann.quit();
+  }
+  await using ann = await startClient({ server, home });
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await ann.page.waitForFunction(() => document.querySelector("textarea")?.value === "I wanted to say that");
+});
+
+test("older messages come in above what is read, each once", async () => {
+  await using server = await startServer();
+  for (let i = 1; i <= 120; i++) server.say("boris", "ann", `number ${i}.`);
+  await using ann = await startClient({ server });
+  const { page } = ann;
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await message(ann, "number 120.").waitFor();
+  await page.locator(".ov-frame:not([inert])").hover();
+
+  const first = message(ann, "number 1.");
+  while (!(await first.count())) {
+    const oldest = messages(ann).first();
+    const text = await oldest.innerText();
+    const count = await messages(ann).count();
+    await page.mouse.wheel(0, -100_000);
+    await page.waitForFunction((count) => document.querySelectorAll(".msgWrap").length > count, count);
+    const frame = await page.locator(".ov-output").boundingBox();
+    const place = await message(ann, text.split("\n")[0] ?? "").boundingBox();
+    assert.ok(frame && place && Math.abs(place.y - frame.y) < 120, `${text} went away: ${place?.y}`);
+  }
+  const numbers = await messages(ann).locator(".messageText").allInnerTexts();
+  assert.deepEqual(
+    numbers,
+    Array.from({ length: 120 }, (_, i) => `number ${i + 1}.`),
+  );
+
+  // Who reads old messages stays there, who has come back to the end is taken along.
+  server.say("boris", "ann", "Are you there?");
+  await message(ann, "Are you there?").waitFor();
+  const atEnd = () =>
+    page.evaluate(() => {
+      const frame = document.querySelector(".ov-frame:not([inert])") as HTMLElement;
+      return frame.scrollHeight - frame.scrollTop - frame.clientHeight < 2;
+    });
+  assert.equal(await atEnd(), false);
+  await page.locator("#scrollDownButton").click();
+  await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
+  server.say("boris", "ann", "Hello?");
+  await message(ann, "Hello?").waitFor();
+  await page.waitForTimeout(500);
+  assert.equal(await atEnd(), true);
+  await page.setViewportSize({ width: 1000, height: 400 });
+  await page.waitForTimeout(100);
+  assert.equal(await atEnd(), true);
+});
+
+test("a connection that breaks while something is sent loses no message and doubles none", async (t) => {
+  const file = join(homeFolder(t), "demo.db");
+  const server = await startServer({ file });
+  t.after(() => server.close());
+  server.say("boris", "ann", "Hello!");
+  await using ann = await startClient({ server });
+  const { page } = ann;
+  await page.locator("#loginField input").waitFor();
+  await page.evaluate(() => void Object.assign(ovConst, { PingInterval: 500 }));
+  await logIn(ann, "ann");
+  await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { NetworkReconnectTime: 1 }));
+  await open(ann, BORIS);
+  await write(ann, "This arrives");
+  await message(ann, "This arrives").waitFor();
+
+  // The server takes the next one, but nothing comes back any more; what follows does not even reach it.
+  const [line] = server.clients("ann");
+  assert.ok(line);
+  line.send = () => {};
+  await write(ann, "So does this");
+  await page.waitForTimeout(100);
+  server.lose(CMD.cs_private_msg, 2);
+  await write(ann, "Not this");
+  await write(ann, "nor this");
+  await page.waitForTimeout(100);
+  await server.close();
+  await page.getByText("Restoring connection!").waitFor();
+
+  await using _again = await startServer({ file, port: server.port });
+  await loggedIn(ann);
+  await message(ann, "So does this").waitFor();
+  await page.waitForFunction(() => document.querySelector("textarea")?.value === "Not this\nnor this");
+  await page.keyboard.press("Enter");
+  await message(ann, "nor this").waitFor();
+  assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), [
+    "Hello!",
+    "This arrives",
+    "So does this",
+    "Not this\nnor this",
+  ]);
+});
