@@ -262,7 +262,7 @@ export const talks: Talk[] = [
       [
         "11m",
         "maya",
-        "Write me a line if you like: I am at my desk and I do answer. You can also react to this message, quote it or forward it; its menu opens with a right click.",
+        "Write me a line if you like: I am at my desk and I do answer. You can also react to this message or answer to it; its menu opens with a right click.",
       ],
     ],
   },
