@@ -134,8 +134,9 @@ export class WebContents extends EventEmitter {
   cut = () => void this.edit("cut");
   paste = () => void this.edit("paste");
 
+  /** A reload from outside the page would ask first, as closing the window does. */
   reload(): void {
-    void this.#browser?.send("Page.reload", {}, this.#page);
+    this.executeJavaScript("location.reload()").catch(() => {});
   }
 
   #post(message: FromHost): void {

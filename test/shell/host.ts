@@ -1,28 +1,51 @@
-// A small program for the shell's own tests: it opens one window and does what the page tells it.
-import { app, BrowserWindow, ipcMain } from "electron";
+// A small program for the tests of the shell: one window, whose page can call each of these.
+import { app, BrowserWindow, clipboard, dialog, ipcMain, Menu, session } from "electron";
 
 const [, , page = "", preload = ""] = process.argv;
-let isRefusing = false;
+let isClosingRefused = false;
 
 ipcMain.handle("echo", (_event, ...values) => values);
 ipcMain.handle("fail", () => {
   throw new Error("No such thing");
 });
-ipcMain.on("count", (event, number: number) => event.sender.send("counted", number + 1));
 ipcMain.on("refuse closing", (_event, refuse: boolean) => {
-  isRefusing = refuse;
+  isClosingRefused = refuse;
 });
-ipcMain.handle("quit", () => app.quit());
+ipcMain.handle("ask", async () => {
+  const buttons = ["Leave", "Stay"];
+  return (await dialog.showMessageBox({ message: "Really?", buttons, cancelId: 1 })).response;
+});
 
-void app.whenReady().then(async () => {
+void app.whenReady().then(() => {
   const window = new BrowserWindow({ width: 900, height: 500, webPreferences: { preload } });
-  for (const name of ["minimize", "restore", "show", "focus", "blur", "move", "resize"] as const) {
-    window.on(name as "show", () => window.webContents.send("window", name, window.isVisible(), window.getSize()));
-  }
+  const tell = (...news: unknown[]): void => window.webContents.send("news", ...news);
   window.on("close", (event) => {
-    if (!isRefusing) return;
+    if (!isClosingRefused) return;
     event.preventDefault();
     window.hide();
+    tell("hidden", window.isVisible());
   });
-  await window.loadFile(page);
+  window.webContents.on("will-navigate", (event, address) => {
+    event.preventDefault();
+    tell("navigate", address);
+  });
+  window.webContents.setWindowOpenHandler(({ url }) => {
+    tell("open", url);
+    return { action: "deny" };
+  });
+  window.webContents.on("context-menu", (_event, { linkURL, selectionText }) => {
+    Menu.buildFromTemplate([
+      { label: "Copy link", enabled: linkURL !== "", click: () => clipboard.writeText(linkURL) },
+      { type: "separator" },
+      { label: "Tell", click: () => tell("chosen", selectionText) },
+    ]).popup({ window });
+  });
+  session.defaultSession.webRequest.onBeforeRequest(({ url }, answer) => {
+    if (url.includes("old")) answer({ redirectURL: url.replace("old", "new") });
+    else answer({ cancel: url.includes("forbidden") });
+  });
+  session.defaultSession.webRequest.onHeadersReceived(({ responseHeaders = {} }, answer) => {
+    answer({ cancel: "X-Harmful" in responseHeaders });
+  });
+  void window.loadFile(page);
 });

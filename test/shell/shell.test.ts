@@ -1,0 +1,99 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { type Client, startClient } from "../e2e/fixtures/client.ts";
+
+declare global {
+  // What the test's page has.
+  var host: {
+    invoke(question: string, ...values: unknown[]): Promise<unknown>;
+    send(channel: string, ...values: unknown[]): void;
+    pathOf(file: unknown): Promise<string>;
+  };
+  var news: unknown[][];
+}
+
+const pathTo = (name: string): string => fileURLToPath(new URL(`page/${name}`, import.meta.url));
+const start = (): Promise<Client> =>
+  startClient({ program: "test/shell/host.ts", args: [pathTo("index.html"), pathTo("preload.js")] });
+
+const told = ({ page }: Client, ...parts: unknown[]) =>
+  page.waitForFunction((parts) => news.some((one) => JSON.stringify(one) === parts), JSON.stringify(parts));
+
+test("messages between page and host keep what JSON would lose, and failures their reason", async () => {
+  await using client = await start();
+  const kinds = await client.page.evaluate(async () => {
+    const sent = {
+      none: undefined,
+      day: new Date(5),
+      bytes: new Uint8Array([0, 255]),
+      $: ["date", 1],
+      not: Number.NaN,
+    };
+    const [first, got] = (await host.invoke("echo", 1, sent)) as [number, typeof sent];
+    const failure = await host.invoke("fail").catch(({ message }) => message);
+    return [first, "none" in got, got.day.getTime(), [...got.bytes], got.$, Number.isNaN(got.not), failure];
+  });
+  assert.deepEqual(kinds, [1, true, 5, [0, 255], ["date", 1], true, "No such thing"]);
+});
+
+test("the host decides whether the window closes and where its links lead", async () => {
+  await using client = await start();
+  const { page } = client;
+  const address = page.url();
+  await page.locator("#away").click();
+  await told(client, "navigate", "http://127.0.0.1/away");
+  await page.locator("#new").click();
+  await page.evaluate(() => void window.open("http://127.0.0.1/script"));
+  await told(client, "open", "http://127.0.0.1/new");
+  await told(client, "open", "http://127.0.0.1/script");
+  await page.reload();
+  assert.equal(page.url(), address);
+
+  await page.evaluate(() => host.send("refuse closing", true));
+  await client.closeWindow();
+  await told(client, "hidden", false);
+  await page.evaluate(() => host.send("refuse closing", false));
+  await client.closeWindow();
+  assert.equal(await client.exited, 0);
+});
+
+test("the host sees what the page fetches, and can stop or redirect it", async () => {
+  await using client = await start();
+  const server = createServer(({ url }, response) => {
+    response.setHeader("Access-Control-Allow-Origin", "*");
+    if (url === "/harmful") response.setHeader("X-Harmful", "1");
+    response.end(url);
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const got = await client.page.evaluate((base) => {
+    const load = async (path: string) => (await fetch(base + path)).text();
+    return Promise.all(["/plain", "/old", "/forbidden", "/harmful"].map((path) => load(path).catch(() => "stopped")));
+  }, base);
+  server.closeAllConnections();
+  server.close();
+  assert.deepEqual(got, ["/plain", "/new", "stopped", "stopped"]);
+});
+
+test("menus and questions open in the page, and a chosen file tells its path", async () => {
+  await using client = await start();
+  const { page } = client;
+  await page.locator("#away").click({ button: "right" });
+  await page.getByRole("button", { name: "Copy link" }).click();
+  assert.deepEqual((await client.called("clipboard.writeText")).args, ["http://127.0.0.1/away"]);
+  await page.locator("#file").click({ button: "right", force: true });
+  assert.equal(await page.getByRole("button", { name: "Copy link" }).isDisabled(), true);
+  await page.keyboard.press("Escape");
+
+  const answer = page.evaluate(() => host.invoke("ask"));
+  await page.getByRole("button", { name: "Stay" }).click();
+  assert.equal(await answer, 1);
+
+  await client.chooseFiles("#file", pathTo("preload.js"));
+  const path = await page.locator("#file").evaluate((field: HTMLInputElement) => host.pathOf(field.files?.[0]));
+  assert.equal(path, pathTo("preload.js"));
+});
