@@ -1,0 +1,82 @@
+import assert from "node:assert/strict";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { startOrganisation } from "../../demo/organisation/start.ts";
+import { startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+
+const rows = (page: Page) => page.locator(".ov-contact:visible");
+const row = (page: Page, name: string) => rows(page).filter({ hasText: name });
+const dialog = (page: Page, name: string) => page.locator("#displayNameChatFrame").getByText(name);
+
+test("people are found in the organisation, and a click or Enter opens the dialog with them", async () => {
+  await using server = await startOrganisation();
+  await using client = await startClient({ server });
+  const { page } = client;
+  await logIn(client, "ann");
+  await row(page, "Hanna Weber").click();
+  await dialog(page, "Hanna Weber").waitFor();
+  assert.equal(await row(page, "Ann Miller").count(), 0, "nobody needs a dialog with herself");
+
+  await page.locator("#treeContactsCommonContacts input").focus();
+  await page.keyboard.press("ArrowDown");
+  // What is typed in the tree goes into the field above.
+  await page.keyboard.type("fischer no");
+  await row(page, "Hanna Weber").waitFor({ state: "hidden" });
+  assert.deepEqual((await rows(page).locator(".ov-cut").allInnerTexts()).sort(), [
+    "Noah Fischer",
+    "Software",
+    "Studio",
+  ]);
+  await page.keyboard.press("Enter");
+  await dialog(page, "Noah Fischer").waitFor();
+
+  // Noah is not there.
+  await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { GeneralOnlyOnlineInCommonContacts: 1 }));
+  await page.locator("#treeContactsCommonContacts input").press("Escape");
+  await row(page, "Hanna Weber").waitFor();
+  assert.equal(await row(page, "Noah Fischer").count(), 0);
+});
+
+test("the user's own groups are made, filled, renamed and deleted, and stay closed when they were", async (t) => {
+  const home = mkdtempSync(join(tmpdir(), "orvane-contacts-"));
+  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  await using server = await startOrganisation();
+  {
+    await using client = await startClient({ server, home });
+    const { page } = client;
+    const choose = async (name: string, action: string) => {
+      await row(page, name).click({ button: "right" });
+      await page.getByRole("menuitem", { name: action }).click();
+    };
+    const answer = async (text: string) => {
+      await page.locator(".ov-window input").fill(text);
+      await page.keyboard.press("Enter");
+    };
+    await logIn(client, "ann");
+    await page.locator("#btn_PersonalContacts").click();
+    await page.getByRole("button", { name: "Add group" }).click();
+    await answer("Lunch <b>");
+    await choose("Lunch <b>", "Add contact");
+    await answer("hanna");
+    await page.getByText("Please input the user's UIN").waitFor();
+    await answer(`${server.uin("hanna")} Hanna`);
+    await row(page, "Hanna Weber").waitFor();
+    await choose("Lunch <b>", "Rename");
+    await answer("Tea");
+    await row(page, "Tea").click();
+    await row(page, "Hanna Weber").waitFor({ state: "hidden" });
+    await choose("Next door", "Delete");
+    await page.getByRole("button", { name: "Delete" }).click();
+    await row(page, "Next door").waitFor({ state: "hidden" });
+    await page.locator("#pinPersonalContacts").click();
+    await page.waitForTimeout(500); // the window's options are written together
+  }
+  await using client = await startClient({ home });
+  await logIn(client, "ann");
+  await row(client.page, "Tea").waitFor();
+  assert.equal(await rows(client.page).count(), 1);
+});
