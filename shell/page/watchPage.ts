@@ -64,7 +64,10 @@ function watchLinks(tell: Tell): void {
   addEventListener("auxclick", openLink);
   addEventListener("keydown", (event) => {
     const isReload = event.key === "F5" || ((event.ctrlKey || event.metaKey) && event.code === "KeyR");
-    if (isReload) event.preventDefault();
+    if (!isReload) return;
+    // The browser's own keys would ask the host first, as closing the window does. One of them is left for developers.
+    event.preventDefault();
+    if (event.shiftKey) location.reload();
   });
 }
 
