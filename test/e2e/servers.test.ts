@@ -1,0 +1,67 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Page } from "playwright-core";
+import { startServer } from "../../demo/server.ts";
+import { startClient } from "./fixtures/client.ts";
+import { enter, loggedIn, logIn } from "./fixtures/session.ts";
+
+const servers = (page: Page) => page.locator(".ov-servers .ov-item");
+const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).last().click();
+const fill = (page: Page, field: string, text: string | number) => page.locator(`#${field} input`).fill(String(text));
+
+test("servers are tested, added, refused where they are known, changed and deleted", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const { page } = client;
+  await page.locator("#toggleServerInfo").click();
+  await press(page, "Add");
+  await fill(page, "servHost", "127.0.0.1");
+  await fill(page, "servPort", server.port);
+  await press(page, "Test");
+  await page.getByText("The test was completed successfully!").waitFor();
+  await press(page, "Save");
+  await page.getByText("already exists!").waitFor();
+  await press(page, "OK");
+
+  // The refusal has left the form as it was, and the next answer to its own request.
+  await fill(page, "servPort", 1);
+  await press(page, "Test");
+  await page.getByText("Error: connect ECONNREFUSED").waitFor();
+  await fill(page, "servPort", 70_000);
+  await fill(page, "servName", "Old <b>office</b>");
+  await press(page, "Save");
+  const added = servers(page).and(page.locator("[aria-selected=true]"));
+  await added.getByText("127.0.0.1: 2004").waitFor();
+
+  await press(page, "Change");
+  await fill(page, "servHost", "Office.LAN");
+  await page.keyboard.press("Enter");
+  await added.getByText("office.lan: 2004").waitFor();
+  assert.equal(await servers(page).count(), 2);
+  await press(page, "Delete");
+  await page.getByText("Old <b>office</b>, office.lan: 2004").waitFor();
+  await press(page, "Delete");
+  await added.getByText("Demo").waitFor();
+  assert.equal(await servers(page).count(), 1);
+
+  await page.keyboard.press("Escape");
+  await logIn(client, "ann");
+});
+
+test("a server that is found on the network is used with its password, and saved after the login", async () => {
+  await using _server = await startServer({ name: "Found", discovery: true, serverPassword: "gate" });
+  const env = { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/loopbackNetwork.ts")}` };
+  await using client = await startClient({ env });
+  const { page } = client;
+  await page.locator("#loginSelectServerLogin > [slot=value] .linkColor").getByText("Found").waitFor();
+  for (const password of ["wrong", "gate"]) {
+    await enter(client, "ann");
+    await page.locator(".ov-window input").fill(password);
+    await page.keyboard.press("Enter");
+    if (password === "wrong") await press(page, "Close");
+  }
+  await loggedIn(client);
+  await page.waitForFunction(() => ovConst.ClientSettings.ServID);
+  await page.reload();
+  await page.locator("#loginSelectServerLogin > [slot=value] .green").getByText("Found").waitFor();
+});
