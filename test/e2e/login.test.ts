@@ -1,3 +1,4 @@
+import assert from "node:assert/strict";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -44,6 +45,25 @@ for (const secured of [false, true]) {
     await loggedIn(second);
   });
 }
+
+test("a newcomer changes the language, registers, and is logged in", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const { page } = client;
+  await page.getByRole("tab", { name: "Registration" }).click();
+  await page.locator("#regLoginField input").focus();
+  await page.keyboard.type("Ni<n>a");
+  await page.keyboard.press("Tab");
+  await page.keyboard.type("secret");
+  await page.keyboard.press("Enter");
+  await page.getByText("Field cannot be empty").waitFor();
+  await page.getByRole("button", { name: "українська" }).click();
+  await page.getByText("Поле не може бути порожнім").waitFor();
+  await page.locator("#regEmailField input").fill("nina@office.lan");
+  await page.keyboard.press("Enter");
+  await loggedIn(client);
+  assert.equal(await page.evaluate(() => ovConst.UserInfo.Nick), "Nina");
+});
 
 /** Sets the only listed server to secured connections. */
 async function secure(client: Client): Promise<void> {
