@@ -2,13 +2,15 @@
 // runs the client without Electron: `import … from "electron"` is answered by the files of this folder.
 // Plain JavaScript, so that TypeScript's own loader is needed for changed files only: all others come from the cache.
 import { readFileSync } from "node:fs";
-import { createRequire, enableCompileCache, registerHooks } from "node:module";
+import { createRequire, enableCompileCache, flushCompileCache, registerHooks } from "node:module";
 
 const { version } = JSON.parse(readFileSync(createRequire(import.meta.url).resolve("electron/package.json"), "utf8"));
 // The client asks for the version of its shell; this one follows the types that it is written against.
 Object.defineProperty(process.versions, "electron", { value: version });
 
 enableCompileCache();
+// Node.js itself writes the cache at the end, which a killed client never reaches.
+setTimeout(flushCompileCache, 2000).unref();
 registerHooks({
   resolve: (specifier, context, next) =>
     specifier === "electron"

@@ -31,9 +31,9 @@ export const subject: Subject = {
   },
 };
 
-/** Megabytes of a process, with its share of what several use. */
+/** Megabytes of a process, as the system shows them. */
 function memoryOf(pid = 0): number {
-  const [, kilobytes] = /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, "utf8")) ?? [];
+  const [, kilobytes] = /^VmRSS:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, "utf8")) ?? [];
   return Number(kilobytes) / 1024;
 }
 
