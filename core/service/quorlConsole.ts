@@ -57,11 +57,16 @@ export function DublicateToFile(path: string): void {
 }
 
 const colours = { log: "white", info: "cyan", warn: "yellow", err: "red", important: "green", now: "magenta" } as const;
-const clock = new Intl.DateTimeFormat("sv-SE", { dateStyle: "short", timeStyle: "medium" });
+
+/** Local time, without the tables of `Intl`: they would cost every start 8 MB. */
+function localTime(): string {
+  const time = new Date();
+  return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 19).replace("T", " ");
+}
 
 function line(kind: keyof typeof colours, text: string, level: LineLevel = logLevel.INFO): void {
   if (level !== true && level > current) return;
-  const entry = `${clock.format(Date.now())} [${kind}] ${text}\n`;
+  const entry = `${localTime()} [${kind}] ${text}\n`;
   process.stdout.write(process.stdout.isTTY ? styleText(colours[kind], entry) : entry);
   if (!mirror) return;
   try {
