@@ -13,7 +13,7 @@ const ANN = "Ann Miller";
 const BORIS = "Борис Левченко";
 
 const input = ({ page }: Client) => page.locator("#enterChatTextChatFrame");
-const messages = ({ page }: Client) => page.locator(".ov-frame:not([inert]) .msgWrap");
+const messages = ({ page }: Client) => page.locator(".ov-frame:not([data-away]) .msgWrap");
 const message = (client: Client, text: string) => messages(client).filter({ hasText: text }).last();
 
 async function open({ page }: Client, name: string): Promise<void> {
@@ -110,7 +110,7 @@ test("older messages come in above what is read, each once", async () => {
   await logIn(ann, "ann");
   await open(ann, BORIS);
   await message(ann, "number 120.").waitFor();
-  await page.locator(".ov-frame:not([inert])").hover();
+  await page.locator(".ov-frame:not([data-away])").hover();
 
   const first = message(ann, "number 1.");
   while (!(await first.count())) {
@@ -134,7 +134,7 @@ test("older messages come in above what is read, each once", async () => {
   await message(ann, "Are you there?").waitFor();
   const atEnd = () =>
     page.evaluate(() => {
-      const frame = document.querySelector(".ov-frame:not([inert])") as HTMLElement;
+      const frame = document.querySelector(".ov-frame:not([data-away])") as HTMLElement;
       return frame.scrollHeight - frame.scrollTop - frame.clientHeight < 2;
     });
   assert.equal(await atEnd(), false);

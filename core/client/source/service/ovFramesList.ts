@@ -51,7 +51,7 @@ export class MessageFrame {
     const { element } = this;
     if (!this.#isShown) {
       this.#isShown = true;
-      element.inert = false;
+      element.removeAttribute("data-away");
       element.scrollTop =
         this.#distance === undefined ? 0 : element.scrollHeight - element.clientHeight - this.#distance;
       changed?.(this.id);
@@ -67,8 +67,8 @@ export class MessageFrame {
     const { element } = this;
     this.#distance = element.scrollHeight - element.scrollTop - element.clientHeight;
     this.#isShown = false;
-    // The style sheet keeps an inert frame laid out, so that a long dialog is there at once when it is opened again.
-    element.inert = true;
+    // The style sheet keeps it laid out, so that a long dialog is there at once when it is opened again.
+    element.setAttribute("data-away", "");
     changed?.(this.id);
   }
 

@@ -58,7 +58,7 @@ export function drawPane(host: HTMLElement, parts: Parts, state: PaneState, acti
           ${icon("angle-down")}
         </button>
       </div>
-      <div id="inputWrapper" ?hidden=${!dialog}>
+      <div id="inputWrapper" ?hidden=${!dialog}><div>
         <div class="ov-status-row">
           <span id="framePrivateTypingTextNotify" class="ov-cut" aria-live="polite">
             ${state.typist ? html`${icon("pencil")} ${state.typist} ${ovService.Lang(49)}` : nothing}
@@ -91,7 +91,7 @@ export function drawPane(host: HTMLElement, parts: Parts, state: PaneState, acti
             </button>
           </div>
         </div>
-      </div>
+      </div></div>
     </div>`,
     host,
   );
