@@ -53,7 +53,7 @@ test("the user's own groups are made, filled, renamed and deleted, and stay clos
       await page.getByRole("menuitem", { name: action }).click();
     };
     const answer = async (text: string) => {
-      await page.locator(".ov-window input").fill(text);
+      await page.locator(".ov-window[opened] input").fill(text);
       await page.keyboard.press("Enter");
     };
     await logIn(client, "ann");
@@ -62,7 +62,7 @@ test("the user's own groups are made, filled, renamed and deleted, and stay clos
     await answer("Lunch <b>");
     await choose("Lunch <b>", "Add contact");
     await answer("hanna");
-    await page.getByText("Please input the user's UIN").waitFor();
+    await page.locator(".ov-window").getByText("Please input").waitFor();
     await answer(`${server.uin("hanna")} Hanna`);
     await row(page, "Hanna Weber").waitFor();
     await choose("Lunch <b>", "Rename");

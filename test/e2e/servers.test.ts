@@ -56,7 +56,7 @@ test("a server that is found on the network is used with its password, and saved
   await page.locator("#loginSelectServerLogin > [slot=value] .linkColor").getByText("Found").waitFor();
   for (const password of ["wrong", "gate"]) {
     await enter(client, "ann");
-    await page.locator(".ov-window input").fill(password);
+    await page.locator(".ov-window[opened] input").fill(password);
     await page.keyboard.press("Enter");
     if (password === "wrong") await press(page, "Close");
   }

@@ -3,6 +3,7 @@ import { test } from "node:test";
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import type { ContactNode, ContactRecord } from "../../core/client/modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../core/client/modules/ovtools/ovService/ovServices.ts";
+import { sortContacts } from "../../core/client/source/components/contacts/contactLists.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 
 const group = (GroupID: number, ParentID: number | string): ContactRecord => ({
@@ -44,6 +45,22 @@ test("contacts come into their groups, whatever the order; what has no place is 
   const states = (nodes: readonly ContactNode[]): unknown[] =>
     nodes.flatMap((node) => (node.IsGroup ? states(node.data) : node.onlineState));
   assert.deepEqual(states(tree), [2, -1]);
+});
+
+test("groups come first and by name, people by name or by number", () => {
+  ovConst.Lang = "uk";
+  const named = (name: string, UIN: number, ParentID = 0) => ({ ...user(UIN, ParentID), DisplayName: name });
+  const tree = ovService.convertDataToTree([
+    named("Ярина", 9),
+    named("Іван", 10),
+    group(2, 0),
+    named("Ґвен", 11, 2),
+    group(1, 0),
+  ]);
+  sortContacts(tree, false);
+  assert.equal(drawn(tree), "Group 1() Group 2(Ґвен) Іван Ярина");
+  sortContacts(tree, true);
+  assert.equal(drawn(tree), "Group 1() Group 2(Ґвен) Ярина Іван");
 });
 
 test("20,000 people in groups ten deep, all before their groups, are ready at once", () => {

@@ -207,10 +207,12 @@ export function loginController(root: RootScope): void {
   const { WrongPassword, WrongServerVersion } = CMD.Errors;
   const wrongServerPassword = 80;
   const forgetPassword = () => {
-    const { login } = ovConst.LoginInfo;
+    const { login, pwd } = ovConst.LoginInfo;
     ovService.SaveSessionSettings(login, "", "", false);
     Object.assign(ovConst.LoginInfo, { pwd: "", servPwd: "", rm: false });
-    Object.assign(state, { remember: false, password: "" });
+    state.remember = false;
+    // This runs again when the message is closed, and the next password may be under way by then.
+    if (pwd) state.password = "";
     showForm();
     return undefined;
   };
