@@ -35,6 +35,8 @@ export function commonContactsController(root: RootScope): void {
       if (uin >= 1 && !ovService.IM(uin)) openMenu(personMenu(root, uin), event);
     },
   });
+  // After a lost connection the list may be another one.
+  root.registerRightsCheck("setRightsCommonContacts", tool.refresh);
   root.$on("newCommonContactList", (_event, [list]) => tool.load(list));
   root.$on("allUsersOnlineStatusesChanged", () => {
     if (onlyOnline()) tool.tree?.refresh();

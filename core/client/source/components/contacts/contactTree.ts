@@ -90,7 +90,7 @@ export class ContactTree {
     };
     collect(roots);
     if (state === "first") this.#open = new Set(rows <= fewRows ? this.#groups.keys() : []);
-    else if (state) this.#open = new Set(state.open);
+    else if (state) this.#open = new Set([state.open ?? []].flat().map(String));
     this.refresh();
   }
 
