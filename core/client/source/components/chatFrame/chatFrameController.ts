@@ -148,6 +148,12 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
     queueMicrotask(checkLostTexts);
   }
 
+  function rename(type: "UIN" | "UID", id: number, title = dialog?.title, topic = ""): void {
+    if (!dialog || !title || `${type}-${id}` !== dialog.id) return;
+    dialog = { ...dialog, title, topic };
+    draw();
+  }
+
   registerView(root, "ChatFrame", {
     show(element) {
       place = element;
@@ -181,6 +187,15 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
     unreadDialogs = count;
     draw();
   });
+  root.$on("addOrUpdateConfDialogs", (_event, [{ UID, ConfName, ConfTopic }]) =>
+    rename("UID", UID, ConfName, ConfTopic),
+  );
+  root.$on("updateDialogInfo", (_event, [uin, { DisplayName }]) => rename("UIN", uin, DisplayName));
+  const endQuotes = (type: "UIN" | "UID", id: number, all: boolean) => {
+    if (all && `${type}-${id}` === dialog?.id) quotes.close();
+  };
+  root.$on("clearPrivateMessages", (_event, [uin, , all]) => endQuotes("UIN", uin, all));
+  root.$on("clearConfMessages", (_event, [uid, , all]) => endQuotes("UID", uid, all));
   root.$on("changeStateForUser", draw);
   root.$on("allUsersOnlineStatusesChanged", draw);
   root.registerRightsCheck("setRightsChatFrame", () => {

@@ -22,6 +22,9 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   const frames = renderer.framesList;
   let isFollowing = true;
   let lastTop = 0;
+  let size = "";
+  /** What is read while the end is out of view: the first message that is seen, and its place. */
+  let anchor: { message: Element; top: number } | undefined;
   let snap: ReturnType<typeof setTimeout> | undefined;
 
   const openFrame = () => frames.get(conversation.dialog?.id ?? "", true);
@@ -33,6 +36,13 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     conversation.draw();
   }
 
+  function rememberPlace(frame: MessageFrame): void {
+    lastTop = frame.element.scrollTop;
+    size = sizeOf(frame);
+    const message = isFollowing ? undefined : firstInView(frame);
+    anchor = message && { message, top: topOf(message) };
+  }
+
   function moveToEnd(frame: MessageFrame, smooth = false): void {
     const { element } = frame;
     // What comes faster than it can be read is not worth a ride.
@@ -42,13 +52,14 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
 
   /** The frame was scrolled, or its reader has tried to. */
   function look(frame: MessageFrame, wantsOlder = false): void {
-    if (frame !== openFrame() || !frame.isShown) return;
+    // In another size the messages have moved without anybody's doing; what is to be done then comes next.
+    if (frame !== openFrame() || !frame.isShown || size !== sizeOf(frame)) return;
     const { scrollTop } = frame.element;
     const isUp = scrollTop < lastTop;
-    lastTop = scrollTop;
     const rest = restOf(frame);
     if (rest <= nearEnd) follow(true);
     else if (isUp) follow(false);
+    rememberPlace(frame);
     clearTimeout(snap);
     if (!isUp && rest > 0 && rest <= nearEnd) snap = setTimeout(() => isFollowing && toEnd(true), snapDelay);
     if (scrollTop < nearHead && (isUp || wantsOlder) && !frame.uploadHistoryTimer) {
@@ -69,7 +80,11 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   // Where everything fits in, the wheel is all that tells of the wish to see more.
   frames.onScroll = (frame, event) => look(frame, event instanceof WheelEvent && event.deltaY < 0);
   frames.onResize = (frame) => {
-    if (isFollowing && frame === openFrame() && frame.isShown) moveToEnd(frame);
+    if (frame !== openFrame() || !frame.isShown) return;
+    size = sizeOf(frame);
+    // Lines that wrap anew would push away what is being read.
+    if (isFollowing) moveToEnd(frame);
+    else if (anchor?.message.isConnected) frame.element.scrollTop += topOf(anchor.message) - anchor.top;
   };
   renderer.scrollDown = (id, { smooth = false } = {}) => {
     const frame = frames.get(id, true);
@@ -91,12 +106,33 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     },
     start(frame) {
       clearTimeout(snap);
-      lastTop = frame.element.scrollTop;
-      if (lastTop === 0) moveToEnd(frame);
+      if (frame.element.scrollTop === 0) moveToEnd(frame);
       follow(restOf(frame) <= nearEnd);
+      rememberPlace(frame);
       // The wheel and the mouse button don't tell of keys, nor of what the browser scrolls by itself.
       frame.element.onscroll ??= () => look(frame);
     },
     toEnd,
   };
+}
+
+function sizeOf({ element }: MessageFrame): string {
+  return `${element.clientWidth} ${element.clientHeight}`;
+}
+
+function topOf(element: Element): number {
+  return element.getBoundingClientRect().top;
+}
+
+/** The first message that begins in view. */
+function firstInView({ element, container }: MessageFrame): Element | undefined {
+  const top = topOf(element);
+  let from = 0;
+  let to = container.children.length - 1;
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    if (topOf(container.children[middle] as Element) >= top) to = middle;
+    else from = middle + 1;
+  }
+  return container.children[from];
 }

@@ -55,6 +55,11 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     changed();
   }
 
+  function turnPage(direction: number): void {
+    const frame = conversation.frame?.element;
+    frame?.scrollBy({ top: direction * frame.clientHeight * 0.85, behavior: "smooth" });
+  }
+
   const inInput: HotkeyBinding[] = [
     { key: keys.enter, func: send },
     {
@@ -68,6 +73,8 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     { key: keys.aup, altKey: true, func: () => recall(true) },
     { key: keys.adown, altKey: true, func: () => recall(false) },
     { key: keys.f8, func: convert },
+    { key: keys.pageup, func: () => turnPage(-1) },
+    { key: keys.pagedown, func: () => turnPage(1) },
   ];
 
   const anywhere: HotkeyBinding[] = [
@@ -100,6 +107,11 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     { key: keys.f, ctrlKey: true, func: () => {} },
   ];
 
+  // Whoever begins to write means the input, also after a click on a message.
+  document.addEventListener("keydown", ({ key, ctrlKey, altKey, metaKey }) => {
+    const isTyped = key.length === 1 && key !== " " && !ctrlKey && !altKey && !metaKey;
+    if (isTyped && document.activeElement === document.body) conversation.focus();
+  });
   root.hotKeyDispatcher.addPreset("ChatFrame", inInput, input);
   root.hotKeyDispatcher.addPreset("ChatFrameglobal", anywhere, document);
 }

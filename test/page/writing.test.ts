@@ -1,0 +1,70 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import "../../core/client/modules/ovtools/ovService/members.ts";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import type { ChatMessageRecord } from "../../core/client/modules/ovtools/ovRenderer/messageRecord.ts";
+import { changeLayout } from "../../core/client/source/components/chatFrame/keyboardLayouts.ts";
+import { bodyOf, replyTo } from "../../core/client/source/components/chatFrame/messageBodies.ts";
+import { SentTexts } from "../../core/client/source/components/chatFrame/sentTexts.ts";
+
+const { ANY_LINK, FORWARD, IMAGE_NEW, REPLY, TEXT } = CMD.msgType;
+
+test("text typed in the wrong layout is turned into the other", () => {
+  const cases = [
+    ["ghbdtn", "ru", "привет"],
+    ["привет", "ru", "ghbdtn"],
+    ["привет", "en", "ghbdtn"],
+    ["s] '", "uk", "ії є"],
+    ["ії 5", "uk", "ії 5"],
+    ["hello", "en", "hello"],
+  ] as const;
+  for (const [typed, language, meant] of cases) assert.equal(changeLayout(typed, language), meant);
+});
+
+test("an address alone is sent as a link, everything else as text", () => {
+  assert.deepEqual(bodyOf("HTTPS://Example.com/a"), {
+    Msg: '{"Link":"HTTPS://Example.com/a","Desc":"HTTPS://Example.com/a"}',
+    MsgType: ANY_LINK,
+  });
+  assert.deepEqual(bodyOf("see\nhttps://example.com"), { Msg: "see\r\nhttps://example.com", MsgType: TEXT });
+});
+
+test("an answer quotes what was said, and when, wherever its reader is", () => {
+  process.env.TZ = "Europe/Kyiv";
+  const dialog = { id: "", number: 2, title: "", topic: "" };
+  const message = { Idx: 7, UINFrom: "2", UINTo: "1", dt: "01.07.2026.15.30.00.000", dtUTC: "01.07.2026.15.30.00.000" };
+  const quote = (fields: Partial<ChatMessageRecord>, isConference = false) =>
+    JSON.parse(replyTo({ ...message, ...fields } as ChatMessageRecord, "Yes", { ...dialog, isConference }).Msg)
+      .Original;
+  const dtUTC = "01.07.2026.12.30.00.000";
+
+  const answer = JSON.stringify({ Original: { Msg: "?", MsgType: TEXT }, Reply: { Msg: "Six", MsgType: TEXT } });
+  assert.deepEqual(quote({ Msg: answer, MsgType: REPLY }), { UIN: 2, Msg: "Six", Idx: 7, MsgType: TEXT, dtUTC });
+  const inConference = quote({ Msg: answer, MsgType: REPLY, dtUTC }, true);
+  assert.deepEqual(inConference, { UIN: 2, Msg: answer, Idx: 7, MsgType: REPLY, dtUTC });
+
+  const Original = { MsgType: IMAGE_NEW, Msg: "{}", Idx: 3 };
+  const forward = JSON.stringify({ Schema: 1, AuthorUIN: 5, SourcePlace: 1, SourceID: 5, Original });
+  assert.deepEqual(quote({ Msg: forward, MsgType: FORWARD }), { UIN: 5, Msg: "{}", Idx: 7, MsgType: IMAGE_NEW, dtUTC });
+});
+
+test("sent texts can be recalled one after the other, and are awaited until they come back", () => {
+  const sent = new SentTexts();
+  for (const text of ["1", "2", "3", "4", "5", "6", "3"]) sent.add("UIN-2", { text, session: "a" });
+  const recall = (older: boolean, times: number) => {
+    const texts: string[] = [];
+    while (texts.length < times) texts.push(sent.recall("UIN-2", texts.at(-1) ?? "", older) ?? "none");
+    return texts.join("");
+  };
+  assert.equal(recall(true, 6), "365423");
+  sent.startRecall();
+  assert.equal(recall(false, 6), "245632");
+
+  sent.confirm("UIN-2", "written on another device");
+  sent.confirm("UIN-2", "4");
+  assert.deepEqual(
+    sent.takeLost("UIN-2", "b").map(({ text }) => text),
+    ["5", "6", "3"],
+  );
+  assert.deepEqual(sent.takeLost("UIN-2", "b"), []);
+});
