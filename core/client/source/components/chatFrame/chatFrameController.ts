@@ -3,6 +3,7 @@ import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiLis
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
+import { text } from "../../ui/texts.ts";
 import { registerView } from "../chatWrapper/views.ts";
 import { listenToClicks } from "./chatClicks.ts";
 import { openDialogMenu } from "./dialogMenu.ts";
@@ -89,6 +90,7 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
   function drawNow(): void {
     if (!place) return;
     input.placeholder = ovService.Lang(27);
+    output.style.setProperty("--ov-no-messages", JSON.stringify(text("conversation.empty")));
     const isPrivate = dialog?.isConference === false;
     const state: PaneState = {
       dialog,
@@ -108,14 +110,11 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
     const { quoted } = quotes;
     if (!sendText(input.value, quoted && { [quoted.kind]: quoted.index })) return;
     quotes.close();
-    if (quoted?.kind !== "edit") setText("");
-    if (quoted?.kind !== "edit") scroll.toEnd();
     conversation.focus();
-  }
-
-  function setText(text: string): void {
-    input.value = text;
+    if (quoted?.kind === "edit") return;
+    input.value = "";
     keepDraft();
+    scroll.toEnd();
   }
 
   /** What stands in the place of a message is no draft. */
@@ -141,9 +140,9 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
     typists.restart();
     sent.startRecall();
     input.value = "";
-    drafts.find(next.id, (text) => {
+    drafts.find(next.id, (draft) => {
       // The user may have gone on, or have begun to write.
-      if (dialog?.id === next.id && !input.value) input.value = text;
+      if (dialog?.id === next.id && !input.value) input.value = draft;
     });
     queueMicrotask(checkLostTexts);
   }

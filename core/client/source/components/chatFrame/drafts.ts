@@ -14,7 +14,8 @@ export class Drafts {
   }
 
   keep(dialogId: string, text: string): void {
-    if (this.#texts.get(dialogId) === text) return;
+    // Nothing was written as long as the draft is not even loaded.
+    if ((this.#texts.get(dialogId) ?? "") === text) return;
     this.#texts.set(dialogId, text);
     clearTimeout(this.#unsaved.get(dialogId));
     this.#unsaved.set(
