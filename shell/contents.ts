@@ -4,7 +4,7 @@ import { fileURLToPath } from "node:url";
 import type { Browser } from "./browser.ts";
 import { record, recorded } from "./calls.ts";
 import { createCodec } from "./codec.ts";
-import { ipcMain, type PageMessageEvent } from "./ipcMain.ts";
+import { IpcMain, ipcMain, type PageMessageEvent } from "./ipcMain.ts";
 import type { FromHost, FromPage, PageSide } from "./page/contract.ts";
 import { session } from "./session.ts";
 
@@ -33,6 +33,7 @@ export class RefusableEvent {
 export class WebContents extends EventEmitter {
   readonly id: number;
   readonly session = session.defaultSession;
+  readonly ipc = new IpcMain();
   /** Where the context menu was last asked for. */
   menuPlace = { x: 0, y: 0 };
   readonly #preload: string | undefined;
@@ -155,10 +156,13 @@ export class WebContents extends EventEmitter {
   #take(message: PageMessage): void {
     switch (message[0]) {
       case "send":
-        ipcMain.emit(message[1], this.#messageEvent(), ...message[2]);
+        for (const receiver of [this.ipc, ipcMain]) receiver.emit(message[1], this.#messageEvent(), ...message[2]);
         break;
       case "invoke":
-        void this.#answer(message[1], () => ipcMain.answer(message[2], this.#messageEvent(), message[3]));
+        void this.#answer(message[1], () => {
+          const receiver = this.ipc.answers(message[2]) ? this.ipc : ipcMain;
+          return receiver.answer(message[2], this.#messageEvent(), message[3]);
+        });
         break;
       case "filePath":
         void this.#answer(message[1], () => this.#filePath(message[1]));

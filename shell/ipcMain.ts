@@ -9,8 +9,8 @@ export interface PageMessageEvent {
 
 type Handler = (event: PageMessageEvent, ...args: unknown[]) => unknown;
 
-/** The host's end of the channels. */
-class IpcMain extends EventEmitter {
+/** The host's end of the channels: of all pages, or of a single one. */
+export class IpcMain extends EventEmitter {
   readonly #handlers = new Map<string, Handler>();
 
   handle(channel: string, handler: Handler): void {
@@ -20,6 +20,10 @@ class IpcMain extends EventEmitter {
 
   removeHandler(channel: string): void {
     this.#handlers.delete(channel);
+  }
+
+  answers(channel: string): boolean {
+    return this.#handlers.has(channel);
   }
 
   answer(channel: string, event: PageMessageEvent, args: unknown[]): unknown {
