@@ -76,7 +76,9 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
       draw();
     },
     toggleTool: () => void root.$broadcast("toggleTool"),
-    openMenu: (event) => dialog && openDialogMenu(root, dialog, event.currentTarget as Element),
+    openMenu({ currentTarget }) {
+      if (dialog) openDialogMenu(root, dialog, currentTarget as Element, conversation.focus);
+    },
     scrollDown: () => scroll.toEnd(true),
     closeQuoted() {
       quotes.close();

@@ -9,7 +9,7 @@ import type { OpenDialog } from "./openDialog.ts";
 const keptMessages = 40;
 
 /** What can be done with the open dialog as a whole. */
-export function openDialogMenu(root: RootScope, dialog: OpenDialog, button: Element): void {
+export function openDialogMenu(root: RootScope, dialog: OpenDialog, button: Element, closed: () => void): void {
   const { isConference, number } = dialog;
   const clear = isConference ? "clearConfHistory" : "clearPrivHistory";
   const entries: MenuEntry[] = [
@@ -24,5 +24,5 @@ export function openDialogMenu(root: RootScope, dialog: OpenDialog, button: Elem
     const run = () => void root.$broadcast("removeDialogFromList", [number]);
     entries.push({ label: ovService.Lang(552), icon: "sign-out", apart: true, run });
   }
-  openMenu(entries, button);
+  openMenu(entries, button, closed);
 }
