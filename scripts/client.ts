@@ -20,10 +20,13 @@ export function startClient(args: string[], home = process.env.HOME): ChildProce
   });
 }
 
-/** The exit code. Ctrl+C reaches the clients too; whoever started them waits until they have ended properly. */
+/** The exit code. Whoever started the clients ends after them, also when it is told to end. */
 export async function endOf(...clients: ChildProcess[]): Promise<number> {
-  process.on("SIGINT", () => {});
-  process.on("SIGTERM", () => clients.forEach((client) => void client.kill()));
+  for (const signal of ["SIGINT", "SIGTERM"] as const) {
+    process.on(signal, () => {
+      for (const client of clients) client.kill();
+    });
+  }
   const codes = await Promise.all(clients.map(async (client) => (await once(client, "exit"))[0]));
   return codes.find((code) => code !== 0) ?? 0;
 }

@@ -117,8 +117,10 @@ Object.assign(
 
 export const app = new App();
 
-for (const signal of ["SIGTERM", "SIGINT"] as const) {
-  process.on(signal, () => {
-    if (!powerMonitor.emit("shutdown", new RefusableEvent())) app.quit();
-  });
+/** The program has to end, whatever its windows think of it. */
+function shutDown(): void {
+  if (!powerMonitor.emit("shutdown", new RefusableEvent())) app.exit();
 }
+windowEvents.on("lost", shutDown);
+process.on("SIGTERM", shutDown);
+process.on("SIGINT", shutDown);

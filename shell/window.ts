@@ -24,7 +24,7 @@ interface WindowOptions extends Partial<Bounds> {
 type State = "normal" | "minimized" | "maximized" | "fullscreen";
 
 /** What the program as a whole must know about its windows. */
-export const windowEvents = new EventEmitter<{ closed: [left: number] }>();
+export const windowEvents = new EventEmitter<{ closed: [left: number]; lost: [] }>();
 
 /** Closes a page without asking it. */
 const closeTarget = ({ browser, target }: OpenPage): void =>
@@ -52,7 +52,6 @@ export class BrowserWindow extends EventEmitter {
   #isClosing = false;
   #isDestroyed = false;
   #page: OpenPage | undefined;
-  #address = "";
   readonly #icon: string | undefined;
 
   constructor(options: WindowOptions = {}) {
@@ -73,19 +72,18 @@ export class BrowserWindow extends EventEmitter {
   }
 
   async loadURL(address: string): Promise<void> {
-    this.#address = address;
     if (this.#page) {
       await this.#page.browser.send("Page.navigate", { url: address }, this.#page.session);
       return;
     }
     const loaded = new Promise<void>((resolve) => this.webContents.once("did-finish-load", () => resolve()));
-    await this.#open();
+    await this.#open(address);
     await loaded;
   }
 
-  async #open(): Promise<void> {
+  async #open(address: string): Promise<void> {
     const { x, y, ...size } = this.#bounds;
-    const page = await openPage(this.#address, this.#hasPlace ? this.#bounds : size);
+    const page = await openPage(address, this.#hasPlace ? this.#bounds : size);
     this.#page = page;
     const { browser, session, target } = page;
     browser.onEvent("", "Target.detachedFromTarget", ({ sessionId }) => {
@@ -175,14 +173,14 @@ export class BrowserWindow extends EventEmitter {
     return !event.defaultPrevented;
   }
 
-  /** The page is gone: closed, or its browser ended. When the host refuses that, the window comes back with `show`. */
+  /** The page is gone: closed, or its browser ended. A host that refuses that has lost its desktop. */
   #lose(page: OpenPage): void {
     if (this.#page !== page) return;
     this.#page = undefined;
     this.#isFocused = false;
     this.webContents.detach();
     if (this.#isClosing || this.#mayClose()) this.#end();
-    else this.#isHidden = true;
+    else windowEvents.emit("lost");
   }
 
   #end(): void {
@@ -218,7 +216,6 @@ export class BrowserWindow extends EventEmitter {
   show(): void {
     const wasHidden = this.#isHidden;
     this.#isHidden = false;
-    if (!this.#page && this.#address) void this.#open();
     if (this.#state === "minimized") this.#setState("normal");
     this.focus();
     if (wasHidden) this.emit("show");

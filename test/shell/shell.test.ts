@@ -61,6 +61,13 @@ test("the host decides whether the window closes and where its links lead", asyn
   assert.equal(await client.exited, 0);
 });
 
+test("a program whose browser dies ends too, even when it would refuse to close its window", async () => {
+  await using client = await start();
+  await client.page.evaluate(() => host.send("refuse closing", true));
+  process.kill(client.pids.browser ?? 0, "SIGKILL");
+  assert.equal(await client.exited, 0);
+});
+
 test("the host sees what the page fetches, and can stop or redirect it", async () => {
   await using client = await start();
   const server = createServer(({ url }, response) => {
