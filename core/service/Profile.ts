@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, linkSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname } from "node:path";
 import AdmZip from "adm-zip";
@@ -46,9 +46,26 @@ export function extractFile(pathInProfile: string): void {
 function extract(entry: AdmZip.IZipEntry | undefined): void {
   if (!entry) throw new Error("The template lacks this file");
   const path = `${profile}/${entry.entryName}`;
+  // Another start may be filling the same profile.
+  const part = `${path}.${process.pid}.tmp`;
   mkdirSync(dirname(path), { recursive: true });
-  writeFileSync(`${path}.tmp`, entry.getData());
-  renameSync(`${path}.tmp`, path);
+  try {
+    writeFileSync(part, entry.getData());
+    if (entry.entryName === database) addDatabase(part, path);
+    else renameSync(part, path);
+  } finally {
+    rmSync(part, { force: true });
+  }
+}
+
+/** A database that another start has just put there is in use already: replacing it would lose what it holds. */
+function addDatabase(part: string, path: string): void {
+  try {
+    linkSync(part, path);
+  } catch {
+    // Some file systems know no links.
+    if (!existsSync(path)) renameSync(part, path);
+  }
 }
 
 /** The profile bears the name of the installation's folder, so that two installations keep out of each other's way. */
