@@ -10,7 +10,7 @@ import { watchPower } from "./powerEvents.ts";
 import { loadBounds } from "./savedBounds.ts";
 import { updateDB } from "./service/clientUpdate.ts";
 import { RandomHash } from "./service/crypto.ts";
-import { DbWork } from "./service/DbWork.ts";
+import { DbWork, isDatabaseInUse } from "./service/DbWork.ts";
 import { checkDir } from "./service/files.ts";
 import type { SendToPage } from "./service/host/handlers.ts";
 import { nextStartArguments } from "./service/host/program.ts";
@@ -63,19 +63,34 @@ async function startClient(): Promise<void> {
   log("======================================================");
 
   const pidPath = `${checkDir(`${profile}/logs/`)}/pid`;
-  if (needsOneInstance && (await callRunningInstance(pidPath))) {
+  if (!(await openDatabase(`${profile}/db/main.db`, pidPath))) {
     app.quit();
     return;
   }
-  log("Connecting DB");
-  DbWork.Init(`${profile}/db/main.db`);
-  DbWork.connect();
   updateDB();
   hostState.linuxName = linuxName();
   hostState.myHWND = await installationId(`${profile}/logs/`);
   openWindow();
   if (needsOneInstance) listener = await listenForStarts(pidPath, hostState.myHWND, showWindow);
   else showWindow();
+}
+
+/**
+ * One client at a time can hold the profile's database. False when another one does, which has then shown its window. Of
+ * two starts at the same moment the first may hold the database before it can be called, so the second asks again.
+ */
+async function openDatabase(path: string, pidPath: string): Promise<boolean> {
+  for (let tries = 1; ; tries++) {
+    if (needsOneInstance && (await callRunningInstance(pidPath))) return false;
+    log("Connecting DB");
+    try {
+      DbWork.Init(path);
+      DbWork.connect();
+      return true;
+    } catch (failure) {
+      if (tries === 5 || !isDatabaseInUse(failure)) throw failure;
+    }
+  }
 }
 
 /** Nothing may come between these steps: the page's first command finds its handler. */

@@ -1,4 +1,5 @@
-import { existsSync } from "node:fs";
+import { accessSync, constants, existsSync } from "node:fs";
+import { dirname } from "node:path";
 import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 import type { ClientSettings } from "../client/modules/cmd/channelRecords.ts";
 import { GetLogLevel, immediately, log, logLevel, reason } from "./quorlConsole.ts";
@@ -18,19 +19,22 @@ function Init(databasePath: string): void {
   path = databasePath;
 }
 
-/** Opens the database and keeps it for this process alone. Throws with advice when it is damaged or in use. */
+/** Opens the database and keeps it for this process alone. Throws with advice when it can't be used. */
 function connect(): void {
   if (connection) return;
-  // A client that is just ending may hold the file for another moment.
-  const opened = new sqlite.DatabaseSync(path, { timeout: 2000 });
+  let opened: DatabaseSync | undefined;
   try {
+    // SQLite opens a protected file too, and each save would fail later.
+    for (const place of [dirname(path), path]) accessSync(place, constants.W_OK);
+    // A client that is just ending may hold the file for another moment.
+    opened = new sqlite.DatabaseSync(path, { timeout: 2000 });
     opened.exec(`
       PRAGMA temp_store = MEMORY; PRAGMA locking_mode = EXCLUSIVE; PRAGMA synchronous = NORMAL;
       PRAGMA page_size = 4096; PRAGMA cache_size = 2000; PRAGMA journal_mode = TRUNCATE;
-      BEGIN EXCLUSIVE; COMMIT`);
+      BEGIN EXCLUSIVE; COMMIT; SELECT verdb FROM system`);
   } catch (failure) {
-    opened.close();
-    const advice = adviceFor[(failure as { errcode?: number }).errcode ?? 0] ?? "";
+    opened?.close();
+    const advice = adviceFor[kindOf(failure)] ?? "";
     throw new Error(`The profile database "${path}" can't be opened: ${(failure as Error).message}. ${advice}`, {
       cause: failure,
     });
@@ -38,12 +42,28 @@ function connect(): void {
   connection = opened;
 }
 
-/** By SQLite's error number: busy, corrupt, not a database. */
-const adviceFor: Partial<Record<number, string>> = {
-  5: "Another program is using it: close that program and start again.",
-  11: "Put back a copy of the file, or move it away to start with an empty profile.",
-  26: "Put back a copy of the file, or move it away to start with an empty profile.",
+/** SQLite's number of a failure, without the details in its higher bits; else the system's word for it. */
+function kindOf(failure: unknown): number | string {
+  const { errcode, code = "" } = failure as NodeJS.ErrnoException & { errcode?: number };
+  return errcode === undefined ? code : errcode & 255;
+}
+
+const inUse = 5;
+const damaged = "Put back a copy of the file, or move it away to start with an empty profile.";
+const locked = "Allow this user to write there.";
+const adviceFor: Partial<Record<number | string, string>> = {
+  [inUse]: "Another program is using it: close that program and start again.",
+  1: damaged, // no such table
+  11: damaged, // corrupt
+  26: damaged, // not a database
+  EACCES: locked,
+  EPERM: locked,
+  EROFS: locked,
 };
+
+/** Whether `connect` failed because another process has the database open. */
+export const isDatabaseInUse = (failure: unknown): boolean =>
+  failure instanceof Error && kindOf(failure.cause ?? {}) === inUse;
 
 function close(): void {
   const closing = connection;

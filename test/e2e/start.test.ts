@@ -1,4 +1,7 @@
 import assert from "node:assert/strict";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
@@ -23,6 +26,18 @@ test("a second start brings the window forward and ends", async () => {
     second.calls.some(({ call }) => call === "new BrowserWindow"),
     false,
   );
+});
+
+test("of two starts at the same moment, also the very first ones, one shows the window and the other ends", async (t) => {
+  const home = mkdtempSync(join(tmpdir(), "orvane-client-"));
+  t.after(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  await using one = await startHost({ home });
+  await using other = await startHost({ home });
+  const ended = await Promise.race([one, other].map((client) => client.exited.then(() => client)));
+  assert.equal(await ended.exited, 0, ended.log);
+  const running = ended === one ? other : one;
+  await running.openPage();
+  await running.page.locator("#loginField").waitFor();
 });
 
 test("before a login, closing the window ends the client, and the next start finds the profile", async () => {

@@ -88,6 +88,8 @@ test("a damaged database and one in use end in a sentence that says what to do",
   holder.close();
   writeFileSync(profile.database, "this was a database once".repeat(100));
   assert.throws(DbWork.connect, /not a database.*Put back a copy/);
+  writeFileSync(profile.database, "");
+  assert.throws(DbWork.connect, /no such table: system.*Put back a copy/);
   rmSync(profile.database);
   assert.throws(() => DbWork.Init(profile.database), /^Error: Can't find path: /);
 });
