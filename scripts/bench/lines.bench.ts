@@ -1,34 +1,53 @@
-import { commandLine, LineCutter, splitLine } from "../../core/service/wireLine.ts";
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { makeLoginContext } from "../../core/service/loginContext.ts";
+import { directSendWindowClient, KILL_ALL_CONNECTION, MakeClientConnection } from "../../core/service/ovconnect.ts";
+import { logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
+import { payloads } from "./linePayloads.ts";
 import { median, type Subject } from "./subject.ts";
-
-const payload = (index: number): string =>
-  JSON.stringify({ UIN: index, Nick: `Person ${index}`, Msg: `Good morning, this is message ${index}`, State: "1" });
-const payloads = Array.from({ length: 50_000 }, (_, index) => payload(index));
-const stream = Buffer.from(payloads.map((text) => commandLine("800B", text)).join(""));
-const packetSize = 64 * 1024;
-const packets = Array.from({ length: Math.ceil(stream.length / packetSize) }, (_, index) =>
-  stream.subarray(index * packetSize, (index + 1) * packetSize),
-);
 
 export const subject: Subject = {
   name: "reading command lines from the socket",
   against: "JSON.parse of their payloads",
   atMost: 1.5,
   async measure() {
-    const time = (work: () => void) => () => {
-      const start = performance.now();
-      work();
-      return performance.now() - start;
-    };
-    const read = time(() => {
-      const cutter = new LineCutter();
-      for (const packet of packets) {
-        for (const line of cutter.take(packet)) JSON.parse(splitLine(line).payload);
-      }
+    SetLogLevel(logLevel.ERROR);
+    const server = fork(new URL("./lineServer.ts", import.meta.url));
+    const [{ port }] = await once(server, "message");
+    // In turns, so that both meet the machine in the same state.
+    const parsing: number[] = [];
+    const measured = await median(25, () => {
+      parsing.push(parsePayloads());
+      return readLines(port);
     });
-    const parse = time(() => {
-      for (const text of payloads) JSON.parse(text);
-    });
-    return { measured: await median(15, read), limit: await median(15, parse), unit: "ms" };
+    server.disconnect();
+    return { measured, limit: await median(parsing.length, () => parsing.pop() ?? 0), unit: "ms" };
   },
 };
+
+/** From the first line that the page gets to the last. */
+async function readLines(port: number): Promise<number> {
+  const { promise, resolve } = Promise.withResolvers<number>();
+  let [received, start] = [0, 0];
+  directSendWindowClient(() => {
+    if (received++ === 0) start = workTime();
+    if (received === payloads.length) resolve(workTime() - start);
+  });
+  MakeClientConnection(makeLoginContext(CMD.Login, { Host: "127.0.0.1", Port: port }));
+  const time = await promise;
+  KILL_ALL_CONNECTION(true);
+  return time;
+}
+
+function parsePayloads(): number {
+  const start = workTime();
+  for (const text of payloads) JSON.parse(text);
+  return workTime() - start;
+}
+
+/** Milliseconds that this process has worked: waiting for a busy machine is not reading. */
+function workTime(): number {
+  const { user, system } = process.cpuUsage();
+  return (user + system) / 1000;
+}
