@@ -7,8 +7,8 @@ import { OVPathes } from "./service/records.ts";
 
 const startPage = `${OVPathes.Index}/client/index.html`;
 
-/** Opens the program's one window on the page. */
-export function createMainWindow(saved: SavedBounds): BrowserWindow {
+/** Opens the program's one window on the page. Without its page the program is of no use: that is told to `giveUp`. */
+export function createMainWindow(saved: SavedBounds, giveUp: (failure: unknown) => void): BrowserWindow {
   const place = choosePlace(saved, (rectangle) => screen.getDisplayMatching(rectangle).bounds);
   const window = new BrowserWindow({
     ...defaultSize,
@@ -36,9 +36,11 @@ export function createMainWindow(saved: SavedBounds): BrowserWindow {
     }
   }
   guardPermissions(window.webContents.session);
-  // A failed load of the page is told by the window's own event.
   window.webContents.on("did-fail-load", (_event, code, text, url) => err(`Can't load ${url}: ${text} (${code})`));
-  void window.loadFile(startPage).catch(() => {});
+  window.loadFile(startPage).catch((failure: NodeJS.ErrnoException) => {
+    // Closing the window or loading the page anew also ends the load.
+    if (!window.isDestroyed() && failure.code !== "ERR_ABORTED") giveUp(failure);
+  });
   return window;
 }
 

@@ -96,7 +96,7 @@ async function openDatabase(path: string, pidPath: string): Promise<boolean> {
 /** Nothing may come between these steps: the page's first command finds its handler. */
 function openWindow(): void {
   registerChannels();
-  const window = createMainWindow(loadBounds());
+  const window = createMainWindow(loadBounds(), giveUp);
   mainWindow = window;
   watchWindow(window, sendToPage);
   quitWhenClosed(app, window, () => {
@@ -156,7 +156,7 @@ function close(): void {
   else app.quit();
 }
 
-/** A client without its profile can do nothing; it says why, and ends. */
+/** A client without its profile or its page can do nothing; it says why, and ends. */
 async function giveUp(failure: unknown): Promise<void> {
   err(reason(failure));
   await dialog.showMessageBox({

@@ -47,3 +47,9 @@ test("before a login, closing the window ends the client, and the next start fin
   await using next = await startClient({ home: client.home });
   assert.doesNotMatch(next.log, /Update DB/);
 });
+
+test("a client that can't show its window says why, and ends", async () => {
+  await using client = await startHost({ env: { ORVANE_CHROMIUM: "/nowhere" } });
+  assert.equal(await client.exited, 1);
+  assert.match(client.log, /Orvane can't start\n.*No Chromium found/);
+});
