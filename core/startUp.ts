@@ -46,6 +46,8 @@ export function startUp(): void {
   // Without a listener the shell would quit by itself.
   app.on("window-all-closed", () => {});
   app.on("activate", showWindow);
+  // Whoever ends the program from outside, by a signal or from the dock, must not find its window hidden instead.
+  app.on("before-quit", takeLeave);
   app.whenReady().then(startClient).catch(giveUp);
 }
 
@@ -72,7 +74,6 @@ async function startClient(): Promise<void> {
   hostState.myHWND = await installationId(`${profile}/logs/`);
   openWindow();
   if (needsOneInstance) listener = await listenForStarts(pidPath, hostState.myHWND, showWindow);
-  else showWindow();
 }
 
 /**
@@ -126,6 +127,8 @@ function openWindow(): void {
     sendServerCommand: (command) => sendToWindow("sc_CMD", command),
   });
   window.webContents.session.setSpellCheckerLanguages(["en-US", "ru", "uk"]);
+  if (!needsOneInstance) showWindow();
+  // Last, as it may hide the window.
   commandHost.applyStartMode();
 }
 
@@ -149,11 +152,16 @@ const showWindow = (): void => showAndFocus(mainWindow);
 
 /** Ends the program whatever the page thinks of it: the system shuts down, or a new start takes over. */
 function close(): void {
-  UniversalParser(CMD.cs_quit, GetFirstSID() ?? "");
-  hostState.isBrodcast = false;
-  hostState.closeNow = true;
+  takeLeave();
   if (mainWindow) mainWindow.close();
   else app.quit();
+}
+
+function takeLeave(): void {
+  const session = GetFirstSID();
+  if (session) UniversalParser(CMD.cs_quit, session);
+  hostState.isBrodcast = false;
+  hostState.closeNow = true;
 }
 
 /** A client without its profile or its page can do nothing; it says why, and ends. */
