@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { createConnection, createServer, type Server } from "node:net";
 import { WriteFile } from "./service/files.ts";
@@ -62,8 +63,6 @@ export async function listenForStarts(pidPath: string, id: string, show: () => v
     const next = startLocalPort + 1;
     immediately(`startLocalPort === port from pidFile and busy, try use next port: ${next}`);
   };
-  const port = await isPortBusy(startLocalPort, sayBusy, 10, "127.0.0.1");
-  if (!port) return undefined;
   const server = createServer((socket) => {
     socket.on("error", (failure) => warn(`localSRV.socket: ${failure.message}`));
     socket.once("data", (text) => {
@@ -74,6 +73,18 @@ export async function listenForStarts(pidPath: string, id: string, show: () => v
     });
   });
   server.on("error", (failure) => warn(`localSRV: ${failure.message}`));
-  server.listen(port, "127.0.0.1", () => void WriteFile(pidPath, `${id}\r\n${port}`));
-  return server;
+  for (;;) {
+    const port = await isPortBusy(startLocalPort, sayBusy, 10, "127.0.0.1");
+    if (!port) return undefined;
+    // Another installation that starts at the same moment may have taken the port meanwhile.
+    if (!(await listens(server, port))) continue;
+    await WriteFile(pidPath, `${id}\r\n${port}`);
+    return server;
+  }
 }
+
+const listens = (server: Server, port: number): Promise<boolean> =>
+  once(server.listen(port, "127.0.0.1"), "listening").then(
+    () => true,
+    () => false,
+  );
