@@ -70,9 +70,7 @@ export function createCommandHost(options: CommandHostOptions): CommandHost {
   return {
     program,
     run(message) {
-      void runHostCommand(handlers, message, send, ({ code, params }) =>
-        send(CMD.ec_error, { code, msg: ovError(code, params), params }),
-      );
+      void runHostCommand(handlers, message, send, ({ code, params }) => ovError(code, params));
     },
     applyStartMode() {
       const { autoconnect, client_settings } = host.settings;

@@ -45,7 +45,7 @@ function startHost(): typeof ask {
   };
   return async (...message) => {
     answer = undefined;
-    await runHostCommand(handlers, message, send, ({ code, params }) => send("", [code, ...params]));
+    await runHostCommand(handlers, message, send, ({ code }) => `error ${code}`);
     return structuredClone(answer);
   };
 }
@@ -79,16 +79,22 @@ test("an answer from the network moves no saved server, and names it at most", a
 
 test("servers are added, changed and deleted, and refused where they can't be", async () => {
   const { ServerID, ID } = await addServer("a.lan");
-  assert.deepEqual(await addServer("a.lan"), [CMD.errHost.eDuplicateServer, "a.lan", 2004, ID]);
+  const refusal = (Cmd: string, code: number, ...params: unknown[]) => ({ code, msg: `error ${code}`, params, Cmd });
+  const { eDuplicateServer, eUnknownServerID } = CMD.errHost;
+  assert.deepEqual(await addServer("a.lan"), refusal(CMD.ce_add_server, eDuplicateServer, "a.lan", 2004, ID));
   assert.doesNotMatch(JSON.stringify(run("SELECT * FROM ovservers")), /gate word/);
 
   const change = (host: string, row: number): Promise<unknown> =>
     ask(CMD.ce_modify_server, host, 2004, "Office", "", "", "", "", true, row);
   await addServer("b.lan");
-  assert.deepEqual(await change("b.lan", ServerID), [CMD.errHost.eDuplicateServer, "b.lan", 2004]);
-  assert.deepEqual(await change("c.lan", 77), [CMD.errHost.eUnknownServerID, 77]);
+  assert.deepEqual(await change("b.lan", ServerID), refusal(CMD.ce_modify_server, eDuplicateServer, "b.lan", 2004));
+  assert.deepEqual(await change("c.lan", 77), refusal(CMD.ce_modify_server, eUnknownServerID, 77));
   assert.equal(await change("c.lan", ServerID), undefined);
   assert.equal(((await ask(CMD.ce_get_server_list)) as Record<string, ServerEntry>)[ID]?.ServHost, "c.lan");
+
+  run("CREATE TRIGGER full BEFORE INSERT ON ovservers BEGIN SELECT RAISE(ABORT, 'disk is full'); END");
+  const failure = { code: 0, msg: "disk is full", params: [], Cmd: CMD.ce_add_server };
+  assert.deepEqual(await addServer("d.lan"), failure);
 
   assert.deepEqual(await ask(CMD.ce_del_server, `${ServerID}`), done(CMD.ce_del_server));
   assert.equal(((await ask(CMD.ce_get_server_list)) as Record<string, ServerEntry>)[ID], undefined);

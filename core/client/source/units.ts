@@ -33,7 +33,7 @@ export function startUnits(): void {
   const renderer = new OvMessageRender(root);
   mainController(root, { hub, connect, statistics });
   loginController(root);
-  serverManagerController(root, hub);
+  serverManagerController(root);
   chatWrapperController(root);
   chatFrameController(root, renderer, emojiList);
   dialogsController(root);

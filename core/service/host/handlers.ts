@@ -13,7 +13,7 @@ import { error, reason } from "../quorlConsole.ts";
  *
  * A handler returns the data of its command's reply, and the frame sends it; commands without a reply of their own are
  * acknowledged when the handler has ended. A refusal of the host's numbered kind is thrown as `HostRefusal`. Whatever
- * else a handler throws is logged, and the page gets no answer: where it waits for one, the handler has to catch.
+ * else a handler throws is logged, and told to the page when it waits for an answer.
  */
 export type HostHandlers = { [C in keyof HostCommands]?: HostHandler<C> };
 export type HostHandler<C extends keyof HostCommands> = (args: HostCommands[C]) => Outcome<HostAnswer<C>>;
@@ -51,7 +51,7 @@ export async function runHostCommand(
   handlers: HostHandlers,
   message: unknown,
   send: SendToPage,
-  refuse: (refusal: HostRefusal) => void,
+  textOf: (refusal: HostRefusal) => string,
 ): Promise<void> {
   const [code, ...args] = Array.isArray(message) ? (message as unknown[]) : [message];
   // The table says what each handler takes; what a page really sent shows only when the handler runs.
@@ -59,13 +59,24 @@ export async function runHostCommand(
     ? (handlers as Record<string, (args: unknown[]) => unknown>)[String(code)]
     : undefined;
   if (!handler) return error(`Unknown CMD: ${String(code)}`);
+  const Cmd = code as keyof HostCommands;
+  const reply = replies[Cmd];
   try {
     const answer = await handler(args);
-    const reply = replies[String(code)];
     if (reply) (send as (code: string, data: unknown) => void)(reply, answer);
-    else if (acknowledged.has(String(code))) send(CMD.ec_complete_command, { Cmd: code as keyof HostCommands });
+    else if (acknowledged.has(Cmd)) send(CMD.ec_complete_command, { Cmd });
   } catch (failure) {
-    if (failure instanceof HostRefusal) refuse(failure);
-    else error(`The command ${String(code)} failed: ${reason(failure)}`);
+    if (failure instanceof HostRefusal) {
+      send(CMD.ec_error, { code: failure.code, msg: textOf(failure), params: failure.params, Cmd });
+      return;
+    }
+    error(`The command ${Cmd} failed: ${reason(failure)}`);
+    if (reply || acknowledged.has(Cmd)) send(CMD.ec_error, { code: 0, msg: causeOf(failure), params: [], Cmd });
   }
+}
+
+/** The text of what began a failure: people learn more from a full disk than from the statement that met it. */
+function causeOf(failure: unknown): string {
+  if (!(failure instanceof Error)) return String(failure);
+  return failure.cause ? causeOf(failure.cause) : failure.message;
 }

@@ -43,11 +43,14 @@ export interface ProbeFailure {
   message?: string;
 }
 
-/** One of the host's numbered errors, with its text in the user's language. */
+/** Why a command of the page failed: it gets this in place of its answer. */
 export interface HostError {
+  /** One of the host's numbered errors, whose text is in the user's language; 0 for any other failure. */
   code: number;
   msg: string;
   params: unknown[];
+  /** The command. */
+  Cmd: string;
 }
 
 /** The page's own settings. The host reads the named ones; the page keeps many more and gets them back untouched. */

@@ -17,11 +17,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   }
 }
 
-interface Hub {
-  /** Forgets the oldest answer that is waited for. */
-  shiftFirstCMD(code: string): void;
-}
-
 type Refusal = { refused: HostError };
 
 export interface SavedServers {
@@ -30,26 +25,22 @@ export interface SavedServers {
 }
 
 /** The servers in the profile: those that the user enters, that a login has reached and that a server names. */
-export function savedServers(root: RootScope, hub: Hub): SavedServers {
+export function savedServers(root: RootScope): SavedServers {
   const manager = () => root.UNIT.ctrlServersManager;
-  /** The host answers in order, and its refusals don't say which request they are for. */
-  const requests: { code: string; refuse(error: HostError): void }[] = [];
-  const refuse = (error: HostError) => {
-    const first = requests.shift();
-    if (!first) return;
-    hub.shiftFirstCMD(first.code);
-    first.refuse(error);
-  };
-  root.HostErrors[CMD.errHost.eDuplicateServer] = refuse;
-  root.HostErrors[CMD.errHost.eUnknownServerID] = refuse;
+  /** The host answers the requests of a kind in order. */
+  const requests = new Set<{ code: string; refuse(error: HostError): void }>();
+  const refuse = (error: HostError) => [...requests].find(({ code }) => code === error.Cmd)?.refuse(error);
+  for (const code of [0, CMD.errHost.eDuplicateServer, CMD.errHost.eUnknownServerID]) root.HostErrors[code] = refuse;
 
   function answered<T>(code: string, answer: Promise<T>): Promise<T | Refusal> {
     return new Promise((resolve) => {
-      requests.push({ code, refuse: (refused) => resolve({ refused }) });
-      answer.then((data) => {
-        requests.shift();
-        resolve(data);
-      });
+      const finish = (outcome: T | Refusal) => {
+        requests.delete(request);
+        resolve(outcome);
+      };
+      const request = { code, refuse: (refused: HostError) => finish({ refused }) };
+      requests.add(request);
+      answer.then(finish);
     });
   }
 

@@ -31,8 +31,8 @@ const emptyForm: ServerForm = {
 };
 
 /** The window in which the user keeps his list of chat servers. */
-export function serverManagerController(root: RootScope, hub: Parameters<typeof savedServers>[1]): void {
-  const { save } = savedServers(root, hub);
+export function serverManagerController(root: RootScope): void {
+  const { save } = savedServers(root);
   const state: ManagerState = { servers: [], chosen: "", isNew: false, wrong: new Set() };
   let window: PageWindow | undefined;
   let whenClosed: (() => void) | undefined;

@@ -20,7 +20,11 @@ export function hostHandlers(context: HubContext): HostHandlers {
   return {
     // Answers
     [CMD.ec_complete_command]: ({ Cmd }) => callbacks.resolve(Cmd, undefined),
-    [CMD.ec_error]: (error) => root.HostErrors[error.code]?.(error),
+    [CMD.ec_error]: (error) => {
+      // A callback whose answer won't come would take the next one.
+      callbacks.takeFirst(error.Cmd, () => true);
+      root.HostErrors[error.code]?.(error);
+    },
     [CMD.ec_get_server_list]: (servers) => {
       send("addServerHostToList", [servers]);
       callbacks.resolve(CMD.ce_get_server_list, servers);

@@ -123,11 +123,6 @@ export class OvCmdParser {
     return true;
   }
 
-  /** Forgets the oldest callback of a request that failed. */
-  shiftFirstCMD(code: string): void {
-    this.#context.callbacks.takeFirst(code, () => true);
-  }
-
   /**
    * The session is over, and with it every answer that the server still owed: a callback left waiting would take the
    * answer to somebody's question of the next session. The host still answers.
