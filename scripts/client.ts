@@ -5,8 +5,11 @@ import { fileURLToPath } from "node:url";
 const root = fileURLToPath(new URL("..", import.meta.url));
 const shells = {
   chromium: [process.execPath, "--import", "./shell/register.mjs", "core/main.ts"],
-  electron: ["electron", "."],
+  electron: ["electron", "release/app"],
 };
+
+// Electron takes the program as JavaScript.
+if (process.env.ORVANE_SHELL === "electron") await import("./release.ts");
 
 /** Starts the client in the shell that ORVANE_SHELL names; without it, in an installed Chromium. */
 export function startClient(args: string[], home = process.env.HOME): ChildProcess {

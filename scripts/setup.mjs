@@ -16,7 +16,7 @@ if (Number(process.versions.node.split(".")[0]) < 20) {
 if (!packagesAreCurrent()) {
   const how = existsSync(join(root, "node_modules")) ? "install" : "ci";
   console.log(`Installing packages (npm ${how}) ...`);
-  run("npm", [how, "--no-audit", "--no-fund", "--loglevel=error"], "The packages could not be installed; npm says why above.");
+  run("npm", [how, "--no-audit", "--no-fund", "--loglevel=error"], "Packages are missing; npm says why above.");
 }
 run("node", ["scripts/browser.ts"], "There is no browser to show the client in; see above.");
 run("node", ["scripts/build.ts"], "The build failed; see above.");
