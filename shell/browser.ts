@@ -28,6 +28,8 @@ export interface BrowserSettings {
 export class Browser extends EventEmitter {
   readonly exited: Promise<void>;
   readonly pid: number | undefined;
+  /** The last that it wrote on its console. */
+  lastWords = "";
   readonly #process: ChildProcess;
   readonly #pipe: Writable;
   readonly #waiting = new Map<number, { resolve(result: unknown): void; reject(reason: Error): void }>();
@@ -43,6 +45,7 @@ export class Browser extends EventEmitter {
     this.#process.stderr?.setEncoding("utf8").on("data", (text: string) => {
       const [, address] = /DevTools listening on (ws:\S+)/.exec(text) ?? [];
       if (address) record("browser", { address, pid: this.pid });
+      this.lastWords = (this.lastWords + text).slice(-2000);
     });
     this.#pipe = this.#process.stdio[3] as Writable;
     this.#pipe.on("error", () => {});
