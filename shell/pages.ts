@@ -31,13 +31,11 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
   await endOfPredecessor(dataFolder);
   const browser = new Browser({ dataFolder, address, bounds, switches });
   running = browser;
-  let isShown = false;
-  void browser.exited.then(() => {
+  const ended = browser.exited.then(() => {
     running = undefined;
-    if (isShown) return;
-    console.error(`The browser ended before it showed a window. It said:\n${browser.lastWords}`);
-    process.exit(1);
+    throw new Error(`The browser ended before it showed a window. It said:\n${browser.lastWords}`);
   });
+  ended.catch(() => {});
   // Sent before the browser is up, so that its first page already waits for the scripts that belong in it.
   const prepared = Promise.all([
     session.defaultSession.guard(browser),
@@ -53,9 +51,7 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
     // The page asks its host instead of opening windows; whatever slips through is closed again.
     if (type === "page" && openerId) void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
   });
-  const page = await opened;
-  isShown = true;
-  return page;
+  return Promise.race([opened, ended]);
 }
 
 export async function closeBrowser(): Promise<void> {
