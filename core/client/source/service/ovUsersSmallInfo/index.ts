@@ -1,21 +1,20 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { LocalDb } from "../localDb.ts";
+import type { MembersRow } from "../localTables.ts";
 import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
-import { deletedChange, KnownUsers, type NamedUser } from "./knownUsers.ts";
+import { deletedChange, KnownUsers, type NamedUser, rowOf } from "./knownUsers.ts";
 import { userLookups } from "./lookups.ts";
+import { openDirectory } from "./openDirectory.ts";
 
 type Numeric = number | string;
 /** User numbers, one by one or as a text joined by ",". */
-type Numbers = Numeric | Numeric[];
-
-/** The members of a conference, as of the checksum that the server gives their list. */
-export interface MembersRow {
-  UID: number;
-  CRC32: number;
-  /** User numbers joined by ",". */
-  UINS: string;
-}
+export type Numbers = Numeric | Numeric[];
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface RootMembers {
+    /** The page's own database of the server; none before a login, or when it does not work. */
+    dbConnect?: LocalDb | undefined;
+  }
   interface PageEvents {
     /** True when the directory takes the call; `done` follows once, with the error when the database did not open. */
     initDB(serverId: Numeric, done: (error?: unknown) => void): boolean;
@@ -38,22 +37,59 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   }
 }
 
-/** The user directory: whoever needs the name of a user number asks here. */
+/** The user directory: whoever needs the name behind a user number asks here. */
 export function ovUsersSmallInfo(root: RootScope): void {
   const known = new KnownUsers();
   const lookups = userLookups(root, known);
-  const members = new Map<number, MembersRow>();
+  let db: LocalDb | undefined;
+  let isOpening = false;
+  // A worker takes its time to start, most of all while a login draws the chat window.
+  requestIdleCallback(() => {
+    db ??= new LocalDb();
+  });
 
-  function take(users: UserRecord[]): void {
+  async function open(name: string): Promise<void> {
+    // Another login may have begun meanwhile, perhaps with another server.
+    if (isOpening) db?.abandon(new Error("Another login has begun."));
+    if (!db || db.failure) db = new LocalDb();
+    const mine = db;
+    root.dbConnect = undefined;
+    known.clear();
+    isOpening = true;
+    try {
+      const users = await openDirectory(mine, name);
+      for (const user of users) known.merge(user);
+      console.log(`Users loaded: ${users.length}`);
+      root.dbConnect = mine;
+    } finally {
+      if (db === mine) isOpening = false;
+    }
+  }
+
+  function take(users: UserRecord[], store = false): void {
     if (!Array.isArray(users)) return;
     for (const user of users) known.merge(user);
+    if (store) keep(users);
     lookups.settle(users);
   }
 
-  root.$on("initDB", (_event, [, done]) => {
-    known.clear();
-    members.clear();
-    done();
+  function keep(users: UserRecord[]): void {
+    const rows = users.filter(({ UIN }) => UIN !== undefined).map((user) => rowOf(known.get(Number(user.UIN)) ?? user));
+    root.dbConnect?.put("Users", rows).catch((error) => {
+      // With a later change stored, the next login would never ask for this one.
+      console.error(`Users can't be stored, the local database rests until the next login: ${error.message}`);
+      root.dbConnect = undefined;
+    });
+  }
+
+  root.$on("initDB", (_event, [serverId, done]) => {
+    open(String(serverId)).then(
+      () => done(),
+      (error) => {
+        console.error(`The user directory works without its local database: ${error.message}`);
+        done(error);
+      },
+    );
     return true;
   });
   root.$on("getUserSmallInfo", (_event, [uin]) => {
@@ -62,28 +98,38 @@ export function ovUsersSmallInfo(root: RootScope): void {
   });
   root.$on("setUserSmallInfo", (_event, [user]) => known.merge(user));
   root.$on("getAllUsersInfo", () => known.all());
-  root.$on("setAllUsersInfo", (_event, [users]) => take(users));
+  root.$on("setAllUsersInfo", (_event, [users, store]) => take(users, store));
   root.$on("getMaxUserID", () => known.lastChange);
   root.$on("setMaxUserID", (_event, [change]) => known.reach(change));
   root.$on("getInfoByUserUINs", (_event, [uins, done, force]) => lookups.find(numbersOf(uins), done, force));
-  root.$on("getUserAvatarCRC", (_event, [uins]) => numbersOf(uins).map((uin) => known.avatarOf(uin)));
+  root.$on("getUserAvatarCRC", (_event, [uins]) => numbersOf(uins).map((uin) => known.get(uin)?.Avatar));
   root.$on("removeUsers", (_event, [uins]) => {
-    const removed = numbersOf(uins);
+    const removed = numbersOf(uins).map((UIN) => ({ UIN, ChangeID: deletedChange }));
     if (!removed.length) return;
-    take(removed.map((UIN) => ({ UIN, ChangeID: deletedChange })));
-    members.clear();
+    take(removed, true);
+    root.dbConnect?.clear("ConfUINs").catch(logFailure);
   });
   root.$on("getConfUins", (_event, [uid, done]) => {
-    const row = members.get(uid);
-    done(row ? [row] : []);
+    if (!root.dbConnect) return done([]);
+    root.dbConnect.get("ConfUINs", Number(uid)).then(
+      (row) => done(row ? [row] : []),
+      (error) => {
+        logFailure(error);
+        done([]);
+      },
+    );
   });
   root.$on("setConfUins", (_event, [uid, crc32, uins]) => {
     const row = { UID: Number(uid), CRC32: Number(crc32), UINS: uins ?? "" };
-    if (row.UID && !Number.isNaN(row.CRC32)) members.set(row.UID, row);
+    if (row.UID && !Number.isNaN(row.CRC32)) root.dbConnect?.put("ConfUINs", [row]).catch(logFailure);
   });
 }
 
-function numbersOf(uins: Numbers | null | undefined): number[] {
+function logFailure({ message }: Error): void {
+  console.error(`The local database: ${message}`);
+}
+
+export function numbersOf(uins: Numbers | null | undefined): number[] {
   const list = Array.isArray(uins) ? uins : String(uins ?? "").split(",");
   return list.map((uin) => Number.parseInt(String(uin), 10)).filter((uin) => !Number.isNaN(uin));
 }

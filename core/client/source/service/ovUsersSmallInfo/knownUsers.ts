@@ -1,19 +1,21 @@
+import type { UserRow } from "../localTables.ts";
 import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
 
 export type NamedUser = UserRecord & { DisplayName: string };
 
+export const deletedChange = -1;
 /** Stands for the name of who is not known. */
 export const unknownName = "noNameUser";
 
-/** Everybody whom the client has met, by number. With tens of thousands of people, records are taken as they come. */
+/** Everybody whom the client has met, by number. They can be tens of thousands, so records are kept as they come. */
 export class KnownUsers {
-  readonly #users = new Map<number, UserRecord>();
+  readonly #users = new Map<number, NamedUser>();
   /** The server numbers the changes of its users: this is the last one known here. */
   lastChange = 0;
 
-  has(uin: number): boolean {
-    return this.#users.has(uin);
+  get(uin: number): NamedUser | undefined {
+    return this.#users.get(uin);
   }
 
   /** A copy of what is known, with a name in any case. */
@@ -22,25 +24,20 @@ export class KnownUsers {
     return { DisplayName, ...this.#users.get(uin), UIN: uin };
   }
 
-  avatarOf(uin: number): number | undefined {
-    return this.#users.get(uin)?.Avatar;
-  }
-
   all(): Record<string, UserRecord> {
     return Object.fromEntries(this.#users);
   }
 
-  /** Brings in what is news about a user. Who has no name yet is not known: the server can still be asked for it. */
-  merge(user: UserRecord): void {
-    if (user?.UIN === undefined) return;
-    const uin = Number(user.UIN);
-    const name = nameOf(user);
-    if (!name) return;
+  /** Brings in the news about a user. Who has no name yet stays unknown, so that the server is asked when it is needed. */
+  merge(news: UserRecord): void {
+    if (news?.UIN === undefined) return;
+    const uin = Number(news.UIN);
     const held = this.#users.get(uin);
-    if (!held) this.#users.set(uin, user);
-    else if (held !== user) Object.assign(held, user);
-    (held ?? user).DisplayName = name;
-    this.reach(user.ChangeID);
+    const DisplayName = nameOf(news) ?? held?.DisplayName;
+    if (!DisplayName) return;
+    if (held) Object.assign(held, news, { DisplayName });
+    else this.#users.set(uin, Object.assign(news, { DisplayName }));
+    this.reach(news.ChangeID);
   }
 
   reach(change: number | undefined): void {
@@ -53,8 +50,29 @@ export class KnownUsers {
   }
 }
 
-export const deletedChange = -1;
+function nameOf({ UIN, DisplayName, Nick, ChangeID }: UserRecord): string | undefined {
+  return DisplayName || Nick || (ChangeID === deletedChange ? deletedName(UIN) : undefined);
+}
 
-export function nameOf({ UIN, DisplayName, Nick, ChangeID }: UserRecord): string | undefined {
-  return DisplayName || Nick || (ChangeID === deletedChange ? `${UIN} deleted` : undefined);
+const deletedName = (uin: number) => `${uin} deleted`;
+
+/** What the local database keeps of a user. */
+export function rowOf(user: UserRecord): UserRow {
+  const { Avatar, Sex, ChangeID, TeamLead } = user;
+  const UIN = Number(user.UIN);
+  if (ChangeID === deletedChange) {
+    return { UIN, DisplayName: deletedName(UIN), Avatar: 0, Sex: -1, ChangeID, TeamLead: false };
+  }
+  return {
+    UIN,
+    DisplayName: nameOf(user) ?? `UIN-${UIN}`,
+    Avatar: numberOr(0, Avatar),
+    Sex: numberOr(-1, Sex),
+    ChangeID: numberOr(0, ChangeID),
+    TeamLead: Boolean(TeamLead),
+  };
+}
+
+function numberOr(usual: number, value: unknown): number {
+  return typeof value === "number" ? value : usual;
 }

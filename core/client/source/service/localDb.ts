@@ -1,0 +1,70 @@
+import type { LocalOperations, LocalReply, LocalRequest } from "./localDb.worker.ts";
+import type { LocalTables, TableName } from "./localTables.ts";
+
+/**
+ * The page's own database of one chat server, which only saves questions to it: whatever goes wrong here costs time,
+ * nothing else. A worker reads and writes, so that the page never waits.
+ */
+export class LocalDb {
+  dbName = "";
+  /** Set when it can't be used any more. */
+  failure: Error | undefined;
+  readonly #worker = new Worker("build/localDb.worker.js");
+  readonly #waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
+  #asked = 0;
+
+  constructor() {
+    this.#worker.onmessage = ({ data: [id, result, failure] }: MessageEvent<LocalReply>) => {
+      const question = this.#waiting.get(id);
+      this.#waiting.delete(id);
+      if (failure === undefined) question?.resolve(result);
+      else question?.reject(new Error(failure));
+    };
+    this.#worker.onerror = ({ message }) => this.abandon(new Error(message || "The worker did not start."));
+  }
+
+  /** Opens the database of this name in place of the one before; true when it was made, or got new tables. */
+  open(name: string): Promise<boolean> {
+    this.dbName = name;
+    return this.#ask("open", name);
+  }
+
+  /** Deletes the database with all that it holds; it can be opened again. */
+  drop(): Promise<void> {
+    return this.#ask("drop", this.dbName);
+  }
+
+  all<T extends TableName>(table: T): Promise<LocalTables[T][]> {
+    return this.#ask("all", table) as Promise<LocalTables[T][]>;
+  }
+
+  get<T extends TableName>(table: T, key: number): Promise<LocalTables[T] | undefined> {
+    return this.#ask("get", table, key) as Promise<LocalTables[T] | undefined>;
+  }
+
+  /** Writes all the rows or none; a row takes the place of the one with its key. */
+  put<T extends TableName>(table: T, rows: LocalTables[T][]): Promise<void> {
+    return this.#ask("put", table, rows);
+  }
+
+  clear(table: TableName): Promise<void> {
+    return this.#ask("clear", table);
+  }
+
+  /** Ends it at once; whoever still waits gets the error. */
+  abandon(error: Error): void {
+    this.failure = error;
+    this.#worker.terminate();
+    for (const { reject } of this.#waiting.values()) reject(error);
+    this.#waiting.clear();
+  }
+
+  #ask<O extends keyof LocalOperations>(operation: O, ...args: Parameters<LocalOperations[O]>) {
+    return new Promise((resolve, reject) => {
+      if (this.failure) throw this.failure;
+      const id = ++this.#asked;
+      this.#waiting.set(id, { resolve, reject });
+      this.#worker.postMessage([id, operation, args] satisfies LocalRequest);
+    }) as ReturnType<LocalOperations[O]>;
+  }
+}

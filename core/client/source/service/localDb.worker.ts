@@ -1,0 +1,113 @@
+/** The working half of localDb.ts: does what the page asks for, one thing after the other. */
+import { type LocalTables, type TableName, tables, version } from "./localTables.ts";
+
+export type LocalOperations = typeof operations;
+export type LocalRequest = [id: number, operation: keyof LocalOperations, args: unknown[]];
+export type LocalReply = [id: number, result: unknown, failure?: string];
+
+let db: IDBDatabase | undefined;
+
+const operations = {
+  /** True when the tables were made or changed. */
+  async open(name: string): Promise<boolean> {
+    db?.close();
+    db = undefined;
+    const opening = indexedDB.open(name, version);
+    let changed = false;
+    opening.onupgradeneeded = () => {
+      changed = true;
+      makeTables(opening.result);
+    };
+    const opened = await resultOf(opening);
+    // Whoever wants to delete the database need not wait until this page closes.
+    opened.onversionchange = () => opened.close();
+    db = opened;
+    return changed;
+  },
+
+  async drop(name: string): Promise<void> {
+    db?.close();
+    const deletion = indexedDB.deleteDatabase(name);
+    await new Promise<void>((resolve, reject) => {
+      deletion.onsuccess = () => resolve();
+      deletion.onerror = () => reject(new Error("_initDB: deleteDatabase failed"));
+      deletion.onblocked = () => reject(new Error("_initDB: deleteDatabase blocked"));
+    });
+  },
+
+  async all(table: TableName): Promise<unknown[]> {
+    const blocks = await resultOf<unknown[][]>(storeOf(table, "readonly").getAll());
+    return blocks.flat();
+  },
+
+  async get(table: TableName, key: number): Promise<unknown> {
+    const block = await resultOf<Row[] | undefined>(storeOf(table, "readonly").get(key % tables[table].blocks));
+    return block?.find((row) => keyOf(table, row) === key);
+  },
+
+  /** A row takes the place of the one with its key. All are written, or none. */
+  async put(table: TableName, rows: Row[]): Promise<void> {
+    const store = storeOf(table, "readwrite");
+    const written = endOf(store.transaction);
+    const blocks = Map.groupBy(rows, (row) => keyOf(table, row) % tables[table].blocks);
+    for (const [id, news] of blocks) {
+      const reading: IDBRequest<Row[] | undefined> = store.get(id);
+      reading.onsuccess = () => {
+        const byKey = new Map([...(reading.result ?? []), ...news].map((row) => [keyOf(table, row), row]));
+        store.put([...byKey.values()], id);
+      };
+    }
+    await written;
+  },
+
+  async clear(table: TableName): Promise<void> {
+    const store = storeOf(table, "readwrite");
+    store.clear();
+    await endOf(store.transaction);
+  },
+};
+
+type Row = LocalTables[TableName];
+
+function keyOf(table: TableName, row: Row): number {
+  return (row as unknown as Record<string, number>)[tables[table].key] as number;
+}
+
+/** Tables that are there keep their rows. */
+function makeTables(db: IDBDatabase): void {
+  for (const name of Object.keys(tables)) if (!db.objectStoreNames.contains(name)) db.createObjectStore(name);
+  for (const name of db.objectStoreNames) if (!(name in tables)) db.deleteObjectStore(name);
+}
+
+function storeOf(table: TableName, mode: IDBTransactionMode): IDBObjectStore {
+  if (!db) throw new Error("The local database is not open.");
+  return db.transaction(table, mode).objectStore(table);
+}
+
+function resultOf<T>(request: IDBRequest<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
+}
+
+function endOf(transaction: IDBTransaction): Promise<void> {
+  return new Promise((resolve, reject) => {
+    transaction.oncomplete = () => resolve();
+    transaction.onabort = () =>
+      reject(transaction.error ?? new Error("The change of the local database was broken off."));
+  });
+}
+
+let work: Promise<void> = Promise.resolve();
+
+addEventListener("message", ({ data: [id, operation, args] }: MessageEvent<LocalRequest>) => {
+  const run = operations[operation] as (...args: unknown[]) => Promise<unknown>;
+  const reply = (...answer: LocalReply) => postMessage(answer);
+  work = work
+    .then(() => run(...args))
+    .then(
+      (result) => reply(id, result),
+      (error) => reply(id, undefined, error instanceof Error ? error.message : String(error)),
+    );
+});
