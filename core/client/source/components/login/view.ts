@@ -82,17 +82,18 @@ export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginAc
 }
 
 function enterFields(state: LoginState, actions: LoginActions): TemplateResult {
-  return html`${formRow(
-    field("login", "loginField", text(1), text(66), state, actions, "username"),
-    toolButton({
+  // The help stands beside the login, but the Tab key leads from the login to the password.
+  return html`<div class="ov-login-fields">
+    ${field("login", "loginField", text(1), text(66), state, actions, "username")}
+    ${state.help ? html`<p class="ov-login-help">${icon("info-circle")}<span>${plain(text(175))}</span></p>` : nothing}
+    ${password("password", "passwordField", text(2), state, actions, "current-password")}
+    ${toolButton({
       icon: "question-circle-o",
       label: text(1),
       pressed: state.help,
       run: () => actions.change({ help: !state.help }),
-    }),
-  )}
-  ${state.help ? html`<p class="ov-login-help">${icon("info-circle")}<span>${plain(text(175))}</span></p>` : nothing}
-  ${password("password", "passwordField", text(2), state, actions, "current-password")}`;
+    })}
+  </div>`;
 }
 
 function registerFields(state: LoginState, actions: LoginActions): TemplateResult {
