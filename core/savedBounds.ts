@@ -42,14 +42,26 @@ export function choosePlace(
 }
 
 function load(name: BoundsName): Pair | undefined {
-  const text = DbWork.do.userStorage.get(-1, -1, name)?.value;
-  if (!text) return undefined;
+  const { userStorage } = DbWork.do;
+  try {
+    const text = userStorage.get(-1, -1, name)?.value;
+    if (!text) return undefined;
+    const pair = readPair(text);
+    if (!pair) userStorage.remove(-1, -1, name);
+    return pair;
+  } catch (failure) {
+    // The client is of use without the last place of its window.
+    err(reason(failure));
+    return undefined;
+  }
+}
+
+function readPair(text: string): Pair | undefined {
   try {
     const value: unknown = JSON.parse(text);
     if (Array.isArray(value) && value.length === 2 && value.every(Number.isFinite)) return [value[0], value[1]];
   } catch {
-    // Not JSON: removed like every other value that says nothing of a window.
+    // Not JSON: it says nothing of a window either.
   }
-  DbWork.do.userStorage.remove(-1, -1, name);
   return undefined;
 }

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import type { Server } from "node:net";
 import { release, type } from "node:os";
 import * as shell from "electron";
@@ -40,8 +40,7 @@ export function startUp(): void {
   process.on("uncaughtException", (failure) => immediately(`Uncaught Exception: ${reason(failure)}`));
   process.on("unhandledRejection", (failure) => immediately(`Unhandled Rejection at Promise: ${reason(failure)}`));
   if (process.argv.includes("--disable-gpu")) app.disableHardwareAcceleration();
-  // What the page keeps belongs to the profile, like everything else.
-  app.setPath("userData", checkDir(`${profileFolder(app.getPath("exe"))}/browser/`));
+  keepPageDataInProfile();
   if (process.platform === "linux") app.setDesktopName("orvaneclient.desktop");
   // Without a listener the shell would quit by itself.
   app.on("window-all-closed", () => {});
@@ -51,12 +50,25 @@ export function startUp(): void {
   app.whenReady().then(startClient).catch(giveUp);
 }
 
+/** What the page keeps belongs to the profile, like everything else. The shell asks for the folder before it is ready. */
+function keepPageDataInProfile(): void {
+  const folder = `${profileFolder(app.getPath("exe"))}/browser`;
+  try {
+    mkdirSync(folder, { recursive: true });
+    app.setPath("userData", folder);
+  } catch (failure) {
+    // A profile that can't be written ends the start later, with a message.
+    err(`The page's data can't be kept in the profile: ${reason(failure)}`);
+  }
+}
+
 async function startClient(): Promise<void> {
   testProfile(OVPathes.Index, app.getPath("exe"));
   const profile = getProfilePath();
   InitOVPathes(profile);
   refreshLogFile();
   setInterval(refreshLogFile, 60_000);
+  checkDir(`${profile}/logs/`);
   checkDir(`${profile}/updates/temp/`);
   log(`Path to client: ${process.argv.join(",")}`);
   log(`ABI version: ${process.versions.modules}`);
@@ -64,13 +76,14 @@ async function startClient(): Promise<void> {
   log("================ START CLIENT ========================");
   log("======================================================");
 
-  const pidPath = `${checkDir(`${profile}/logs/`)}/pid`;
+  const pidPath = `${profile}/logs/pid`;
   if (!(await openDatabase(`${profile}/db/main.db`, pidPath))) {
     app.quit();
     return;
   }
   updateDB();
   hostState.linuxName = linuxName();
+  log(`OS ver: ${hostState.linuxName || `${type()} ${release()}`}`);
   hostState.myHWND = await installationId(`${profile}/logs/`);
   openWindow();
   if (needsOneInstance) listener = await listenForStarts(pidPath, hostState.myHWND, showWindow);

@@ -35,7 +35,8 @@ export function loadClientSettings(): ClientSettings {
   };
   const chosen = [settings.client_settings.SendFilesInputFilesDir, row.download_folder];
   // Earlier versions stored the folder's pattern when they failed to fill it in.
-  const folder = chosen.find((path) => path && !path.includes("%s")) ?? homedir() + HOME_DIR;
+  const folder =
+    chosen.find((path) => typeof path === "string" && path && !path.includes("%s")) ?? homedir() + HOME_DIR;
   settings.download_folder = folder.replaceAll("\\", "/");
   settings.client_settings.SendFilesInputFilesDir = settings.download_folder;
   createDownloadFolder(settings.download_folder);
