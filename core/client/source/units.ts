@@ -16,6 +16,7 @@ import { loginController } from "./components/login/loginController.ts";
 import { mainController } from "./components/main/mainController.ts";
 import { serverManagerController } from "./components/serverManager/serverManagerController.ts";
 import { welcomeController } from "./components/welcome/welcomeController.ts";
+import { ovAvatars } from "./service/ovAvatars.ts";
 import { OvCmdParser } from "./service/ovCmdParser/index.ts";
 import { ovDialogsList } from "./service/ovDialogsList/index.ts";
 import { OvMessageRender } from "./service/ovMessageRender/index.ts";
@@ -29,6 +30,7 @@ export function startUnits(): void {
   const emojiList = new OvEmojiList(emojiStorage(root));
   const hub = new OvCmdParser(connect, root, { bridge: window.orvaneHost, statistics, emojiList });
   ovUsersSmallInfo(root);
+  ovAvatars(root);
   ovDialogsList(root);
   const renderer = new OvMessageRender(root);
   mainController(root, { hub, connect, statistics });

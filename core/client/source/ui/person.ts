@@ -1,4 +1,5 @@
 import type { TemplateResult } from "lit";
+import { ovComponents } from "../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { colorPalette } from "../components/main/constants.ts";
 import { type AvatarSize, avatar } from "./pieces.ts";
@@ -10,6 +11,7 @@ export function colorOf(id: number): string {
 
 /** A person's picture by number and name; with the online state also the presence. */
 export function personPicture(uin: number, name: string, state?: number, size?: AvatarSize): TemplateResult {
+  ovComponents.root.$broadcast("personDrawn", [uin]);
   const letters = ovService.getTwoLettersName(name);
   const presence = state === undefined ? {} : { presence: ovService.getColorForStatus(state) };
   return avatar({ uin, letters, color: colorOf(uin), ...presence }, size);

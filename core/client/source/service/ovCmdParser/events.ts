@@ -14,9 +14,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     // Main menu
     showHideMenu(show?: boolean): void;
 
-    // Avatars
-    loadAllAvatars(): void;
-
     // Dialogs
     on_mainWindowFocused(): void;
 

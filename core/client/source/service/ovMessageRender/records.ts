@@ -81,7 +81,5 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** A bundle of files has arrived in a dialog, the own ones included. */
     "bundleFiles.incoming"(bundle: object, message: ChatMessageRecord): void;
     "pluginClient.messageRendered"(message: RenderedMessage): void;
-    /** Loads the pictures of users and shows them wherever their class stands; the size is one of `avatars`. */
-    showAvatars(uins: Numeric[], size?: number): void;
   }
 }
