@@ -36,7 +36,10 @@ export function createMainWindow(saved: SavedBounds, giveUp: (failure: unknown) 
     }
   }
   guardPermissions(window.webContents.session);
-  window.webContents.on("did-fail-load", (_event, code, text, url) => err(`Can't load ${url}: ${text} (${code})`));
+  window.webContents.on("did-fail-load", (_event, code, text, url) => {
+    // Links into the server's services carry the login behind the question mark.
+    err(`Can't load ${url.split("?")[0]}: ${text} (${code})`);
+  });
   window.loadFile(startPage).catch((failure: NodeJS.ErrnoException) => {
     // Closing the window or loading the page anew also ends the load.
     if (!window.isDestroyed() && failure.code !== "ERR_ABORTED") giveUp(failure);

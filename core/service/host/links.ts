@@ -9,9 +9,10 @@ export type OpenExternal = (address: string) => Promise<void>;
 
 /** Opens a link that the user followed in the window, which itself always stays on its page. */
 export function handleRedirect(address: string, openExternal: OpenExternal): void {
-  const protocol = URL.parse(address)?.protocol ?? "";
+  const { protocol = "", host = "" } = URL.parse(address) ?? {};
   if (outsideProtocols.includes(protocol)) {
-    openExternal(address).catch((failure) => err(`The system can't open ${address}: ${reason(failure)}`));
+    // The whole link may carry a login.
+    openExternal(address).catch((failure) => err(`The system can't open ${protocol}//${host}: ${reason(failure)}`));
   } else {
     warn(`A link of the kind "${protocol}" stays closed`);
   }
