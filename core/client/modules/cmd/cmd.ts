@@ -88,5 +88,3 @@ type TextValue<T> = { [K in keyof T]: T[K] extends string ? T[K] : never }[keyof
 export type ClientCommandCode = TextValue<typeof clientCommands>;
 export type ServerCommandCode = TextValue<typeof serverCommands>;
 export type LocalCommandCode = TextValue<typeof localCommands>;
-export type HostCommandCode = TextValue<Pick<typeof ECMD, Extract<keyof typeof ECMD, `ce_${string}`>>>;
-export type HostMessageCode = TextValue<Pick<typeof ECMD, Extract<keyof typeof ECMD, `ec_${string}`>>>;
