@@ -31,6 +31,9 @@ let mainWindow: BrowserWindow | undefined;
 let commandHost: CommandHost | undefined;
 let listener: Server | undefined;
 
+/** Longer than another start needs before it can be called. */
+const startTime = 8000;
+
 /** macOS brings the running program forward by itself. */
 const needsOneInstance = process.platform !== "darwin";
 
@@ -94,7 +97,8 @@ async function startClient(): Promise<void> {
  * two starts at the same moment the first may hold the database before it can be called, so the second asks again.
  */
 async function openDatabase(path: string, pidPath: string): Promise<boolean> {
-  for (let tries = 1; ; tries++) {
+  const limit = Date.now() + startTime;
+  for (;;) {
     if (needsOneInstance && (await callRunningInstance(pidPath))) return false;
     log("Connecting DB");
     try {
@@ -102,7 +106,7 @@ async function openDatabase(path: string, pidPath: string): Promise<boolean> {
       DbWork.connect();
       return true;
     } catch (failure) {
-      if (tries === 5 || !isDatabaseInUse(failure)) throw failure;
+      if (Date.now() > limit || !isDatabaseInUse(failure)) throw failure;
     }
   }
 }
