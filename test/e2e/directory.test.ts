@@ -1,0 +1,97 @@
+import assert from "node:assert/strict";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
+import { type Client, startClient } from "./fixtures/client.ts";
+import { loggedIn, logIn } from "./fixtures/session.ts";
+
+const picture = readFileSync(new URL("../../demo/pictures/boris.jpg", import.meta.url));
+const [boris, olena] = [2, 3];
+
+test("names, changes and pictures are there at the next login without a question to the server", async (t) => {
+  const people = TRIAL_PEOPLE.map((person) => (person.login === "boris" ? { ...person, picture } : person));
+  await using server = await startServer({ people });
+  const home = newHome(t);
+  {
+    await using client = await startClient({ server, home });
+    await logIn(client, "ann");
+    server.say("boris", "ann", "hello");
+    await pictureShown(client, boris);
+    server.push("ann", CMD.sc_users_changeid_data, [{ UIN: boris, ChangeID: 900, DisplayName: "Boris Brown" }]);
+    server.push("ann", CMD.sc_remove_users, { UINS: `${olena}` });
+    await named(client, olena, "3 deleted");
+    await stored(client);
+    await client.quit();
+  }
+  const questions = [CMD.cs_get_fresh_users_data, CMD.cs_get_users_changeid_data, CMD.cs_get_user_avatars] as const;
+  for (const question of questions) server.lose(question, 9);
+  await using client = await startClient({ server, home });
+  await logIn(client, "ann");
+  await named(client, boris, "Boris Brown");
+  await named(client, olena, "3 deleted");
+  await pictureShown(client, boris);
+});
+
+test("a damaged, a newer and a blocked database cost the cache, not the login", async (t) => {
+  await using server = await startServer();
+  const home = newHome(t);
+  {
+    await using client = await startClient({ server, home });
+    await logIn(client, "ann");
+    await stored(client);
+    await client.quit();
+  }
+  const databases = join(home, "Orvane/browser/Default/IndexedDB");
+  for (const file of readdirSync(databases, { recursive: true, withFileTypes: true })) {
+    if (file.isFile()) writeFileSync(join(file.parentPath, file.name), "damaged");
+  }
+  await using client = await startClient({ server, home });
+  await client.page.waitForFunction(() => globalThis.ovConst && Object.assign(ovConst, { PingInterval: 200 }));
+  await logIn(client, "ann");
+  await named(client, boris, "Борис Левченко");
+  assert.equal(await stored(client), 3);
+
+  for (const isBlocked of [false, true]) {
+    await client.page.evaluate(async (isBlocked) => {
+      const opening = indexedDB.open(String(ovConst.UserInfo.ServID), isBlocked ? 1000 : 999);
+      await new Promise((resolve) => {
+        opening.onsuccess = resolve;
+      });
+      if (!isBlocked) opening.result.close();
+      ovConst.ClientSettings.NetworkReconnectTime = 1;
+    }, isBlocked);
+    server.cut("ann");
+    await client.page.waitForFunction(() => !ovConst.LoggedIn);
+    await loggedIn(client);
+    await named(client, boris, "Борис Левченко");
+    assert.equal(await stored(client), isBlocked ? undefined : 3);
+  }
+});
+
+function newHome(t: TestContext): string {
+  const home = mkdtempSync(join(tmpdir(), "orvane-directory-"));
+  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  return home;
+}
+
+async function named({ page }: Client, uin: number, name: string): Promise<void> {
+  await page.waitForFunction(
+    ([uin, name]) => ovComponents.root.$broadcast("getUserSmallInfo", [uin])?.DisplayName === name,
+    [uin, name] as const,
+  );
+}
+
+/** How many people the page's database holds, once everything is written. */
+function stored({ page }: Client): Promise<number | undefined> {
+  return page.evaluate(async () => (await ovComponents.root.dbConnect?.all("Users"))?.length);
+}
+
+async function pictureShown({ page }: Client, uin: number): Promise<void> {
+  await page.waitForFunction((uin) => {
+    const spot = document.querySelector(`.mediumChatAvatar${uin}`);
+    return spot && getComputedStyle(spot).backgroundImage.startsWith('url("data:image/jpeg;base64,/9j/');
+  }, uin);
+}
