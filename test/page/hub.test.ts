@@ -158,6 +158,8 @@ for (const remembered of [false, true]) {
       } else {
         if (!remembered) box?.[3]();
         assert.equal(raised("showLogin").length, 1);
+        // Who sees the form is told why he is back there.
+        assert.equal(box !== undefined, !remembered || steps === 1);
       }
 
       // What the lost login still waited for comes to nothing.
@@ -169,6 +171,25 @@ for (const remembered of [false, true]) {
     });
   }
 }
+
+test("a reconnect that can't succeed says why, and begins anew", (t) => {
+  const reload = t.mock.fn();
+  Object.assign(globalThis, { location: { reload } });
+  root.ErrorActions[CMD.Errors.WrongPassword] = () => {
+    root.loginFormHidden = false;
+    return undefined;
+  };
+  Object.assign(root, { restoreConnection: true, loginFormHidden: true });
+  push(CMD.sc_error, { ErrNum: CMD.Errors.WrongPassword, Params: [] });
+  assert.equal(raised("hideAllErrors").length, 1);
+  const boxes = raised("ErrorMsg") as [code: number, text: string, params: unknown, closed: () => void][];
+  assert.deepEqual(
+    boxes.map(([code]) => code),
+    [CMD.Errors.WrongPassword],
+  );
+  boxes[0]?.[3]();
+  assert.equal(reload.mock.callCount(), 1);
+});
 
 test("a finished login counts as a session, though its database is still opening", () => {
   root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);

@@ -74,6 +74,8 @@ export function loginController(root: RootScope): void {
       document.body.append(screen);
     }
     state.login ||= ovConst.LoginInfo.login;
+    // What an ended session has left must not be read or reached behind the form.
+    root.$broadcast("hideChatWrapper");
     screen.hidden = false;
     root.loginFormHidden = false;
     listServers();

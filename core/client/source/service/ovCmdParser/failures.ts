@@ -16,7 +16,7 @@ function isFatalError(number: number): boolean {
 }
 
 /** Messages that could not be forwarded: told in passing. */
-const isForwardError = (number: number) => number >= 412 && number <= 416;
+const isPassingError = (number: number) => number >= 412 && number <= 416;
 
 /** The server's errors, and the end of the connection or of the program, whoever brings the news. */
 export function failureHandlers(context: HubContext): { server: ServerHandlers; host: HostHandlers } {
@@ -28,7 +28,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     const text = ovService.Error(number) ?? "";
     if (!ovConst.LoggedIn && PortNode !== undefined) Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
     console.warn(`ERR [${number}]: ${ovService.myReplace(text, params)}`);
-    if (isForwardError(number)) {
+    if (isPassingError(number)) {
       root.$broadcast("shortErrorMsg", [text ? ovService.myReplace(text, params) : ovService.Lang(993)]);
       return;
     }
@@ -36,9 +36,26 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     const act = () => root.ErrorActions[number]?.(params);
     if (act() || isFatalError(number)) root.$broadcast("StopPingTimer");
     const show = (closed: () => void) => root.$broadcast("ErrorMsg", [number, text, params, closed]);
+    const forgetLogin = () => {
+      root.$broadcast("hidelockInterface", ["all"]);
+      act();
+      root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
+    };
 
     // The action may have ended the session or brought the login form back.
-    if (ovConst.LoggedIn || !root.loginFormHidden) {
+    if (root.restoreConnection && !ovConst.LoggedIn) {
+      const inVain = !root.loginFormHidden || number === WrongServerVersion || number === ConnectionLimit;
+      if (!inVain) {
+        showReconnectNotice(root, false);
+        return;
+      }
+      // In place of the notice that the connection is being restored.
+      root.$broadcast("hideAllErrors");
+      show(() => {
+        forgetLogin();
+        location.reload();
+      });
+    } else if (ovConst.LoggedIn || !root.loginFormHidden) {
       if (number === NetworkError && (root.loginFormHidden || context.registered)) return;
       show(() => {
         if (!ovConst.LoggedIn) root.$broadcast("enableLogin");
@@ -47,16 +64,10 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
         act();
         root.$broadcast("focusToEnterChat");
       });
-    } else if (root.restoreConnection && number !== WrongServerVersion && number !== ConnectionLimit) {
-      showReconnectNotice(root, false);
     } else {
-      const { restoreConnection } = root;
-      if (restoreConnection) root.$broadcast("hideAllErrors");
       show(() => {
-        root.$broadcast("hidelockInterface", ["all"]);
-        act();
-        root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
-        if (restoreConnection || ovConst.LoggedIn) location.reload();
+        forgetLogin();
+        if (ovConst.LoggedIn) location.reload();
         else root.$broadcast("showLogin");
       });
     }
@@ -97,6 +108,8 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     if (LoginInfo.rm && !cancelled) {
       console.log("_CMD_.sc_drop_connect => login");
       root.$broadcast("showLogin", [ovConst.Lang, true]);
+      // Who typed the login has the form back, and nothing tries again by itself.
+      if (!root.loginFormHidden) root.$broadcast("ErrorMsg", ["0", ovService.Lang(517)]);
       return;
     }
     ovService.SaveSessionSettings(LoginInfo.login);
