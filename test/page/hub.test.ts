@@ -191,6 +191,15 @@ test("a reconnect that can't succeed says why, and begins anew", (t) => {
   assert.equal(reload.mock.callCount(), 1);
 });
 
+test("an update that can't be installed keeps nobody from logging in", () => {
+  root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
+  loginSteps[0]?.();
+  push(CMD.sc_error, { ErrNum: 147, Params: [] });
+  for (const step of loginSteps.slice(1)) step();
+  assert.equal(ovConst.LoggedIn, true);
+  assert.deepEqual(raised("ErrorMsg"), []);
+});
+
 test("a finished login counts as a session, though its database is still opening", () => {
   root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
   for (const step of loginSteps.slice(0, 3)) step();

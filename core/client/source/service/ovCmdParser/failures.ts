@@ -15,8 +15,8 @@ function isFatalError(number: number): boolean {
   return !ovConst.LoggedIn || fatalErrors.has(number);
 }
 
-/** Messages that could not be forwarded: told in passing. */
-const isPassingError = (number: number) => number >= 412 && number <= 416;
+/** Told in passing: a message was not forwarded, or the update that the server offers can't be installed here. */
+const isPassingError = (number: number) => number === 147 || (number >= 412 && number <= 416);
 
 /** The server's errors, and the end of the connection or of the program, whoever brings the news. */
 export function failureHandlers(context: HubContext): { server: ServerHandlers; host: HostHandlers } {
