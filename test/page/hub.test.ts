@@ -200,6 +200,14 @@ test("an update that can't be installed keeps nobody from logging in", () => {
   assert.deepEqual(raised("ErrorMsg"), []);
 });
 
+test("a session that an error ends takes its connection along", () => {
+  root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
+  for (const step of loginSteps) step();
+  push(CMD.sc_error, { ErrNum: 15, Params: ["12"] });
+  assert.equal(ovConst.LoggedIn, false);
+  assert.deepEqual(sent.at(-1), [CMD.ce_drop_connect]);
+});
+
 test("a finished login counts as a session, though its database is still opening", () => {
   root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
   for (const step of loginSteps.slice(0, 3)) step();

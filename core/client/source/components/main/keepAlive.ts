@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/controllers/askHost.ts";
 import type { OvConnect } from "../../../modules/controllers/ovConnect.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -28,6 +29,8 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
   function onStop(): void {
     Object.assign(ovConst, { LoggedIn: false, PingTimer: null, SessionID: "" });
     hub.forgetServerRequests();
+    // The server may keep the connection, and its messages for this user would reach whoever logs in next.
+    tellHost(CMD.ce_drop_connect);
     root.$broadcast("disableGlobalHotKeys");
   }
 
@@ -62,7 +65,10 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
     const seconds = Number(ovConst.ClientSettings.NetworkReconnectTime);
     reconnectTimer ??= setTimeout(reconnect, seconds ? seconds * 1000 : ovConst.reconnectTime);
   });
-  return () => clearTimeout(reconnectTimer);
+  return () => {
+    clearTimeout(reconnectTimer);
+    reconnectTimer = undefined;
+  };
 }
 
 /**
