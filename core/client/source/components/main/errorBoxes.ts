@@ -7,6 +7,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { icon } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
 import { interfaceLock } from "./interfaceLock.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -68,7 +69,8 @@ export function errorBoxes(root: RootScope): void {
   }
 
   root.$on("ErrorMsg", (_event, [code, template, params, closed, button]) => {
-    const box = { code, text: ovService.myReplace(template ?? "", params), closed, button };
+    // Servers know more errors than the client has texts for.
+    const box = { code, text: ovService.myReplace(template || text("error.unexplained"), params), closed, button };
     if (!open) void show(box);
     else if (Number(code) < 0 || queue.at(-1)?.code !== code) queue.push(box);
   });
