@@ -18,6 +18,11 @@ test("the page starts with what the host keeps, stores values there, and says wh
   await page.evaluate(`ovComponents.root.Storage.COMMON.save("", 7, "draft", "")`);
   assert.equal(await stored("draft"), null);
 
+  // What goes wrong in the page can be read in the host's log.
+  await page.evaluate(`setTimeout(() => nowhere()); void Promise.reject(new Error("nobody's"))`);
+  await client.logged("Uncaught: ReferenceError: nowhere is not defined");
+  await client.logged("Uncaught in a promise: Error: nobody's");
+
   await page.route("**/bundle.js", (route) => route.abort());
   await page.evaluate("location.reload()");
   await page.getByText("Error loading URL: build/bundle.js").waitFor();

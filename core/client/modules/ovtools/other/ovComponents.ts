@@ -61,7 +61,7 @@ export class Scope {
         answer = handler({ name }, args) ?? answer;
       } catch (error) {
         // One broken view must not keep the others from hearing of the event.
-        console.error(`The event "${name}" failed in a handler:`, error);
+        console.error(`The event "${name}" failed in a handler: ${(error as Error).stack}`);
       }
     }
     return answer;

@@ -97,7 +97,7 @@ export class VoiceDetection {
       this.#release = this.#listen(stream);
       return true;
     } catch (error) {
-      console.error(this.#prefix, error);
+      console.error(`${this.#prefix} ${(error as Error).message}`);
       this.#tearDown();
       this.#tell(false);
       return false;
@@ -137,7 +137,7 @@ export class VoiceDetection {
     // The browser keeps sound back until the user has touched the page.
     const touched = new AbortController();
     const resume = () => {
-      context.resume().catch((error: Error) => console.error(this.#prefix, "resume:", error.message));
+      context.resume().catch((error: Error) => console.error(`${this.#prefix} resume: ${error.message}`));
     };
     resume();
     for (const gesture of ["pointerdown", "keydown"]) {

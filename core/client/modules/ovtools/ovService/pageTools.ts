@@ -14,7 +14,7 @@ export async function copyTextToClipboard(text: string, message?: string | false
     await navigator.clipboard.writeText(text);
   } catch (error) {
     // The browser refuses while another window has the focus; its older way still works then.
-    console.warn("Could not copy text to clipboard: ", error);
+    console.warn(`Could not copy text to clipboard: ${error}`);
     if (!copySelected(text)) {
       console.error("Fallback: could not copy text to clipboard");
       return;

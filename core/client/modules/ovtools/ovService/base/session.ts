@@ -31,7 +31,7 @@ export const storage = {
     try {
       localStorage.setItem(key, JSON.stringify(value));
     } catch (error) {
-      console.warn(`"${key}" was not stored:`, error);
+      console.warn(`"${key}" was not stored: ${error}`);
     }
   },
   remove(key: string): void {
