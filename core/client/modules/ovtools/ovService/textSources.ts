@@ -19,23 +19,27 @@ export function detectLang(wanted?: string | null): [path: string, lang: string]
 
 /** Loads the texts of a source ("chat", "common", "admin") in the present language; a failure leaves the old ones. */
 export async function loadTextSource(source: string): Promise<void> {
-  const texts = await readTable(`www/${source}/${ovConst.Lang}.json`);
+  const texts = await readTable((lang) => `www/${source}/${lang}.json`);
   if (texts) ovConst[`LMSG_${source}`] = texts;
 }
 
 /** Loads the texts of the server's errors in the present language. */
 export async function loadErrorTexts(): Promise<void> {
-  const texts = await readTable(`errors/client/${ovConst.Lang}.errors.json`);
+  const texts = await readTable((lang) => `errors/client/${lang}.errors.json`);
   if (texts) ovConst.ErrorText = texts;
 }
 
-async function readTable(path: string): Promise<Record<string, string> | undefined> {
+async function readTable(pathIn: (lang: string) => string): Promise<Record<string, string> | undefined> {
+  const { Lang } = ovConst;
+  const path = pathIn(Lang);
   try {
     const table = ovService.StringToObj(await httpGetter(folder + path));
+    // Another language may have been chosen meanwhile, whose texts can be here already.
+    if (Lang !== ovConst.Lang) return undefined;
     if (ovService.isObject(table)) return table as Record<string, string>;
     console.error(`The texts of "${path}" are not a table.`);
   } catch (error) {
-    console.error("Texts are missing; those of the language before stay.", error);
+    console.error(`Texts are missing; those of the language before stay. ${error}`);
   }
   return undefined;
 }

@@ -59,7 +59,7 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
     document.documentElement.lang = language;
     const sources = ["admin", "common", "chat"].map((source) => ovService.loadTextSource(source));
     await Promise.all([ovService.loadErrorTexts(), ...sources]);
-    await clientData.prepareActions(language);
+    if (language === ovConst.Lang) await clientData.prepareActions(language);
   });
   addEventListener("beforeunload", (event) => {
     // The host may still refuse, and only hide the window.
