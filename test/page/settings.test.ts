@@ -32,6 +32,7 @@ test("stored settings lie over the defaults: numbers are numbers, texts stay who
 });
 
 test("settings that can't be read leave what is there", () => {
-  for (const broken of ["{", "", null, [1]]) take(broken);
+  for (const broken of ["{", "", null, [1], { SpecialMessagesFontSize: null, GeneralUITheme: {} }]) take(broken);
+  assert.equal(ovConst.ClientSettings.GeneralUITheme, "light");
   assert.equal(ovConst.ClientSettings.SpecialMessagesFontSize, 2);
 });

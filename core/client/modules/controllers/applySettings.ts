@@ -1,3 +1,4 @@
+import { clientSettingsDefaults } from "../../source/service/clientSettings.ts";
 import { ovConst } from "../../source/service/ovConst.ts";
 import type { RootScope } from "../ovtools/other/ovComponents.ts";
 
@@ -25,5 +26,7 @@ export function applySettings(root: RootScope): void {
   document.body.classList.toggle("separateMessages", Boolean(Number(settings.GeneralSeparateMyMessages)));
 
   root.thumbsSize = ovConst.imageSize[settings.SysEventsImagesThumbsSize] ?? ovConst.imageSize.big!;
-  ovConst.countHistoryMessagesLoad = settings.SysEventsHistory_1_Num;
+  // A page of no length, or of none that can be read, would leave every dialog empty.
+  ovConst.countHistoryMessagesLoad =
+    Number(settings.SysEventsHistory_1_Num) || clientSettingsDefaults.SysEventsHistory_1_Num;
 }

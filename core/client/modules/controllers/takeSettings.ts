@@ -17,7 +17,7 @@ type SettingsRecord = HostAnswer<typeof CMD.ce_get_client_settings>;
 /** Takes over what the host keeps. Defaults stay for what it lacks, and keys that the page doesn't know are kept. */
 export function takeSettings(record: SettingsRecord, root: RootScope): void {
   const parsed = ovService.StringToObj(record.client_settings);
-  const stored = ovService.isObject(parsed) ? parsed : {};
+  const stored = Object.fromEntries(Object.entries(ovService.isObject(parsed) ? parsed : {}).filter(isSetting));
   const settings: Record<string, unknown> = ovConst.ClientSettings;
   Object.assign(settings, stored);
   // Posts of outside services stay out until the user lets them in.
@@ -31,6 +31,11 @@ export function takeSettings(record: SettingsRecord, root: RootScope): void {
   const { SmileysSmileysSet: chosen } = ovConst.ClientSettings;
   const [number = chosen] = Object.entries(ovConst.SmileysSet).find(([, { name }]) => name === chosen) ?? [];
   root.smileSetNumb = String(number);
+}
+
+/** A setting is a number or a text. Of a known one nothing else is taken over: it has lost its value, such as `null`. */
+function isSetting([key, value]: [key: string, value: unknown]): boolean {
+  return !(key in clientSettingsDefaults) || (typeof value !== "object" && value !== undefined);
 }
 
 /** The value as a number when it begins with a whole one, unless the setting is a text such as a title or a name. */

@@ -40,13 +40,14 @@ export class OvStatistics {
 
   async loadStat(server: ListId, uin: UserKey): Promise<void> {
     if (!server) return;
-    Object.assign(this.#record, await this.#root.Storage.statistics.load(server, uin));
+    const stored = await this.#root.Storage.statistics.load(server, uin);
+    if (ovService.isObject(stored)) Object.assign(this.#record, stored);
     const facts = await new Promise<ClientInformation>((resolve) => {
       this.#root.$broadcast("getSystemInfo", [resolve]);
     });
     this.#record.cl_t = facts.Client;
     const { last_update: last } = this.#record;
-    if (last && Date.now() - new Date(last.replace(" ", "T")).getTime() >= reportEveryDays * ovConst.oneDay) {
+    if (last && Date.now() - new Date(String(last).replace(" ", "T")).getTime() >= reportEveryDays * ovConst.oneDay) {
       setTimeout(() => this.#report(), reportDelay);
     }
     this.#ready = true;
