@@ -12,6 +12,8 @@ export function userActions(root: RootScope): UserActions {
     showUserGeolocation: () => root.$broadcast("showUserGeoposition"),
     openUserProfile(uin) {
       if (!ovService.checkRights(CMD.RS.QAllowViewRemoteUserProfile) || ovConst.UserInfo.hasInvite) return;
+      // Without its page the click would only put the conversation away.
+      if (!root.$isAnswered("showUserProfile")) return;
       root.$broadcast("setChatViewAndTools", [{ frame: chatAliases.UserProfile, params: uin }]);
     },
     refreshUserProcess(icon) {

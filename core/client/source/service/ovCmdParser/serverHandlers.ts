@@ -41,27 +41,20 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       then(data);
     };
 
+  /** Opens a page of the window, unless this client lacks it. */
+  const open = (frame: FrameName, makeCurrent?: () => void) => {
+    if (!root.$isAnswered(`show${frame}`)) return;
+    makeCurrent?.();
+    send("setChatViewAndTools", [{ frame }]);
+  };
   /** Places of the window that the server can open, by its number for them. */
-  const open = (frame: FrameName) => send("setChatViewAndTools", [{ frame }]);
   const places: Record<number, (id: number) => void> = {
     1: (uin) => send("OpenPrivate", [uin]),
     2: (uid) => send("OpenConf", [uid]),
-    3: () => {
-      root.SetForum();
-      open(chatAliases.Forum);
-    },
-    4: () => {
-      root.SetKanban();
-      open(chatAliases.Kanban);
-    },
-    5: () => {
-      root.SetBBS();
-      open(chatAliases.BBS);
-    },
-    6: () => {
-      root.SetSendBroadcast();
-      open(chatAliases.SendBroadcast);
-    },
+    3: () => open(chatAliases.Forum, root.SetForum),
+    4: () => open(chatAliases.Kanban, root.SetKanban),
+    5: () => open(chatAliases.BBS, root.SetBBS),
+    6: () => open(chatAliases.SendBroadcast, root.SetSendBroadcast),
     8: () => open(chatAliases.CreateConf),
     9: () => send("showConfManager"),
   };
@@ -159,7 +152,8 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       if (MaxUploadFileSize !== undefined) ovConst.UserInfo.MaxUploadFileSize = megabytes(MaxUploadFileSize);
     },
     [CMD.sc_web_services_info]: (services: typeof ovConst.pathAliases) => {
-      ovConst.pathAliases = services;
+      // File addresses need their part of the path, also from a server that tells only what is special.
+      ovConst.pathAliases = { ...ovConst.pathAliases, ...services };
       tellHost(CMD.ce_web_services_info, services);
     },
     [CMD.sc_server_ports]: (ports: PlainRecord) => {
@@ -198,7 +192,9 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     // Broadcasts and the bulletin board
     [CMD.sc_broadcast]: (broadcast: unknown) => {
       send("onReceiveBroadcast", [broadcast]);
-      tellHost(CMD.ce_show_on_top, true, true);
+      // The window stays on top, and open, until the broadcast is closed. Without its page nobody could do that.
+      if (root.$isAnswered("onReceiveBroadcast")) tellHost(CMD.ce_show_on_top, true, true);
+      else console.warn("A broadcast came that this client can't show");
     },
     [CMD.sc_close_broadcast_window]: () => send("closeReceiveBroadcast"),
     [CMD.sc_broadcast_read_notify]: (read: Record<"ID" | "ReadedCount" | "TotalCount" | "UserNick", string>) => {
