@@ -120,7 +120,7 @@ root.$on("initDB", (_event, [, done]) => {
 
 const loginSteps = [
   () => answer(CMD.Login, "S1", "", ""),
-  () => push(CMD.sc_login, { UIN: 12, Nick: "Ann", State: 1, UsersID: 5, ServID: "srv", MaxUploadFileSize: "10" }),
+  () => push(CMD.sc_login, { UIN: "12", Nick: "Ann", State: "1", UsersID: 5, ServID: "srv", MaxUploadFileSize: "10" }),
   () => push(CMD.sc_get_all_rights, { RightsSet: "0110" }),
   () => opened(),
   () => push(CMD.sc_users_changeid_data, [{ UIN: 7, DisplayName: "Bob", ChangeID: 5 }]),
@@ -133,6 +133,7 @@ test("a login goes its way from the host's answer to the rights and the users", 
   for (const step of loginSteps) step();
   assert.equal(ovConst.LoggedIn, true);
   assert.deepEqual(ovConst.MyRightsSet, [false, true, true, false]);
+  assert.equal(ovConst.UserInfo.UIN, 12);
   assert.equal(ovConst.UserInfo.MaxUploadFileSize, 10_485_760);
   assert.equal(raised("showChatWrapper").length, 1);
   assert.deepEqual(raised("setAllUsersInfo").at(-1), [[{ UIN: 7, DisplayName: "Bob", ChangeID: 5 }], true]);

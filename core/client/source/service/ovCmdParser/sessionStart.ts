@@ -33,7 +33,8 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     chatToShow = !resumes;
 
     Object.assign(UserInfo, record);
-    UserInfo.onlineState = Number(UserInfo.State);
+    for (const field of numbers) UserInfo[field] = Number(UserInfo[field]) || 0;
+    UserInfo.onlineState = UserInfo.State;
     setServerClock(record.CurrentDT);
     ServerInfo.ID ??= UserInfo.ServID === undefined ? null : String(UserInfo.ServID);
     UserInfo.DisplayName = UserInfo.Nick;
@@ -74,7 +75,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     root.$broadcast("loadUserStatuses");
     root.SendCMDToServer([CMD.cs_login_done, session]);
     goOnline(session);
-    if (UserInfo.OptionsPresetCRC32 && UserInfo.OptionsPresetCRC32 !== ovConst.settingsCRC32) {
+    if (UserInfo.OptionsPresetCRC32 && UserInfo.OptionsPresetCRC32 !== Number(ovConst.settingsCRC32)) {
       ovConst.settingsCRC32 = UserInfo.OptionsPresetCRC32;
       root.SendCMDToServer([CMD.cs_get_options_preset, session, UserInfo.OptionsPresetID]);
     }
@@ -183,6 +184,9 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     [CMD.sc_registered]: loginAsRegistered,
   };
 }
+
+/** What others compare; the server may send it as text. */
+const numbers = ["UIN", "State", "PvDlgIdx", "OptionsPresetCRC32"] as const;
 
 function robot(DisplayName: string): UserRecord {
   return { UIN: ovConst.VerlaUIN, DisplayName, ChangeID: 0, Avatar: 0, Sex: -1, TeamLead: true };
