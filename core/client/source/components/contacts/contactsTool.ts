@@ -43,6 +43,8 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
   let place: HTMLElement | undefined;
   let field: HTMLElement;
   let wanted = "";
+  /** The session in which the list is on its way: it can be long, and a login shows the tool more than once. */
+  let askedIn = "";
 
   const tool: ContactsTool = {
     tree: undefined,
@@ -62,8 +64,11 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
     tool.tree ??= build();
     const { tree } = tool;
     render(html`<div class="ov-panel">${field}${tree.element}${options.footer?.()}</div>`, element);
+    if (askedIn === ovConst.SessionID) return;
+    askedIn = ovConst.SessionID;
     const stored = root.Storage.COMMON.load("", "", storageName);
     request(async (list) => {
+      askedIn = "";
       const state = await stored;
       tool.load(list, state ? (ovService.StringToObj(state) as TreeState) : "first");
     });
@@ -105,5 +110,5 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
 function withKnownName(root: RootScope, record: ContactRecord): ContactRecord {
   if (record.UIN === undefined || Number(record.UIN) === -1) return record;
   const name = root.getDisplayName(Number(record.UIN));
-  return name && name !== unknownName ? { ...record, DisplayName: name } : record;
+  return name && name !== unknownName && name !== record.DisplayName ? { ...record, DisplayName: name } : record;
 }

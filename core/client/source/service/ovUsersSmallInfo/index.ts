@@ -92,10 +92,8 @@ export function ovUsersSmallInfo(root: RootScope): void {
     );
     return true;
   });
-  root.$on("getUserSmallInfo", (_event, [uin]) => {
-    const [number] = numbersOf(uin);
-    return number === undefined ? undefined : known.read(number);
-  });
+  // Asked for every row of long lists.
+  root.$on("getUserSmallInfo", (_event, [uin]) => (uin === undefined ? undefined : known.read(Number(uin))));
   root.$on("setUserSmallInfo", (_event, [user]) => known.merge(user));
   root.$on("getAllUsersInfo", () => known.all());
   root.$on("setAllUsersInfo", (_event, [users, store]) => take(users, store));

@@ -20,8 +20,8 @@ export class KnownUsers {
 
   /** A copy of what is known, with a name in any case. */
   read(uin: number): NamedUser {
-    const DisplayName = uin === ovConst.VerlaUIN ? ovConst.VerlaName : unknownName;
-    return { DisplayName, ...this.#users.get(uin), UIN: uin };
+    const held = this.#users.get(uin);
+    return held ? { ...held } : { UIN: uin, DisplayName: uin === ovConst.VerlaUIN ? ovConst.VerlaName : unknownName };
   }
 
   all(): Record<string, UserRecord> {
@@ -35,8 +35,8 @@ export class KnownUsers {
     const held = this.#users.get(uin);
     const DisplayName = nameOf(news) ?? held?.DisplayName;
     if (!DisplayName) return;
-    if (held) Object.assign(held, news, { DisplayName });
-    else this.#users.set(uin, Object.assign(news, { DisplayName }));
+    const user = Object.assign(held ?? news, held && news, { UIN: uin, DisplayName });
+    if (!held) this.#users.set(uin, user);
     this.reach(news.ChangeID);
   }
 
