@@ -61,7 +61,8 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   }
 
   const inInput: HotkeyBinding[] = [
-    { key: keys.enter, func: send },
+    // While a box lies over the window, Enter means the box, and leaves the text alone.
+    { key: keys.enter, func: send, skipDefault: true },
     {
       key: keys.enter,
       ctrlKey: true,

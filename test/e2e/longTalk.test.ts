@@ -1,0 +1,109 @@
+import assert from "node:assert/strict";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { addConference } from "../../demo/conferences.ts";
+import { startServer } from "../../demo/server.ts";
+import { type Client, startClient } from "./fixtures/client.ts";
+import { loggedIn, logIn } from "./fixtures/session.ts";
+
+const words = Number(process.env.ORVANE_TALK_LENGTH ?? 40);
+const frame = ".ov-frame:not([data-away])";
+
+test("two people talk through a restart of the server and one of a client: all is there, once and in order", async (t) => {
+  const home = mkdtempSync(join(tmpdir(), "orvane-long-talk-"));
+  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const file = join(home, "server.db");
+  let server = await startServer({ file });
+  t.after(() => server.close());
+  const members = [server.uin("ann"), server.uin("boris")];
+  addConference(server.hub.store, { name: "Team", owner: members[0] as number, members });
+  server.say("boris", "ann", "Hello!");
+
+  await using ann = await startClient({ server });
+  let boris = await startClient({ server, home });
+  t.after(() => boris.end());
+  await boris.page.getByRole("checkbox", { name: "Connect automatically" }).check();
+  await Promise.all([logIn(ann, "ann"), logIn(boris, "boris")]);
+  await Promise.all([hurry(ann), hurry(boris)]);
+
+  const said = { Team: [] as string[], private: [] as string[] };
+  for (let i = 1; i <= words; i++) {
+    const place = Math.floor(i / 5) % 2 ? "Team" : "private";
+    await Promise.all([
+      open(ann, place === "Team" ? place : "Борис"),
+      open(boris, place === "Team" ? place : "Ann Miller"),
+    ]);
+    const text = `word ${i}.`;
+    said[place].push(text);
+    if (i === Math.floor(words / 3)) {
+      await server.close();
+      const restart = startServer({ file, port: server.port }).then((next) => {
+        server = next;
+      });
+      await say(ann, text);
+      await restart;
+    } else if (i === Math.floor(words / 2)) {
+      await boris.end(); // killed, not asked
+      await say(ann, text);
+      boris = await startClient({ home });
+      await loggedIn(boris);
+      await hurry(boris);
+    } else {
+      await say(i % 2 ? ann : boris, text);
+    }
+  }
+
+  for (const [client, partner] of [
+    [ann, "Борис"],
+    [boris, "Ann Miller"],
+  ] as const) {
+    assert.deepEqual(await wholeTalk(client, "Team", said.Team), said.Team);
+    assert.deepEqual(await wholeTalk(client, partner, said.private), said.private);
+  }
+});
+
+/** A lost connection is noticed, and restored, sooner than in daily use. */
+async function hurry({ page }: Client): Promise<void> {
+  await page.evaluate(() => {
+    ovConst.ClientSettings.NetworkReconnectTime = 1;
+    setInterval(() => {
+      if (ovConst.SessionID) window.ovComponents.root.SendCMDToServer(["ping", ovConst.SessionID]);
+    }, 300);
+  });
+}
+
+async function open({ page }: Client, name: string): Promise<void> {
+  const title = page.locator("#displayNameChatFrame").getByText(name);
+  if (await title.isVisible()) return;
+  await page.locator(".ov-item-title").filter({ hasText: name }).click();
+  await title.waitFor();
+}
+
+/** Writes as a person does: who finds his text back in the input after a break sends it again. */
+async function say({ page }: Client, text: string): Promise<void> {
+  const input = page.locator("#enterChatTextChatFrame");
+  const sent = page.locator(`${frame} .messageMy`).getByText(text, { exact: true });
+  await input.fill(text);
+  await input.press("Enter");
+  for (let tries = 0; !(await sent.isVisible()); tries++) {
+    assert.ok(tries < 300, `"${text}" was never sent`);
+    if ((await input.inputValue()) === text && (await page.evaluate(() => ovConst.LoggedIn)))
+      await input.press("Enter");
+    await page.waitForTimeout(100);
+  }
+}
+
+/** Everything that the dialog holds of the talk, read back to its first word. */
+async function wholeTalk(client: Client, name: string, expected: string[]): Promise<string[]> {
+  await open(client, name);
+  const texts = client.page.locator(`${frame} .messageText`).getByText(/^word \d+\.$/);
+  await texts.filter({ hasText: expected.at(-1) as string }).waitFor();
+  await client.page.locator(frame).hover();
+  for (let tries = 0; tries < 20 && !(await texts.filter({ hasText: expected[0] as string }).count()); tries++) {
+    await client.page.mouse.wheel(0, -100_000);
+    await client.page.waitForTimeout(200);
+  }
+  return texts.allInnerTexts();
+}
