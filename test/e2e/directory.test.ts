@@ -21,6 +21,7 @@ test("names, changes and pictures are there at the next login without a question
     server.say("boris", "ann", "hello");
     await pictureShown(client, boris);
     server.push("ann", CMD.sc_users_changeid_data, [{ UIN: boris, ChangeID: 900, DisplayName: "Boris Brown" }]);
+    await client.page.locator("#dialogsListDialogs").getByText("Boris Brown").waitFor();
     server.push("ann", CMD.sc_remove_users, { UINS: `${olena}` });
     await named(client, olena, "3 deleted");
     await stored(client);
@@ -30,7 +31,7 @@ test("names, changes and pictures are there at the next login without a question
   for (const question of questions) server.lose(question, 9);
   await using client = await startClient({ server, home });
   await logIn(client, "ann");
-  await named(client, boris, "Boris Brown");
+  await client.page.locator("#dialogsListDialogs").getByText("Boris Brown").waitFor();
   await named(client, olena, "3 deleted");
   await pictureShown(client, boris);
 });

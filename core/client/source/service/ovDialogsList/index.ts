@@ -10,6 +10,7 @@ import { OVConferenceList } from "./ovConferenceList.ts";
 import { OVHistoryDialogsList } from "./ovHistoryDialogsList.ts";
 import { OVPrivatesList, type RouteMessage } from "./ovPrivatesList.ts";
 import { OVStatusesList } from "./ovStatusesList.ts";
+import { partnerNews } from "./partnerNews.ts";
 import { privateListLoader } from "./privateListLoader.ts";
 import { privateOpening } from "./privateOpening.ts";
 import { privateProfiles } from "./privateProfiles.ts";
@@ -36,6 +37,7 @@ export function ovDialogsList(root: RootScope, sounds?: SoundPlayer): void {
   privates.messages.onChange(loader.save);
   listenToMarks(root, { privates, conferences }, loader.save);
   ignoreList(root);
+  partnerNews(privates);
 
   // A session begins: what the one before still waited for never comes.
   let owner = "";

@@ -114,7 +114,9 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     let unread = 0;
     const withPicture: number[] = [];
     for (const entry of Data) {
-      const { UIN, onlineState: _state, State: _server, ...fields } = dialogFields(entry);
+      // The list may be a copy from the last login; the user directory is up to date.
+      const user = userFields(root.$broadcast("getUserSmallInfo", [Number(entry.UIN)]));
+      const { UIN, onlineState: _state, State: _server, ...fields } = { ...dialogFields(entry), ...user };
       if (UIN === undefined) continue;
       const { IDMsgLast = 0, IDMsgRead = 0, Avatar } = fields;
       const held = list.get(UIN);
