@@ -9,7 +9,7 @@ declare module "../../modules/ovtools/other/ovComponents.ts" {
     /** Takes the pictures that were stored for this server. */
     loadAllAvatars(): void;
     /** Shows the users' pictures wherever their class stands, now and later. */
-    showAvatars(uins: Numbers, size?: number): void;
+    showAvatars(uins: Numbers): void;
     /** A spot for the person's picture is drawn: it is filled, and kept up to date, if the person has a picture. */
     personDrawn(uin: number): void;
     /** Forgets all pictures; false when the stored ones are still there. */

@@ -63,7 +63,7 @@ export class OVPrivatesList {
     const state = fields.onlineState ?? fields.State;
     info.onlineState = state === undefined ? this.states.getUserState(UIN) : this.states.setUserState(UIN, state);
     this.root.$broadcast("addOrUpdatePrivateDialog", [copyOf(info)]);
-    if (withAvatar) this.root.$broadcast("showAvatars", [[UIN], ovConst.avatars.MEDIUM]);
+    if (withAvatar) this.root.$broadcast("showAvatars", [UIN]);
     return !held;
   }
 

@@ -128,7 +128,7 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
       held.messages.catchUp(IDMsgLast, held.messages.isFresh ? received + 1 : undefined);
       if (list.isCurrent(UIN)) root.$broadcast("updateMessagesState", [UIN]);
     }
-    if (withPicture.length) root.$broadcast("showAvatars", [withPicture, ovConst.avatars.MEDIUM]);
+    if (withPicture.length) root.$broadcast("showAvatars", [withPicture]);
     if (unread) root.$broadcast("showNotifyMessage", [true, `${ovService.Lang(713)}${unread}`, "", false]);
     setVersion(wholeNumber(DlgIdx) ?? 0);
     for (const { info } of list.all()) confirm(info);

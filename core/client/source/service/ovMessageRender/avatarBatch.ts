@@ -1,5 +1,4 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovConst } from "../ovConst.ts";
 
 /** Asks for the pictures of the authors that are drawn: at once for the first, then once a second for all that came. */
 export function avatarBatch(root: RootScope): (uin: number) => void {
@@ -9,7 +8,7 @@ export function avatarBatch(root: RootScope): (uin: number) => void {
   const ask = () => {
     isPaused = wanted.size > 0;
     if (!isPaused) return;
-    root.$broadcast("showAvatars", [[...wanted], ovConst.avatars.LARGE]);
+    root.$broadcast("showAvatars", [[...wanted]]);
     wanted.clear();
     setTimeout(ask, 1000);
   };
