@@ -71,10 +71,12 @@ export function registerShowKey(show: () => void): void {
   }
 }
 
-/** Ends the program once its window has closed for good. */
+/**
+ * Ends the program once its window has closed. Whether closing should only hide it is asked before that: a page that is
+ * just logging in may change the answer meanwhile, and must not leave a program without a window behind.
+ */
 export function quitWhenClosed(app: App, window: BrowserWindow, cleanUp: () => void): void {
   window.on("closed", () => {
-    if (!hostState.closeNow) return;
     globalShortcut.unregisterAll();
     cleanUp();
     immediately("Close app");

@@ -23,3 +23,11 @@ test("Alt+X asks, takes leave of the server and ends the program, even when the 
   assert.equal(await client.exited, 0);
   assert.equal(server.clients("ann").length, 0);
 });
+
+test("a client that is ended during its login ends, though the page has just asked for hiding", async () => {
+  await using client = await startClient();
+  await client.page.evaluate((hide) => {
+    addEventListener("beforeunload", () => window.orvaneHost.send("ce_CMD", [hide, false]));
+  }, CMD.ce_hide_or_close_by_x);
+  assert.equal(await client.quit(), 0);
+});
