@@ -97,6 +97,28 @@ test("after a long absence a conference goes on with its newest page, and the re
   assert.deepEqual(frame(), range(1, 280));
 });
 
+test("a dialog whose first page was lost with the connection shows all that came since, in order", async () => {
+  await using server = await startServer();
+  const boris = server.uin("boris");
+  const talk = (count: number) => {
+    for (let index = 0; index < count; index++) server.say("boris", "ann", "word");
+  };
+  talk(60);
+  await page.login(server, "ann");
+  server.lose(CMD.cs_sync_private_history_last);
+  root.$broadcast("OpenPrivate", [boris]);
+  await page.event("setChatViewAndTools");
+  const frame = () => page.frames.get(`UIN-${boris}`) ?? [];
+  talk(5);
+  await page.until(() => frame().length === 5, frame);
+  page.lose(server);
+  talk(80);
+  server.delay(CMD.cs_sync_private_history, 100);
+  await page.event("sortDialogsList");
+  await new Promise<void>((done) => root.$broadcast("afterHistory", [boris, "UIN", done]));
+  assert.deepEqual(frame(), range(61, 145));
+});
+
 test("each side learns how far the other has received and read", async () => {
   await using server = await startServer();
   const [ann, uin] = [server.uin("ann"), server.uin("boris")];

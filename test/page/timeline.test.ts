@@ -2,9 +2,11 @@ import assert from "node:assert/strict";
 import { beforeEach, mock, test } from "node:test";
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import type { ChatMessageRecord } from "../../core/client/modules/ovtools/ovRenderer/messageRecord.ts";
+import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { Timeline } from "../../core/client/source/service/ovDialogsList/timeline.ts";
 
 mock.timers.enable({ apis: ["setTimeout"] });
+ovConst.SessionID = "1";
 
 const message = (Idx: number) => ({ Idx, Msg: "", MsgType: 1, dt: "" }) as ChatMessageRecord;
 const page = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => message(from + index));
@@ -14,7 +16,7 @@ let asked: string[];
 let timeline: Timeline;
 
 /** A dialog in view that holds the messages 51 to 100. */
-beforeEach(() => {
+function open(): void {
   frame = [];
   asked = [];
   const draw = ({ Idx }: ChatMessageRecord, atFoot: boolean) => {
@@ -38,7 +40,8 @@ beforeEach(() => {
   timeline.show(true);
   timeline.take(page(51, 100));
   asked = [];
-});
+}
+beforeEach(open);
 
 const complete = (from: number, to: number) =>
   assert.deepEqual(
@@ -102,4 +105,46 @@ test("a request without an answer can be repeated", () => {
   timeline.loadOlder(true);
   timeline.take(page(1, 51));
   complete(1, 100);
+});
+
+test("whatever becomes of connection and answers, the frame has no gap and ends with the newest message", () => {
+  let random = 1;
+  const below = (limit: number) => {
+    random = (random * 48_271) % 2_147_483_647;
+    return random % limit;
+  };
+  for (let round = 0; round < 300; round++) {
+    open();
+    let newest = 100;
+    let arriving: number[] = [];
+    const arrive = () => {
+      const index = arriving.shift();
+      if (index) timeline.receive(message(index));
+    };
+    const answer = () => {
+      const [range] = asked.splice(below(asked.length || 1), 1);
+      const [from = 0, to = 0] = range === "newest" ? [newest - 49, newest] : (range ?? "").split("-").map(Number);
+      if (range) timeline.take(page(from, Math.min(to, newest)));
+    };
+    const reconnect = () => {
+      [asked, arriving] = [[], []];
+      newest += below(250);
+      ovConst.SessionID += "1";
+      timeline.restart();
+      timeline.catchUp(newest);
+      timeline.show(true);
+    };
+    const say = () => arriving.push(++newest);
+    const lose = () => asked.shift();
+    const wait = () => mock.timers.tick(5000);
+    const clear = () => timeline.clear(newest, 40);
+    const events = [say, say, arrive, arrive, answer, answer, lose, wait, clear, reconnect];
+    for (let step = 0; step < 200; step++) {
+      events[below(events.length)]?.();
+      if (below(10) === 0) timeline.loadOlder(true);
+      complete(frame[0] ?? 1, frame.at(-1) ?? 0);
+    }
+    for (let step = 0; step < 400; step++) [arrive, answer, answer, wait][step % 4]?.();
+    complete(frame[0] ?? 1, newest);
+  }
 });

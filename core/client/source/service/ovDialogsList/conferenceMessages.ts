@@ -122,8 +122,9 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       const conference = list.get(uid);
       if (conference) act(conference);
     };
-    // An answer that is empty does not say whose it is.
-    const answer = (history: Partial<ConferenceHistory>) => takePage({ UID: uid, ...history });
+    // A failure does not say whose it is.
+    const answer = (history: Partial<ConferenceHistory>) =>
+      history.UID === undefined ? list.get(uid)?.messages.take(undefined) : takePage(history);
     const askRange = (range: string) =>
       root.SendCMDToServer([CMD.cs_sync_conf_history, ovConst.SessionID, uid, range, answer]);
     return {

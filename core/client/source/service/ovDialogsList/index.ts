@@ -43,7 +43,8 @@ export function ovDialogsList(root: RootScope, sounds?: SoundPlayer): void {
   let owner = "";
   root.$on("setPrivatDialogsIdx", (_event, [index]) => {
     loader.setDialogIdx(index);
-    for (const { messages } of [...privates.all(), ...conferences.all()]) messages.forgetRequests();
+    for (const { info, messages } of privates.all()) messages.restart(info.IDMsgGot);
+    for (const { messages } of conferences.all()) messages.restart();
     const { ServerInfo, UserInfo } = ovConst;
     const now = `${UserInfo.ServID ?? ServerInfo.ID}/${UserInfo.UIN}`;
     if (owner && owner !== now) {

@@ -183,7 +183,7 @@ export class OVConferenceList {
 
   /** The user is no longer in the conference. */
   drop({ info, messages }: HeldConference): void {
-    messages.forgetRequests();
+    messages.restart();
     this.#conferences.delete(info.UID);
     this.root.$broadcast("removeConfFromDialogs", [info.UID]);
   }
@@ -191,6 +191,7 @@ export class OVConferenceList {
   /** The connection was lost: the next login tells of every conference anew. The messages stay. */
   clearUserList(): void {
     for (const conference of this.#conferences.values()) {
+      conference.messages.restart(conference.info.IDMsgGot);
       conference.members = [];
       conference.isConfirmed = false;
       Object.assign(conference.info, {

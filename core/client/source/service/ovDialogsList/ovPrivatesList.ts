@@ -147,7 +147,7 @@ export class OVPrivatesList {
   }
 
   clearPrivates(): void {
-    for (const { messages } of this.#dialogs.values()) messages.forgetRequests();
+    for (const { messages } of this.#dialogs.values()) messages.restart();
     this.#dialogs.clear();
   }
 
@@ -161,7 +161,7 @@ export class OVPrivatesList {
   removePrivate(uin: Numeric): void {
     const dialog = this.get(uin);
     if (!dialog) return;
-    dialog.messages.forgetRequests();
+    dialog.messages.restart();
     this.#dialogs.delete(dialog.info.UIN);
     this.root.SendCMDToServer([CMD.cs_del_private_dialog, ovConst.SessionID, dialog.info.UIN]);
   }

@@ -120,12 +120,11 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
       if (UIN === undefined) continue;
       const { IDMsgLast = 0, IDMsgRead = 0, Avatar } = fields;
       const held = list.get(UIN);
-      const received = held?.info.IDMsgGot ?? 0;
       unread += Math.max(IDMsgLast - IDMsgRead, 0);
       if (list.merge({ ...fields, UIN }, false)) list.messages.release(UIN);
       if (Avatar && UIN) withPicture.push(UIN);
       if (!isRestored || !held) continue;
-      held.messages.catchUp(IDMsgLast, held.messages.isFresh ? received + 1 : undefined);
+      held.messages.catchUp(IDMsgLast);
       if (list.isCurrent(UIN)) root.$broadcast("updateMessagesState", [UIN]);
     }
     if (withPicture.length) root.$broadcast("showAvatars", [withPicture]);

@@ -174,8 +174,9 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
       const dialog = list.get(uin);
       if (dialog) act(dialog);
     };
-    // An answer that is empty does not say whose it is.
-    const answer = (history: Partial<PrivateHistory>) => takePage({ UINWith: uin, ...history });
+    // A failure does not say whose it is.
+    const answer = (history: Partial<PrivateHistory>) =>
+      history.UINWith === undefined ? list.get(uin)?.messages.take(undefined) : takePage(history);
     return {
       overlaps: true,
       isShown: () => list.isCurrent(uin),

@@ -33,31 +33,50 @@ export interface TimelineDoor {
   answered(): void;
 }
 
-interface Page {
-  kind: "newest" | "older" | "missed";
+/** A page of history that somebody wants to see. */
+interface Wish {
+  kind: "newest" | "older";
+  count: number;
+  keepScroll: boolean;
+}
+
+interface Request extends Omit<Wish, "kind"> {
+  kind: Wish["kind"] | "missed";
   from: number;
   to: number;
-  keepScroll: boolean;
-  generation: number;
   timer?: ReturnType<typeof setTimeout>;
 }
 
+/** A message with something missing before it. */
+interface Waiting {
+  message: ChatMessageRecord;
+  /** It came by itself, not with a page. */
+  isLive: boolean;
+}
+
 /**
- * The messages of one dialog that its frame shows: a stretch without a gap, which history continues in front and new
- * messages continue behind. When something is missing before a new message, because the connection was lost in between,
- * the message waits until the missing ones have been fetched. Answers tell neither their request nor come for certain:
- * what becomes of a message depends on its own index alone.
+ * The messages of one dialog that its frame shows: a stretch without a gap, from `first` to `reach`. It grows by what
+ * touches it: pages of history in front, new messages behind. What lies beyond a gap waits until the gap has been fetched.
+ *
+ * Answers don't tell their request, come late or not at all. So where a message belongs is read from its index alone, and
+ * one request at a time is under way: an empty answer must not be taken for that to another question.
  */
 export class Timeline {
   readonly #door: TimelineDoor;
   readonly #held = new Set<number>();
   #first = noIndex;
-  /** Nothing up to here is missing; 0 before the first message. */
-  #reach = 0;
-  /** Raised when the user empties the frame: answers to earlier requests don't fill it again. */
-  #generation = 0;
-  #pages: Page[] = [];
-  #waiting: ChatMessageRecord[] = [];
+  /** -1 while nothing is known of the dialog. */
+  #reach = -1;
+  /** The newest message that the server has told of. */
+  #newest = 0;
+  /** Up to here the user has put messages away; they come back when he goes back to them. */
+  #putAway = 0;
+  readonly #waiting = new Map<number, Waiting>();
+  #request: Request | undefined;
+  /** What to ask for next. */
+  #wish: Wish | undefined;
+  /** Requests that were given up. Their answers may still come. */
+  #overdue = 0;
   #onIdle: (() => void)[] = [];
   /** The newest page has come. */
   #isLoaded = false;
@@ -77,11 +96,7 @@ export class Timeline {
     return this.#first;
   }
 
-  /** No message was ever seen: there is nothing that another could follow. */
-  get isFresh(): boolean {
-    return this.#reach === 0;
-  }
-
+  /** Counts a message as held. */
   add(index: number): void {
     this.#held.add(index);
     this.#first = Math.min(this.#first, index);
@@ -90,22 +105,16 @@ export class Timeline {
 
   /** A message has arrived: it is taken once, and after all before it. */
   receive(message: ChatMessageRecord): void {
-    const index = message.Idx;
-    if (this.has(index) || this.#waiting.some(({ Idx }) => Idx === index)) return;
-    const follows = this.isFresh || index <= this.#reach + 1;
-    if (follows && !this.#isCatchingUp()) {
-      this.#door.receive(message);
-      return;
-    }
-    this.#waiting.push(message);
-    this.catchUp(index - 1);
+    const isHistory = message.Idx <= this.#putAway || (!this.#isFresh && message.Idx < this.#first);
+    if (isHistory || this.has(message.Idx)) return;
+    this.#waiting.set(message.Idx, { message, isLive: true });
+    this.#goOn();
   }
 
-  /** Fetches what was missed up to the index. */
-  catchUp(last: number, from = this.isFresh ? last + 1 : this.#reach + 1): void {
-    if (last < from || this.#isCatchingUp()) return;
-    if (last - from >= mostMissed) this.#startOver();
-    else this.#ask("missed", from, last);
+  /** The dialog has messages up to the index: those that are missing behind what is held are fetched. */
+  catchUp(newest: number): void {
+    this.#newest = newest;
+    this.#goOn();
   }
 
   /** The dialog comes into view: the first time with its newest page, when history is wanted. */
@@ -114,169 +123,225 @@ export class Timeline {
   }
 
   loadNewest(count: number = ovConst.countHistoryMessagesLoad): void {
-    if (this.#isUnderWay("newest")) return;
-    this.#ask("newest", 0, noIndex, false, () => this.#door.askNewest(count));
+    if (this.#request?.kind !== "newest") this.#wish = { kind: "newest", count, keepScroll: false };
+    this.#goOn();
   }
 
   loadOlder(keepScroll: boolean, withHistory = true): void {
     if (this.#first <= 1) {
       this.#door.answered();
-    } else if (this.isFresh && (withHistory || this.#isTorn)) {
+    } else if (this.#isFresh && (withHistory || this.#isTorn)) {
       this.loadNewest();
-    } else if (!this.#isUnderWay("older")) {
-      const from = Math.max(this.#first - ovConst.countHistoryMessagesLoad, 1);
-      this.#ask("older", from, this.#door.overlaps ? this.#first : this.#first - 1, keepScroll);
+    } else if (!this.#request || this.#request.kind === "missed") {
+      this.#wish ??= { kind: "older", count: ovConst.countHistoryMessagesLoad, keepScroll };
+      this.#goOn();
     }
   }
 
-  /** Takes a page of history, asked for or not. */
-  take(messages: ChatMessageRecord[]): void {
-    const sorted = messages.toSorted((a, b) => a.Idx - b.Idx);
-    const page = this.#settle(sorted);
+  /** Takes a page of history, asked for or not; nothing when the server could not give one. */
+  take(messages: ChatMessageRecord[] | undefined): void {
+    const sorted = (messages ?? []).toSorted((a, b) => a.Idx - b.Idx);
+    const request = this.#settle(sorted);
     this.#door.answered();
-    const isWanted = page ? page.generation === this.#generation : this.#connects(sorted);
-    const [firstBefore, reachBefore] = [this.#first, this.#reach];
-    const hidden = isWanted ? this.#place(sorted, page) : 0;
-    if (page?.kind === "missed") {
-      // A long range may come in parts; where nothing more comes, nothing more is missing.
-      if (this.#reach > reachBefore && this.#reach < page.to) this.catchUp(page.to);
-      else this.#reach = Math.max(this.#reach, page.to);
-      this.#release();
-    } else if (page && isWanted) {
-      if (page.kind === "newest") this.#isLoaded = true;
-      const expected = page.kind === "newest" ? ovConst.countHistoryMessagesLoad : page.to - page.from;
-      // A page that shows next to nothing leaves the reader where he was.
-      if (this.#first < firstBefore && hidden >= expected / 3) this.loadOlder(page.keepScroll);
+    if (!messages) {
+      if (request?.kind === "missed") this.#startOver();
+    } else {
+      this.#isLoaded ||= request?.kind === "newest";
+      if (sorted.length) this.#place(sorted, request);
+      // There is nothing where something seemed to be missing, or nothing at all.
+      else if (request?.kind === "missed") this.#reach = Math.max(this.#reach, request.to);
+      else if (request && this.#isFresh) this.#begin(0);
     }
+    this.#goOn();
   }
 
   /** Resolves when no answer is waited for any more. */
   async idle(): Promise<void> {
-    if (this.#pages.length) await new Promise<void>((resolve) => this.#onIdle.push(resolve));
+    if (this.#request) await new Promise<void>((resolve) => this.#onIdle.push(resolve));
   }
 
-  /** Forgets all messages but the newest `keep`. With `forGood` they come back only when the user goes back to them. */
+  /**
+   * Takes all messages but the newest `keep` out of the frame. With `forGood` no later look at the dialog brings them back,
+   * only the user who goes back to them. `newest` is the dialog's newest message.
+   */
   clear(newest: number, keep = 0, forGood = false): void {
+    if (forGood && this.#isFresh) this.#begin(Math.max(newest, 0));
+    if (!forGood && !this.#held.size) return;
     const dropped = [...this.#held].sort((a, b) => b - a);
-    this.#first = dropped.splice(0, keep).at(-1) ?? newest + 1;
-    this.#reach = Math.max(this.#reach, newest);
+    this.#first = dropped.splice(0, keep).at(-1) ?? this.#reach + 1;
+    this.#putAway = this.#first - 1;
     for (const index of dropped) this.#held.delete(index);
     if (forGood) {
-      this.#generation++;
       this.#isLoaded = true;
       this.#isTorn = false;
     }
     this.#door.remove(dropped, forGood);
-    if (forGood) this.#release();
   }
 
-  /** The requests of an earlier session stay without an answer. What waited for them is fetched with the missed ones. */
-  forgetRequests(): void {
-    this.#waiting = [];
-    if (!this.#pages.length) return;
-    for (const page of this.#pages) this.#drop(page);
+  /**
+   * The connection was lost, or the dialog ends: requests of before stay without an answer. Where no message was seen yet,
+   * those behind the last one `received` are missing from now on.
+   */
+  restart(received = -1): void {
+    if (this.#isFresh && received >= 0) this.#begin(received);
+    this.#overdue = 0;
+    this.#wish = undefined;
+    if (!this.#request) return;
+    this.#close(this.#request);
     this.#door.answered();
+    this.#rest();
   }
 
-  #isUnderWay(kind: Page["kind"]): boolean {
-    return this.#pages.some((page) => page.kind === kind && page.generation === this.#generation);
+  /** There is nothing yet that a message could follow. */
+  get #isFresh(): boolean {
+    return this.#reach < 0;
   }
 
-  #isCatchingUp(): boolean {
-    return this.#isUnderWay("missed");
+  /** What follows the index is new, what is before it history. */
+  #begin(index: number): void {
+    this.#reach = index;
+    this.#first = index + 1;
   }
 
-  #ask(kind: Page["kind"], from: number, to: number, keepScroll = false, send?: () => void): void {
-    const page: Page = { kind, from, to, keepScroll, generation: this.#generation };
+  /** Does what is due: takes the messages whose turn has come, and asks for what is missing, then for what is wanted. */
+  #goOn(): void {
+    const next = this.#takeWaiting();
+    const last = next === undefined ? this.#newest : next - 1;
+    const missing = this.#isFresh ? 0 : last - this.#reach;
+    if (missing > mostMissed) {
+      this.#startOver();
+    } else if (!this.#request) {
+      if (missing > 0) this.#ask({ kind: "missed", count: missing, keepScroll: false }, this.#reach + 1, last);
+      else this.#grant();
+      this.#rest();
+    }
+  }
+
+  /** Takes what follows without a gap; the answer is the first message behind the next one. */
+  #takeWaiting(): number | undefined {
+    for (const index of [...this.#waiting.keys()].sort((a, b) => a - b)) {
+      if (this.#isFresh) this.#reach = index - 1;
+      if (index > this.#reach + 1) return index;
+      const waiting = this.#waiting.get(index);
+      this.#waiting.delete(index);
+      if (!waiting || this.has(index)) continue;
+      const { message, isLive } = waiting;
+      if (isLive) this.#door.receive(message);
+      else if (message.Mod === msgMods.DELETED) this.#door.hide(index);
+      else this.#door.place(message, true, false);
+      this.add(index);
+    }
+    return undefined;
+  }
+
+  #grant(): void {
+    const wish = this.#wish;
+    this.#wish = undefined;
+    if (wish?.kind === "newest") {
+      this.#ask(wish, 0, noIndex);
+    } else if (wish) {
+      const from = Math.max(this.#first - wish.count, 1);
+      this.#putAway = Math.min(this.#putAway, from - 1);
+      this.#ask(wish, from, this.#door.overlaps ? this.#first : this.#first - 1);
+    }
+  }
+
+  #ask(what: Omit<Request, "from" | "to">, from: number, to: number): void {
     const session = ovConst.SessionID;
-    page.timer = setTimeout(
+    if (!session) {
+      // The next one begins with what is missing.
+      this.#door.answered();
+      return;
+    }
+    const request: Request = { ...what, from, to };
+    request.timer = setTimeout(
       () => {
-        // Without a connection nothing can come; the next session asks again.
-        if (ovConst.SessionID === session) this.#giveUp(page);
+        // Without a connection nothing can come.
+        if (ovConst.SessionID === session) this.#giveUp(request);
       },
-      kind === "missed" ? shortPatience : patience,
+      what.kind === "missed" ? shortPatience : patience,
     );
-    this.#pages.push(page);
-    if (send) send();
+    this.#request = request;
+    if (what.kind === "newest") this.#door.askNewest(what.count);
     else this.#door.askRange(`${from}-${to}`);
   }
 
-  #giveUp(page: Page): void {
-    this.#drop(page);
+  #giveUp(request: Request): void {
+    this.#close(request);
+    this.#overdue++;
     this.#door.answered();
-    if (page.kind === "missed") this.#startOver();
+    if (request.kind === "missed") this.#startOver();
+    else if (this.#door.isShown()) this.show(false);
+    this.#goOn();
   }
 
-  /** The oldest request that the messages can answer. */
-  #settle(messages: ChatMessageRecord[]): Page | undefined {
-    const lowest = messages[0]?.Idx ?? noIndex;
-    const highest = messages.at(-1)?.Idx ?? 0;
-    const page = this.#pages.find(({ from, to }) => lowest >= from && highest <= to);
-    if (page) this.#drop(page);
-    return page;
+  /** The request that the page answers. */
+  #settle(page: ChatMessageRecord[]): Request | undefined {
+    const request = this.#request;
+    const [lowest, highest] = [page[0], page.at(-1)];
+    const fits = (from: number, to: number) =>
+      lowest && highest ? lowest.Idx >= from && highest.Idx <= to : !this.#overdue;
+    if (request && fits(request.from, request.to)) {
+      this.#close(request);
+      return request;
+    }
+    this.#overdue = Math.max(this.#overdue - 1, 0);
+    return undefined;
   }
 
-  #drop(page: Page): void {
-    clearTimeout(page.timer);
-    this.#pages = this.#pages.filter((other) => other !== page);
-    if (!this.#pages.length) for (const resolve of this.#onIdle.splice(0)) resolve();
+  #close(request: Request): void {
+    clearTimeout(request.timer);
+    this.#request = undefined;
   }
 
-  /** Whether the messages continue what is held. */
-  #connects(messages: ChatMessageRecord[]): boolean {
-    const [lowest] = messages;
-    if (!lowest) return false;
-    if (!this.#held.size) return this.isFresh;
-    return lowest.Idx <= this.#reach + 1 && (messages.at(-1)?.Idx ?? 0) >= this.#first - 1;
+  #rest(): void {
+    if (!this.#request) for (const resolve of this.#onIdle.splice(0)) resolve();
   }
 
-  /** Puts each message where its index belongs; the number of those that show nothing. */
-  #place(messages: ChatMessageRecord[], page: Page | undefined): number {
-    // The newest page may lie beyond what is held, when more was missed than it has.
-    const isApart = !this.isFresh && (messages[0]?.Idx ?? 0) > this.#reach + 1;
-    if (page?.kind === "newest" && isApart) this.#empty();
-    const reach = this.isFresh ? noIndex : this.#reach;
-    const keepScroll = page?.keepScroll ?? false;
+  /** Puts each message where its index belongs. */
+  #place(page: ChatMessageRecord[], request: Request | undefined): void {
+    const [lowest, highest] = [page[0]?.Idx ?? 0, page.at(-1)?.Idx ?? 0];
+    if (!this.#isFresh && lowest - this.#reach > mostMissed) this.#empty();
+    const first = this.#first;
+    const isInFront = this.#isFresh || highest >= first - 1 || request?.kind === "older";
     const history: ChatMessageRecord[] = [];
     let hidden = 0;
-    for (const message of messages) {
+    for (const message of page) {
       const { Idx, Mod, MsgType } = message;
-      if (this.has(Idx)) continue;
-      const missed = Idx > reach;
-      const changesOthers = MsgType === msgType.ADM_DELETE_MESSAGE || MsgType === msgType.REACTION;
-      // History comes with its changes made; what stands in the frame since before still needs them.
-      if (Mod === msgMods.DELETED || (changesOthers && !missed)) {
+      if (this.has(Idx) || Idx <= this.#putAway) continue;
+      if (Idx >= first) {
+        if (!this.#waiting.has(Idx)) this.#waiting.set(Idx, { message, isLive: false });
+      } else if (!isInFront) {
+        // An answer that nobody waits for any more.
+      } else if (Mod === msgMods.DELETED || MsgType === msgType.ADM_DELETE_MESSAGE || MsgType === msgType.REACTION) {
+        // History comes with its changes made.
         hidden++;
         this.#door.hide(Idx);
-      } else if (missed) {
-        this.#door.place(message, true, keepScroll);
+        this.add(Idx);
       } else {
         history.push(message);
       }
     }
-    for (const message of history.reverse()) this.#door.place(message, false, keepScroll);
-    return hidden;
-  }
-
-  /** Those that waited take their turn. */
-  #release(): void {
-    const waiting = this.#waiting.sort((a, b) => a.Idx - b.Idx);
-    this.#waiting = [];
-    for (const message of waiting) this.receive(message);
+    for (const message of history.reverse()) {
+      this.#door.place(message, false, request?.keepScroll ?? false);
+      this.add(message.Idx);
+    }
+    // A page that shows next to nothing leaves the reader where he was.
+    if (request && this.#first < first && hidden >= request.count / 3) this.loadOlder(request.keepScroll);
   }
 
   /** Gives up what is held, since what follows it can't be had. */
   #startOver(): void {
     this.#empty();
-    this.#release();
     if (this.#door.isShown()) this.loadNewest();
+    else this.#goOn();
   }
 
   #empty(): void {
     const dropped = [...this.#held];
     this.#held.clear();
     this.#first = noIndex;
-    this.#reach = 0;
+    this.#reach = -1;
     this.#isLoaded = false;
     this.#isTorn = true;
     if (dropped.length) this.#door.remove(dropped, true);
