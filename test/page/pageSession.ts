@@ -73,7 +73,7 @@ export class PageSession {
       on: (channel: string, listener: Listener) => void listeners.set(channel, listener),
       fixZoom() {},
       send: (channel: string, message: unknown) => {
-        if (channel === "ce_CMD") return void runHostCommand(handlers, message, send, () => {});
+        if (channel === "ce_CMD") return void runHostCommand(handlers, message, send, ({ message: text }) => text);
         const [code = "", ...data] = String(message).split("\r");
         this.sent.push([code, ...data.slice(1)].join(" "));
         UniversalParser(code, data.join("\r"), (answer) => tell("scPostParser", answer));
@@ -119,10 +119,14 @@ export class PageSession {
     await ready;
   }
 
-  /** Breaks the connection, and has the page notice it at once instead of at its next ping. */
+  /** Breaks the connection, and has the page notice it as soon as the host has, instead of at its next ping. */
   lose(server: DemoServer): void {
     server.cut();
-    setTimeout(() => root.SendCMDToServer([CMD.Ping, ovConst.SessionID]), 20);
+    const timer = setInterval(() => {
+      if (GetConnection()) return;
+      clearInterval(timer);
+      root.SendCMDToServer([CMD.Ping, ovConst.SessionID]);
+    }, 5);
   }
 
   end(): void {
