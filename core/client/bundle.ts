@@ -6,7 +6,7 @@ import { ovService } from "./modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "./source/service/ovConst.ts";
 import { startUnits } from "./source/units.ts";
 
-// For the scripts that the host runs inside the page, and for whoever looks into it with the developer tools.
+// For whoever looks into the page with the developer tools.
 Object.assign(globalThis, { ovComponents, ovConst, ovService });
 
 startUnits();

@@ -1,6 +1,6 @@
 /**
- * The page's units talk through scopes. A broadcast runs every handler of its name at once, on all scopes, and hands
- * back what the handler answered, so questions are broadcasts too.
+ * The page's units talk through events. A broadcast runs every handler of its name at once and hands back what the
+ * handler answered, so questions are broadcasts too.
  */
 
 /**
@@ -19,12 +19,8 @@ export type EventAnswer<N extends EventName> = Signature<N>["answer"];
 export type EventHandler<N extends EventName> = (event: { name: N }, args: EventArgs<N>) => EventAnswer<N>;
 type AnyHandler = (event: { name: string }, args: unknown[]) => unknown;
 
-export class Scope {
+class Scope {
   readonly #handlers = new Map<string, AnyHandler[]>();
-
-  constructor() {
-    scopes.push(this);
-  }
 
   $on<N extends EventName>(name: N, handler: EventHandler<N>): void {
     const list = this.#handlers.get(name);
@@ -32,46 +28,28 @@ export class Scope {
     else this.#handlers.set(name, [handler as unknown as AnyHandler]);
   }
 
-  /** Removes this scope's handlers of the name. */
-  $off(name: EventName): void {
-    this.#handlers.delete(name);
-  }
-
-  /** Runs the handlers of every scope; the answer is that of the last handler that gave one. */
+  /** The answer is that of the last handler that gave one. */
   $broadcast<N extends EventName>(name: N, ...args: BroadcastArgs<N>): EventAnswer<N> | undefined {
-    let answer: unknown;
-    for (const scope of scopes) answer = scope.#run(name, args[0] ?? []) ?? answer;
-    return answer as EventAnswer<N> | undefined;
-  }
-
-  /** Runs the handlers registered on this scope alone. */
-  $emit<N extends EventName>(name: N, ...args: BroadcastArgs<N>): EventAnswer<N> | undefined {
-    return this.#run(name, args[0] ?? []) as EventAnswer<N> | undefined;
-  }
-
-  /** Whether any unit answers the event. A control that would reach nobody is not shown. */
-  $isAnswered(name: EventName): boolean {
-    return scopes.some((scope) => scope.#handlers.has(name));
-  }
-
-  #run(name: string, args: unknown[]): unknown {
     let answer: unknown;
     for (const handler of this.#handlers.get(name)?.slice() ?? []) {
       try {
-        answer = handler({ name }, args) ?? answer;
+        answer = handler({ name }, args[0] ?? []) ?? answer;
       } catch (error) {
         // One broken view must not keep the others from hearing of the event.
         console.error(`The event "${name}" failed in a handler: ${(error as Error).stack}`);
       }
     }
-    return answer;
+    return answer as EventAnswer<N> | undefined;
+  }
+
+  /** Whether any unit answers the event. A control that would reach nobody is not shown. */
+  $isAnswered(name: EventName): boolean {
+    return this.#handlers.has(name);
   }
 }
 
 /** An event without arguments needs no list; one with arguments must bring them. */
 type BroadcastArgs<N extends EventName> = [] extends EventArgs<N> ? [args?: EventArgs<N>] : [args: EventArgs<N>];
-
-const scopes: Scope[] = [];
 
 /** What units put on the one root scope for all others; each adds its members beside its code, with `declare module`. */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by the units
@@ -81,12 +59,4 @@ export type RootScope = Scope & RootMembers;
 export const ovComponents = {
   /** The one scope that every unit shares. */
   root: new Scope() as RootScope,
-  /** The way in for scripts that the host runs inside the page. */
-  _broadcast(name: EventName, args: unknown[] = []): unknown {
-    return (ovComponents.root.$broadcast as (name: string, args: unknown[]) => unknown).call(
-      ovComponents.root,
-      name,
-      args,
-    );
-  },
 };
