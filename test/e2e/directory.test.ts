@@ -4,11 +4,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { changePicture, directoryRecord } from "../../demo/people.ts";
 import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { loggedIn, logIn } from "./fixtures/session.ts";
 
-const picture = readFileSync(new URL("../../demo/pictures/boris.jpg", import.meta.url));
+const [picture, newPicture] = ["boris", "leo"].map((name) =>
+  readFileSync(new URL(`../../demo/pictures/${name}.jpg`, import.meta.url)),
+) as [Buffer, Buffer];
 const [boris, olena] = [2, 3];
 
 test("names, changes and pictures are there at the next login without a question to the server", async (t) => {
@@ -19,8 +22,11 @@ test("names, changes and pictures are there at the next login without a question
     await using client = await startClient({ server, home });
     await logIn(client, "ann");
     server.say("boris", "ann", "hello");
-    await pictureShown(client, boris);
-    server.push("ann", CMD.sc_users_changeid_data, [{ UIN: boris, ChangeID: 900, DisplayName: "Boris Brown" }]);
+    await shows(client, boris, picture);
+    changePicture(server.hub.store, boris, newPicture);
+    const changed = { ...directoryRecord(server.hub.store, boris), DisplayName: "Boris Brown" };
+    server.push("ann", CMD.sc_users_changeid_data, [changed]);
+    await shows(client, boris, newPicture);
     await client.page.locator("#dialogsListDialogs").getByText("Boris Brown").waitFor();
     server.push("ann", CMD.sc_remove_users, { UINS: `${olena}` });
     await named(client, olena, "3 deleted");
@@ -33,7 +39,7 @@ test("names, changes and pictures are there at the next login without a question
   await logIn(client, "ann");
   await client.page.locator("#dialogsListDialogs").getByText("Boris Brown").waitFor();
   await named(client, olena, "3 deleted");
-  await pictureShown(client, boris);
+  await shows(client, boris, newPicture);
 });
 
 test("a damaged, a newer and a blocked database cost the cache, not the login", async (t) => {
@@ -90,9 +96,12 @@ function stored({ page }: Client): Promise<number | undefined> {
   return page.evaluate(async () => (await ovComponents.root.dbConnect?.all("Users"))?.length);
 }
 
-async function pictureShown({ page }: Client, uin: number): Promise<void> {
-  await page.waitForFunction((uin) => {
-    const spot = document.querySelector(`.mediumChatAvatar${uin}`);
-    return spot && getComputedStyle(spot).backgroundImage.startsWith('url("data:image/jpeg;base64,/9j/');
-  }, uin);
+async function shows({ page }: Client, uin: number, picture: Buffer): Promise<void> {
+  await page.waitForFunction(
+    ([uin, data]) => {
+      const spot = document.querySelector(`.mediumChatAvatar${uin}`);
+      return spot && getComputedStyle(spot).backgroundImage.includes(data);
+    },
+    [uin, picture.toString("base64")] as const,
+  );
 }
