@@ -15,7 +15,7 @@ import { ServToClientCMD } from "./serverCMD.ts";
 import { isObject, StringToObj, versionToInt } from "./text.ts";
 import type { TokenRequest } from "./tokenChain.ts";
 import { cancelForConnection } from "./tokenStore.ts";
-import { codeOf, convertToEntities, LineCutter, numberLine, splitLine } from "./wireLine.ts";
+import { codeOf, convertToEntities, LineCutter, longestLine, numberLine, splitLine } from "./wireLine.ts";
 
 export { clientInformation, getServerHWID, tryUpdateClient } from "./hello.ts";
 export { directSendWindowClient } from "./inBuffer.ts";
@@ -136,7 +136,7 @@ export class ClientConnect {
     const onread = {
       buffer: Buffer.alloc(readSize),
       callback: (size: number, buffer: Uint8Array) => {
-        this.read(socket, (buffer as Buffer).subarray(0, size));
+        this.read(socket, buffer.subarray(0, size));
         return true;
       },
     };
@@ -183,12 +183,13 @@ export class ClientConnect {
     });
   }
 
-  private read(socket: Socket, chunk: Buffer): void {
+  private read(socket: Socket, chunk: Uint8Array): void {
     for (const line of this.lines.take(chunk)) {
       // A dropped connection is not read to its end.
       if (socket.destroyed) return;
       this.ProcessingReceivedData(line);
     }
+    if (this.lines.waiting > longestLine) socket.destroy(new Error("the server sends a line without an end"));
   }
 
   /** Nothing that a server sends, and no handler that fails over it, may keep the lines behind it waiting. */
@@ -291,7 +292,7 @@ class PackingError extends Error {}
 
 function unpack(payload: string): string {
   try {
-    return gunzipSync(Buffer.from(payload, "base64")).toString();
+    return gunzipSync(Buffer.from(payload, "base64"), { maxOutputLength: longestLine }).toString();
   } catch (failure) {
     throw new PackingError((failure as Error).message);
   }

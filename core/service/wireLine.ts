@@ -60,31 +60,30 @@ export function splitLine(line: string): ServerLine {
   };
 }
 
-const LF = 10;
-const utf8 = new TextDecoder("utf-8", { ignoreBOM: true });
+/** No server has more to say at once: the directory of 300,000 people takes 50 million characters. */
+export const longestLine = 2 ** 26;
 
-/**
- * Cuts the lines out of a stream of bytes, which may break anywhere: in a character, or between CR and LF. Keeps nothing
- * of the chunks that it is given, so that they can all come in one buffer.
- */
+/** Cuts the lines out of a stream of bytes, which may break anywhere: in a character, or between CR and LF. */
 export class LineCutter {
-  /** The unfinished line, in the pieces that came: joined and decoded once, however long it grows. */
-  private pieces: Uint8Array[] = [];
+  private readonly utf8 = new TextDecoder("utf-8", { ignoreBOM: true });
+  /** The unfinished line. Its pieces are joined only when its end has come, however long it grows. */
+  private rest = "";
+  private endsInCR = false;
 
   /** The lines that this chunk completed, without their ends. */
-  take(chunk: Buffer): string[] {
-    const end = chunk.lastIndexOf(LF) + 1;
-    if (end === 0) {
-      this.pieces.push(Buffer.from(chunk));
-      return [];
-    }
-    const start = this.pieces.length ? chunk.indexOf(LF) + 1 : 0;
-    const first = start ? utf8.decode(Buffer.concat([...this.pieces, chunk.subarray(0, start)])) : "";
-    const lines = (first + utf8.decode(chunk.subarray(start, end))).split(LINE_END);
-    // Only a LF without its CR leaves something here: it belongs to a line that goes on.
-    const rest = lines.pop();
-    this.pieces = rest ? [Buffer.from(rest)] : [];
-    if (end < chunk.length) this.pieces.push(Buffer.from(chunk.subarray(end)));
+  take(chunk: Uint8Array): string[] {
+    const text = this.utf8.decode(chunk, { stream: true });
+    const hasEnd = text.includes(LINE_END) || (this.endsInCR && text.startsWith("\n"));
+    this.endsInCR = text.endsWith("\r");
+    this.rest += text;
+    if (!hasEnd) return [];
+    const lines = this.rest.split(LINE_END);
+    this.rest = lines.pop() ?? "";
     return lines;
+  }
+
+  /** Characters that wait for the end of their line. */
+  get waiting(): number {
+    return this.rest.length;
   }
 }

@@ -6,7 +6,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { buildCommand, ClientToServCMD } from "../../core/service/clientCMD.ts";
 import { makeLoginContext } from "../../core/service/loginContext.ts";
 import { ClientConnect } from "../../core/service/ovconnect.ts";
-import { commandLine, convertToEntities, LineCutter, numberLine } from "../../core/service/wireLine.ts";
+import { commandLine, convertToEntities, LineCutter, longestLine, numberLine } from "../../core/service/wireLine.ts";
 import { startServer } from "../../demo/server.ts";
 import { HostClient } from "./hostClient.ts";
 
@@ -51,10 +51,26 @@ test("nothing that a server sends keeps the commands behind it waiting", async (
   assert.equal(await page.next(CMD.sc_private), "");
   assert.deepEqual(await page.next(CMD.sc_private), { Msg: "last" });
   assert.equal(await page.next(CMD.sc_login), "{broken");
+});
 
-  server.pushRaw("ann", line("800B", "80", "bm8gZ3ppcA==") + line(CMD.sc_pong, "00", ""));
-  while (page.send(CMD.Ping) === undefined) await new Promise((resolve) => setTimeout(resolve, 10));
-  assert.ok(!page.unread.includes(CMD.sc_pong), "nothing is read behind a line that can't be unpacked");
+test("a line that can't be unpacked or never ends costs the server its connection, not the client its memory", async (t) => {
+  const server = await startServer();
+  t.after(() => server.close());
+  const page = new HostClient(t);
+  const packed = (payload: string) => `\u0017\u0006${CMD.sc_private}80${payload}\r\n\u0017\u0006${CMD.sc_pong}00\r\n`;
+  const cases: [what: string, sent: string][] = [
+    ["not packed at all", packed("bm8gZ3ppcA==")],
+    ["more than a client can hold", packed(gzipSync(Buffer.alloc(longestLine + 1, " ")).toString("base64"))],
+    ["no end", "x".repeat(longestLine + 1)],
+  ];
+  for (const [what, sent] of cases) {
+    page.login({ UIN: "ann", Port: server.port });
+    await page.next(CMD.sc_get_all_rights);
+    server.pushRaw("ann", sent);
+    while (page.send(CMD.Ping) === undefined) await new Promise((resolve) => setTimeout(resolve, 10));
+    assert.ok(!page.unread.includes(CMD.sc_private) && !page.unread.includes(CMD.sc_pong), what);
+  }
+  assert.match(await page.next<string>(CMD.sc_error), /a line without an end/);
 });
 
 test("every command that the page may name becomes a valid line", () => {
