@@ -13,7 +13,7 @@ import { RandomHash } from "./service/crypto.ts";
 import { DbWork, isDatabaseInUse } from "./service/DbWork.ts";
 import { checkDir } from "./service/files.ts";
 import type { SendToPage } from "./service/host/handlers.ts";
-import { nextStartArguments } from "./service/host/program.ts";
+import { bringForward, nextStartArguments } from "./service/host/program.ts";
 import { type CommandHost, createCommandHost } from "./service/hostCMD.ts";
 import { hostState } from "./service/hostState.ts";
 import { getHardwareID } from "./service/net.ts";
@@ -25,7 +25,7 @@ import { formatDate, Get_CMD } from "./service/text.ts";
 import { setSafeStorage } from "./service/tokenStore.ts";
 import { UniversalParser } from "./service/web_client_connect.ts";
 import { callRunningInstance, listenForStarts } from "./singleInstance.ts";
-import { quitWhenClosed, registerShowKey, showAndFocus, watchWindow } from "./windowEvents.ts";
+import { quitWhenClosed, registerShowKey, watchWindow } from "./windowEvents.ts";
 
 let mainWindow: BrowserWindow | undefined;
 let commandHost: CommandHost | undefined;
@@ -165,7 +165,9 @@ function sendToWindow<C extends keyof HostToPage>(channel: C, message: HostToPag
   if (mainWindow && !mainWindow.isDestroyed()) mainWindow.webContents.send(channel, message);
 }
 
-const showWindow = (): void => showAndFocus(mainWindow);
+function showWindow(): void {
+  if (mainWindow) bringForward(mainWindow);
+}
 
 /** Ends the program whatever the page thinks of it: the system shuts down, or a new start takes over. */
 function close(): void {

@@ -9,12 +9,6 @@ import { err, immediately, log } from "./service/quorlConsole.ts";
 const settleTime = 300;
 const showWindowKey = "Super+F12";
 
-export function showAndFocus(window: BrowserWindow | undefined): void {
-  if (!window || window.isDestroyed()) return;
-  window.show();
-  window.focus();
-}
-
 /** Tells the page each change of its window, keeps place and size, and decides what closing the window means. */
 export function watchWindow(window: BrowserWindow, send: SendToPage): void {
   const report = (notify?: true): void => {

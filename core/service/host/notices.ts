@@ -4,7 +4,7 @@ import { error, warn } from "../quorlConsole.ts";
 import { OVPathes } from "../records.ts";
 import type { Tray } from "../Tray.ts";
 import type { HostContext } from "./handlers.ts";
-import type { Shell } from "./program.ts";
+import { bringForward, type Shell } from "./program.ts";
 
 /** How the client draws attention while its window isn't in front. */
 export interface Notices {
@@ -40,8 +40,7 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
     });
     current = notice;
     notice.on("click", () => {
-      if (!window.isVisible()) window.show();
-      window.focus();
+      bringForward(window);
       host.send(CMD.ec_open_dialog, { itemID });
       notice.close();
     });

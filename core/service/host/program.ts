@@ -26,12 +26,7 @@ export function createProgram(shell: Shell, window: BrowserWindow): Program {
 
   return {
     closeProgram,
-    showProgram() {
-      if (window.isDestroyed()) return;
-      // Wayland can't show a window that is still minimised.
-      if (window.isMinimized()) window.restore();
-      window.show();
-    },
+    showProgram: () => bringForward(window),
     hideProgram() {
       hostState.closeNow = false;
       window.close();
@@ -46,6 +41,15 @@ export function createProgram(shell: Shell, window: BrowserWindow): Program {
       else window.unmaximize();
     },
   };
+}
+
+/** Shows a window that is hidden, minimised or behind others. */
+export function bringForward(window: BrowserWindow): void {
+  if (window.isDestroyed()) return;
+  // Wayland can't show a window that is still minimised.
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
 }
 
 /** The arguments of this start without those that steer an update, and the one that steers the next start. */
