@@ -79,17 +79,21 @@ export function makeLoginContext(authType: string, record: Record<string, unknow
 /** Remembered passwords come back as the page got them; when one of the two doesn't, both were typed just now. */
 function readPasswords(pass: string, ServPass: string, isRemembered: boolean): { pass: string; ServPass: string } {
   if (!isRemembered) return { pass, ServPass };
+  const open = (password: string): string => password && Decrypt(profileKey(), password);
   try {
-    return { pass: Decrypt(profileKey(), pass), ServPass: ServPass && Decrypt(profileKey(), ServPass) };
+    return { pass: open(pass), ServPass: open(ServPass) };
   } catch {
     return { pass, ServPass };
   }
 }
 
-/** The passwords as the page keeps them for its next login: protected when the user is to be remembered. */
+/**
+ * The passwords as the page keeps them for its next login: protected when the user is to be remembered. The sentinel and
+ * what came with it were not opened, so they go back as they are.
+ */
 export function passwordsForPage({ pass, ServPass, RM }: LoginContext): [pass: string, ServPass: string] {
-  const protect = (password: string): string =>
-    RM && password && password !== getSentinel() ? Encrypt(profileKey(), password) : password;
+  if (!RM || pass === getSentinel()) return [pass, ServPass];
+  const protect = (password: string): string => password && Encrypt(profileKey(), password);
   return [protect(pass), protect(ServPass)];
 }
 

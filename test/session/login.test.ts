@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { getSentinel } from "../../core/service/tokenStore.ts";
 import { type ServerOptions, startServer } from "../../demo/server.ts";
 import { createAuthority } from "./certificates.ts";
 import { HostClient } from "./hostClient.ts";
@@ -57,6 +58,22 @@ test("each kind of login names the user in its own way", async (t) => {
   }
   page.login({ UIN: "ann", Port: server.port });
   assert.equal((await page.next(CMD.sc_error)).ErrNum, 80);
+});
+
+test("what the page keeps of a login to be remembered is good for the next one", async (t) => {
+  const people = ["ann", ""].map((password) => ({ login: `user${password}`, password, name: "Ann", sex: 2 }));
+  const server = await start(t, { people, serverPassword: "door" });
+  const page = new HostClient(t);
+  for (const { login, password } of people) {
+    let [Pass, ServPass] = [password, "door"];
+    for (const _ of ["typed", "kept", "kept again"]) {
+      [, Pass, ServPass] = page.login({ UIN: login, Pass, ServPass, RM: true, Port: server.port });
+      assert.notEqual(ServPass, "door");
+      assert.equal((await page.next(CMD.sc_login)).Nick, "Ann");
+    }
+  }
+  const [, , kept] = page.login({ UIN: "user", Pass: getSentinel(), ServPass: "as it came", RM: true, Port: 1 });
+  assert.equal(kept, "as it came", "protected once more at each login, it would double in length");
 });
 
 test("a secured login trusts the profile's authority, for the address that was dialled", async (t) => {
