@@ -1,5 +1,5 @@
 /** The working half of localDb.ts: does what the page asks for, one thing after the other. */
-import { type LocalTables, type TableName, tables, version } from "./localTables.ts";
+import { type TableName, tables, version } from "./localTables.ts";
 
 export type LocalOperations = typeof operations;
 export type LocalRequest = [id: number, operation: keyof LocalOperations, args: unknown[]];
@@ -41,17 +41,17 @@ const operations = {
   },
 
   async get(table: TableName, key: number): Promise<unknown> {
-    const block = await resultOf<Row[] | undefined>(storeOf(table, "readonly").get(key % tables[table].blocks));
+    const block = await resultOf<object[] | undefined>(storeOf(table, "readonly").get(key % tables[table].blocks));
     return block?.find((row) => keyOf(table, row) === key);
   },
 
   /** A row takes the place of the one with its key. All are written, or none. */
-  async put(table: TableName, rows: Row[]): Promise<void> {
+  async put(table: TableName, rows: object[]): Promise<void> {
     const store = storeOf(table, "readwrite");
     const written = endOf(store.transaction);
     const blocks = Map.groupBy(rows, (row) => keyOf(table, row) % tables[table].blocks);
     for (const [id, news] of blocks) {
-      const reading: IDBRequest<Row[] | undefined> = store.get(id);
+      const reading: IDBRequest<object[] | undefined> = store.get(id);
       reading.onsuccess = () => {
         const byKey = new Map([...(reading.result ?? []), ...news].map((row) => [keyOf(table, row), row]));
         store.put([...byKey.values()], id);
@@ -67,10 +67,8 @@ const operations = {
   },
 };
 
-type Row = LocalTables[TableName];
-
-function keyOf(table: TableName, row: Row): number {
-  return (row as unknown as Record<string, number>)[tables[table].key] as number;
+function keyOf(table: TableName, row: object): number {
+  return Number((row as Record<string, unknown>)[tables[table].key]);
 }
 
 /** Tables that are there keep their rows. */
