@@ -96,7 +96,8 @@ export class ClientConnect {
       error(`Error test connection1: ${failureText(first)}`);
       error("Try alternative connection");
       OVServer.useAltAddr = true;
-      await this.tryAddress(altHost, altPort).catch((second) => this.refuse(second));
+      // A server that says why it turns the client away tells more than an address where there is none.
+      await this.tryAddress(altHost, altPort).catch((second) => this.refuse(refusalOf(first) ? first : second));
     }
   }
 
@@ -107,7 +108,7 @@ export class ClientConnect {
     if (!isObject(server)) throw new ProbeError("the server's answer can't be read");
     if (this.isClosed) return;
     OVServer.ipNode = host;
-    this.protocolVersion = String(server.ProtocolVer);
+    if (server.ProtocolVer) this.protocolVersion = String(server.ProtocolVer);
     log(`Server version: ${server.ServerVer}`);
     if (versionToInt(server.ServerVer) < versionToInt(OVServer.MinimumVersion)) {
       this.pushError(CMD.Errors.WrongServerVersion, [OVServer.MinimumVersion, server.ServerVer]);
@@ -119,9 +120,9 @@ export class ClientConnect {
   /** No address has a server for this client. A server that refuses tells the reason itself. */
   private refuse(failure: unknown): void {
     if (this.isClosed) return;
-    const refusal = failure instanceof ProbeError && failure.refusal;
+    const refusal = refusalOf(failure);
     if (refusal) {
-      const { code, payload } = splitLine(refusal.trimEnd());
+      const { code, payload } = splitLine(refusal);
       if (currentConnect === this) this.push(code, payload);
       this.CloseConnection(true);
     } else {
@@ -310,13 +311,18 @@ function parse(code: string, text: string): unknown {
   }
 }
 
+/** The command line that a server turned the client away with. */
+const refusalOf = (failure: unknown): string | undefined =>
+  failure instanceof ProbeError ? failure.refusal?.trimEnd() : undefined;
+
 function failureText(failure: unknown): string {
-  if (failure instanceof ProbeError && failure.refusal) {
-    const refusal = StringToObj(splitLine(failure.refusal.trimEnd()).payload);
-    if (isObject(refusal)) return errorText(refusal.ErrNum, refusal.Params) || failure.message;
-  }
+  const refusal = refusalOf(failure);
+  const record = refusal && StringToObj(splitLine(refusal).payload);
+  const text = isObject(record) && errorText(record.ErrNum, record.Params);
+  if (text) return text;
   const { message, code } = failure as NodeJS.ErrnoException;
-  return message || code || "unknown connection error";
+  // To an untrusted certificate Node.js adds an advice for programmers.
+  return message.replace(/; if the root CA .*/, "") || code || "unknown connection error";
 }
 
 info(`Client version: ${OVServer.ClientVersion}`);

@@ -83,7 +83,7 @@ test("a secured login trusts the profile's authority, for the address that was d
   const page = new HostClient(t);
 
   page.login({ UIN: "ann", Port: server.port, Secured: true });
-  assert.match(await networkError(page), /certificate/);
+  assert.match(await networkError(page), /certificate$/);
 
   writeFileSync(`${page.folder}/ca.pem`, authority.ca);
   page.login({ UIN: "ann", Port: server.port, Secured: true });
@@ -113,8 +113,10 @@ test("a server says why it turns the client away, and an old one is not talked t
   const full = await start(t);
   full.refuseEverybody(209);
   const page = new HostClient(t);
-  page.login({ UIN: "ann", Port: full.port });
-  assert.equal(JSON.parse(await page.next<string>(CMD.sc_error)).ErrNum, 209);
+  for (const alternate of [{}, { AltHost: "127.0.0.1", AltPort: 1 }]) {
+    page.login({ UIN: "ann", Port: full.port, ...alternate });
+    assert.equal(JSON.parse(await page.next<string>(CMD.sc_error)).ErrNum, 209);
+  }
 
   const old = await start(t, { version: "2026.2.9" });
   page.login({ UIN: "ann", Port: old.port });
