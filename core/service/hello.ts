@@ -3,7 +3,7 @@ import type { ClientInformation, Numeric } from "../client/modules/cmd/channelRe
 import { CMD } from "../client/modules/cmd/cmd.ts";
 import { hostState } from "./hostState.ts";
 import type { ClientConnect } from "./ovconnect.ts";
-import { GetLogLevel, info, log, logLevel } from "./quorlConsole.ts";
+import { error, GetLogLevel, info, log, logLevel, reason } from "./quorlConsole.ts";
 import { OVServer } from "./records.ts";
 import { versionToInt } from "./text.ts";
 import { resolveTokenLogin } from "./tokenChain.ts";
@@ -92,7 +92,7 @@ function helloLine({ UserInfo, protocolVersion }: ClientConnect): string {
     ProtocolVer: protocolVersion,
     Client: ClientType,
     Packed: true,
-    MAC: macAddress(networkInterfaces()),
+    MAC: macAddress(listInterfaces()),
     HardwareID: `${ClientType}-${hostState.myHWND}`,
     NetName: hostname(),
     Ver: OVServer.ClientVersion,
@@ -108,6 +108,16 @@ function helloLine({ UserInfo, protocolVersion }: ClientConnect): string {
   if (GetLogLevel() >= logLevel.L_High) log(JSON.stringify(hello), logLevel.L_High);
   hostState.isBrodcast = false;
   return commandLine(CMD.cs_hello, JSON.stringify(hello));
+}
+
+/** Some sandboxes keep the network's interfaces from a program, which can log in all the same. */
+function listInterfaces(): NodeJS.Dict<NetworkInterfaceInfo[]> {
+  try {
+    return networkInterfaces();
+  } catch (failure) {
+    error(reason(failure));
+    return {};
+  }
 }
 
 const usualName: Partial<Record<string, string>> = { win32: "Ethernet", darwin: "en0" };
