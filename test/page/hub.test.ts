@@ -94,6 +94,9 @@ test("answers reach the callbacks of their code first in, first out, and none of
 
   root.$broadcast("StartPingTimer");
   root.$broadcast("StopPingTimer");
+  ask("lost");
+  ovConst.SessionID = "S2";
+  push(CMD.sc_login, { UIN: 12 });
   ask("third");
   push(CMD.sc_bbs_body, { n: 2 });
   listeners.ec_CMD?.([CMD.ec_get_logs_list, { minDate: "a", maxDate: "b" }]);

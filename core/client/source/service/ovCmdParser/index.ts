@@ -1,7 +1,6 @@
 import type { HostBridge } from "../../../modules/cmd/bridge.ts";
 import { type HostCommand, type HostMessage, hostReplies } from "../../../modules/cmd/channels.ts";
 import { isCommandCode } from "../../../modules/cmd/cmd.ts";
-import { ECMD } from "../../../modules/cmd/ecmd.ts";
 import { isSecretCMD } from "../../../modules/cmd/secretCommands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ObjToString, StringToObj } from "../../../modules/ovtools/ovService/base/data.ts";
@@ -35,10 +34,6 @@ interface HubParts {
 
 type Incoming = [code: string, ...data: unknown[]];
 
-/** The codes of host commands; their answers do not depend on a session. */
-const hostRequests = new Set<unknown>(
-  Object.entries(ECMD).flatMap(([name, code]) => (name.startsWith("ce_") ? [code] : [])),
-);
 const requestOfHostReply = new Map<string, string>(
   Object.entries(hostReplies).map(([request, reply]) => [reply, request]),
 );
@@ -123,12 +118,8 @@ export class OvCmdParser {
     return true;
   }
 
-  /**
-   * The session is over, and with it every answer that the server still owed: a callback left waiting would take the
-   * answer to somebody's question of the next session. The host still answers.
-   */
   forgetServerRequests(): void {
-    this.#context.callbacks.drop((code) => !hostRequests.has(code));
+    this.#context.callbacks.forgetServerRequests();
   }
 
   #handle(code: string, args: unknown[]): void {

@@ -1,6 +1,12 @@
+import { ECMD } from "../../../modules/cmd/ecmd.ts";
 import type { AnswerCallback } from "./commands.ts";
 
 type Callback = AnswerCallback<unknown>;
+
+/** The codes of host commands; their answers do not depend on a session. */
+const hostRequests = new Set<unknown>(
+  Object.entries(ECMD).flatMap(([name, code]) => (name.startsWith("ce_") ? [code] : [])),
+);
 
 /** The callbacks that wait for an answer, first in, first out for each request code. */
 export class PendingCallbacks {
@@ -31,8 +37,11 @@ export class PendingCallbacks {
     return taken;
   }
 
-  /** Drops the callbacks of every request that the condition names. */
-  drop(condition: (code: string) => boolean): void {
-    for (const code of [...this.#lists.keys()]) if (condition(code)) this.#lists.delete(code);
+  /**
+   * The session is over, and with it every answer that the server still owed: a callback left waiting would take the
+   * answer to somebody's question of the next session. The host still answers.
+   */
+  forgetServerRequests(): void {
+    for (const code of [...this.#lists.keys()]) if (!hostRequests.has(code)) this.#lists.delete(code);
   }
 }

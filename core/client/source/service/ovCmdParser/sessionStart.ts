@@ -28,6 +28,8 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
   function startSession(record: Partial<UserInfo> & { CurrentDT?: string }): void {
     const { UserInfo, ServerInfo } = ovConst;
     const session = ovConst.SessionID;
+    // What was asked while there was no connection stays without an answer, too.
+    context.callbacks.forgetServerRequests();
     root.skipInitialDialogOpen = true;
     resumes = root.restoreConnection && hadChat;
     chatToShow = !resumes;
