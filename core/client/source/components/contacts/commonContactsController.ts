@@ -30,9 +30,9 @@ export function commonContactsController(root: RootScope): void {
     nobody: "contacts.nobody",
     request: (take) => root.SendCMDToServer([CMD.cs_get_common_contacts_list, ovConst.SessionID, take]),
     onlyOnline,
-    openMenu(node, event) {
+    openMenu(node, place) {
       const uin = Number(node.IsGroup ? 0 : node.UIN);
-      if (uin >= 1 && !ovService.IM(uin)) openMenu(personMenu(root, uin), event);
+      if (uin >= 1 && !ovService.IM(uin)) openMenu(personMenu(root, uin), place);
     },
   });
   // After a lost connection the list may be another one.

@@ -1,8 +1,7 @@
-import "@vaadin/grid";
-import type { Grid, GridItemModel } from "@vaadin/grid";
-import type { GridColumn } from "@vaadin/grid/vaadin-grid-column.js";
 import { html, render, type TemplateResult } from "lit";
 import type { ContactGroup, ContactNode, ContactUser } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
+import { LongList } from "../../ui/longList.ts";
+import type { MenuPlace } from "../../ui/overlays.ts";
 import { personPicture } from "../../ui/person.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
 import { type Filtered, filterContacts } from "./contactLists.ts";
@@ -14,6 +13,8 @@ export interface TreeState {
 
 /** So few rows are seen at once; who comes for the first time finds such a tree open. */
 const fewRows = 100;
+/** As in contacts.css. */
+const rowHeight = 34;
 
 export interface TreeOptions {
   id: string;
@@ -23,7 +24,7 @@ export interface TreeOptions {
   onlyOnline?(): boolean;
   openPrivate(uin: number): void;
   /** For the row that was just selected. */
-  openMenu?(node: ContactNode, event: MouseEvent): void;
+  openMenu?(node: ContactNode, place: MenuPlace): void;
   /** The user has opened or closed a group. */
   changeState(): void;
   /** Somebody types while the tree has the focus. */
@@ -32,64 +33,67 @@ export interface TreeOptions {
   nobody(): Content;
 }
 
+interface Row {
+  node: ContactNode;
+  level: number;
+}
+
 /**
- * People in their groups. Only the rows in view are drawn, so that an organisation of tens of thousands opens as fast as
- * a small one. The marks of the presence change by themselves, through their class.
+ * People in their groups, in an organisation of tens of thousands as in a small one. The marks of the presence change by
+ * themselves, through their class.
  */
 export class ContactTree {
-  readonly element: Grid<ContactNode> = document.createElement("vaadin-grid") as Grid<ContactNode>;
+  readonly element = document.createElement("div");
   readonly #options: TreeOptions;
+  readonly #list: LongList<Row>;
   readonly #nobody = document.createElement("div");
   #roots: ContactNode[] = [];
-  /** Groups by the id of their row. */
-  readonly #groups = new Map<string, ContactGroup>();
+  /** Groups that are open, by the id of their row: in the whole tree, and in what a search has left of it. */
   #open = new Set<string>();
+  #openFound = new Set<string>();
   #words: string[] = [];
   #filtered: Filtered | undefined;
+  #selected: ContactNode | undefined;
 
   constructor(options: TreeOptions) {
     this.#options = options;
-    const grid = this.element;
-    grid.id = options.id;
-    grid.className = "ov-contacts";
-    grid.setAttribute("theme", "no-border no-row-borders");
-    grid.accessibleName = options.label;
-    grid.itemIdPath = "id";
-    grid.itemHasChildrenPath = "folder";
-    grid.pageSize = 200;
-    grid.size = 0;
-    const column = document.createElement("vaadin-grid-column") as GridColumn<ContactNode>;
-    column.renderer = (cell, _column, model) => render(this.#row(model), cell);
-    this.#nobody.slot = "empty-state";
-    grid.append(column, this.#nobody);
-    grid.dataProvider = ({ page, pageSize, parentItem }, done) => {
-      const nodes = this.#inside(parentItem as ContactGroup | undefined);
-      done(nodes.slice(page * pageSize, (page + 1) * pageSize), nodes.length);
-    };
-    grid.addEventListener("click", (event) => this.#activate(this.#nodeAt(event)));
-    grid.addEventListener("contextmenu", (event) => this.#openMenu(event));
-    grid.addEventListener("keydown", (event) => this.#press(event), { capture: true });
+    this.#list = new LongList(rowHeight, (row, index) => this.#row(row, index));
+    const { element: tree } = this.#list;
+    tree.id = options.id;
+    tree.className = "ov-contact-rows";
+    tree.tabIndex = 0;
+    tree.role = "tree";
+    tree.ariaLabel = options.label;
+    tree.addEventListener("click", (event) => this.#activate(this.#nodeAt(event)));
+    tree.addEventListener("contextmenu", (event) => this.#openMenu(event));
+    tree.addEventListener("keydown", (event) => this.#press(event));
+    this.element.className = "ov-contacts";
+    this.#nobody.className = "ov-contacts-nobody";
+    this.element.append(tree, this.#nobody);
   }
 
   get selected(): ContactNode | undefined {
-    return this.element.selectedItems[0];
+    return this.#selected;
   }
 
   /** Takes a tree in place of the present one. What was open stays open, unless a state says otherwise. */
   load(roots: ContactNode[], state?: TreeState | "first"): void {
     this.#roots = roots;
-    this.#groups.clear();
+    const groups: string[] = [];
+    const selected = this.#selected;
+    this.#selected = undefined;
     let rows = 0;
     const collect = (nodes: readonly ContactNode[]) => {
       rows += nodes.length;
       for (const node of nodes) {
+        if (selected && node.id === selected.id) this.#selected = node;
         if (!node.IsGroup) continue;
-        this.#groups.set(String(node.id), node);
+        groups.push(idOf(node));
         collect(node.data);
       }
     };
     collect(roots);
-    if (state === "first") this.#open = new Set(rows <= fewRows ? this.#groups.keys() : []);
+    if (state === "first") this.#open = new Set(rows <= fewRows ? groups : []);
     else if (state) this.#open = new Set([state.open ?? []].flat().map(String));
     this.refresh();
   }
@@ -98,22 +102,20 @@ export class ContactTree {
   filter(text: string): void {
     this.#words = text.split(/\s+/).filter(Boolean);
     this.refresh();
-    this.element.scrollToIndex(0);
+    this.#list.reveal(0);
   }
 
   /** Applies the filters again. */
   refresh(): void {
-    const { onlyOnline, stateOf } = this.#options;
+    const { onlyOnline, stateOf, nobody } = this.#options;
     const isOnline = (user: ContactUser) => stateOf(Number(user.UIN)) >= 0;
     const isShown = onlyOnline?.() ? isOnline : () => true;
     const words = this.#words;
     this.#filtered = words.length || onlyOnline?.() ? filterContacts(this.#roots, { words, isShown }) : undefined;
-    const isOpen = (group: ContactGroup) => this.#open.has(String(group.id));
-    this.element.expandedItems =
-      this.#filtered && words.length ? this.#filtered.open : [...this.#groups.values()].filter(isOpen);
-    this.element.size = this.#inside(undefined).length;
-    this.element.clearCache();
-    render(this.#options.nobody(), this.#nobody);
+    this.#openFound = new Set(this.#filtered?.open.map(idOf));
+    this.#listRows();
+    this.#nobody.hidden = this.#list.items.length > 0;
+    render(nobody(), this.#nobody);
   }
 
   getState(): TreeState {
@@ -122,86 +124,141 @@ export class ContactTree {
 
   /** The first person in view, for Enter in the field above. */
   openFirst(): void {
-    const first = (nodes: readonly ContactNode[]): ContactNode | undefined => {
-      for (const node of nodes) {
-        const found = node.IsGroup ? this.#isOpen(node) && first(this.#inside(node)) : node;
-        if (found) return found;
-      }
-      return;
-    };
-    this.#activate(first(this.#inside(undefined)));
+    this.#activate(this.#list.items.find(({ node }) => !node.IsGroup)?.node);
   }
 
   /** For the arrow down in the field above. */
   focusRows(): void {
-    this.element.shadowRoot?.querySelector<HTMLElement>("#items [part~=body-cell][tabindex='0']")?.focus();
-  }
-
-  #activate(node: ContactNode | undefined): void {
-    if (!node) return;
-    this.element.selectedItems = [node];
-    if (node.IsGroup) this.toggle(node);
-    else if (node.UIN !== undefined) this.#options.openPrivate(Number(node.UIN));
+    this.#list.element.focus();
+    if (this.#selectedIndex < 0) this.#select(0);
   }
 
   toggle(group: ContactGroup, open = !this.#isOpen(group)): void {
-    if (open) this.element.expandItem(group);
-    else this.element.collapseItem(group);
-    // What a search has opened closes with it.
-    if (this.#words.length) return;
-    if (open) this.#open.add(String(group.id));
-    else this.#open.delete(String(group.id));
-    this.#options.changeState();
+    // What a search has opened is not kept.
+    const groups = this.#words.length ? this.#openFound : this.#open;
+    if (open) groups.add(idOf(group));
+    else groups.delete(idOf(group));
+    this.#listRows();
+    if (groups === this.#open) this.#options.changeState();
+  }
+
+  #listRows(): void {
+    const rows: Row[] = [];
+    const add = (nodes: readonly ContactNode[], level: number) => {
+      for (const node of nodes) {
+        rows.push({ node, level });
+        if (node.IsGroup && this.#isOpen(node)) add(this.#inside(node), level + 1);
+      }
+    };
+    add(this.#inside(undefined), 0);
+    this.#list.items = rows;
   }
 
   #isOpen(group: ContactGroup): boolean {
-    return this.element.expandedItems.some(({ id }) => id === group.id);
+    return (this.#words.length ? this.#openFound : this.#open).has(idOf(group));
   }
 
   #inside(group: ContactGroup | undefined): readonly ContactNode[] {
     return this.#filtered ? (this.#filtered.left.get(group) ?? []) : (group?.data ?? this.#roots);
   }
 
-  #nodeAt(event: Event): ContactNode | undefined {
-    return this.element.getEventContext(event).item;
+  get #selectedIndex(): number {
+    return this.#list.items.findIndex(({ node }) => node === this.#selected);
+  }
+
+  #select(index: number): void {
+    const { items } = this.#list;
+    const at = Math.min(Math.max(index, 0), items.length - 1);
+    this.#selected = items[at]?.node;
+    this.#list.reveal(at);
+  }
+
+  #activate(node: ContactNode | undefined): void {
+    if (!node) return;
+    this.#selected = node;
+    this.#list.draw();
+    if (node.IsGroup) this.toggle(node);
+    else if (node.UIN !== undefined) this.#options.openPrivate(Number(node.UIN));
+  }
+
+  #nodeAt({ target }: Event): ContactNode | undefined {
+    const row = (target as Element).closest<HTMLElement>(".ov-contact");
+    return row ? this.#list.items[Number(row.dataset.index)]?.node : undefined;
   }
 
   #openMenu(event: MouseEvent): void {
     event.preventDefault();
     const node = this.#nodeAt(event);
-    if (!node) return;
-    this.element.selectedItems = [node];
-    this.#options.openMenu?.(node, event);
+    // The menu key means the selected row, wherever the pointer is.
+    const row = node ? undefined : this.#list.element.querySelector(".ov-contact[aria-selected=true]");
+    if (node) this.#selected = node;
+    this.#list.draw();
+    if (this.#selected && (node || row)) this.#options.openMenu?.(this.#selected, row ?? event);
   }
 
   #press(event: KeyboardEvent): void {
     if (event.ctrlKey || event.altKey || event.metaKey) return;
-    const node = this.#nodeAt(event);
-    if (event.key === "Enter") this.#activate(node);
-    else if (event.key === "ArrowRight" || event.key === "ArrowLeft") {
-      const open = event.key === "ArrowRight";
-      if (node?.IsGroup && this.#isOpen(node) !== open) this.toggle(node, open);
+    const at = this.#selectedIndex;
+    const { items, page } = this.#list;
+    const { node, level = 0 } = items[at] ?? {};
+    const moves: Record<string, number> = {
+      ArrowDown: at + 1,
+      ArrowUp: at - 1,
+      PageDown: at + page,
+      PageUp: at - page,
+      Home: 0,
+      End: items.length - 1,
+    };
+    const to = moves[event.key];
+    if (to !== undefined) this.#select(to);
+    else if (event.key === "Enter" || event.key === " ") this.#activate(node);
+    else if (event.key === "ArrowRight") {
+      if (node?.IsGroup && !this.#isOpen(node)) this.toggle(node, true);
+      else if (node?.IsGroup) this.#select(at + 1);
+    } else if (event.key === "ArrowLeft") {
+      if (node?.IsGroup && this.#isOpen(node)) this.toggle(node, false);
+      else if (level) this.#select(items.findLastIndex((row, index) => index < at && row.level < level));
     } else {
       // The letter itself still arrives, in the field that has the focus by then.
-      if (event.key.length === 1 && event.key !== " ") this.#options.find();
+      if (event.key.length === 1) this.#options.find();
       return;
     }
     event.preventDefault();
     event.stopPropagation();
   }
 
-  #row({ item, level = 0, expanded, selected }: GridItemModel<ContactNode>): TemplateResult {
-    const name = html`<span class="ov-cut">${item.DisplayName}</span>`;
-    if (item.IsGroup) {
-      return html`<div class="ov-contact group" style="--level: ${level}" ?data-selected=${selected}>
-        ${icon(expanded ? "angle-down" : "angle-right")}${name}
+  #row({ node, level }: Row, index: number): TemplateResult {
+    const name = html`<span class="ov-cut">${node.DisplayName}</span>`;
+    const isSelected = node === this.#selected;
+    if (node.IsGroup) {
+      const isOpen = this.#isOpen(node);
+      return html`<div
+        class="ov-contact group"
+        role="treeitem"
+        data-index=${index}
+        style="--level: ${level}"
+        aria-level=${level + 1}
+        aria-expanded=${isOpen}
+        aria-selected=${isSelected}
+      >
+        ${icon(isOpen ? "angle-down" : "angle-right")}${name}
       </div>`;
     }
-    const uin = Number(item.UIN);
-    const state = this.#options.stateOf(uin);
-    const tooltip = `${item.DisplayName}, UIN: ${uin}`;
-    return html`<div class="ov-contact" style="--level: ${level}" title=${tooltip} ?data-selected=${selected}>
-      ${personPicture(uin, item.DisplayName, state, "small")}${name}
+    const uin = Number(node.UIN);
+    return html`<div
+      class="ov-contact"
+      role="treeitem"
+      data-index=${index}
+      style="--level: ${level}"
+      title="${node.DisplayName}, UIN: ${uin}"
+      aria-level=${level + 1}
+      aria-selected=${isSelected}
+    >
+      ${personPicture(uin, node.DisplayName, this.#options.stateOf(uin), "small")}${name}
     </div>`;
   }
+}
+
+function idOf({ id }: ContactNode): string {
+  return String(id);
 }

@@ -4,6 +4,7 @@ import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovServ
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { unknownName } from "../../service/ovUsersSmallInfo/knownUsers.ts";
+import type { MenuPlace } from "../../ui/overlays.ts";
 import { type Content, emptyState } from "../../ui/pieces.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
 import { registerView } from "../chatWrapper/views.ts";
@@ -22,7 +23,7 @@ interface ToolOptions {
   nobody: TextKey;
   /** Asks the server for the list. */
   request(take: (list: ContactList) => void): void;
-  openMenu?(node: ContactNode, event: MouseEvent): void;
+  openMenu?(node: ContactNode, place: MenuPlace): void;
   onlyOnline?(): boolean;
   /** Stands below the tree. */
   footer?(): Content;
@@ -34,7 +35,12 @@ export interface ContactsTool {
   load(list: ContactList, state?: TreeState | "first"): void;
   /** Draws the tool with a fresh list, if it is in view. */
   refresh(): void;
+  /** The list on the server is another one since `request` was sent last. */
+  changed(): void;
 }
+
+/** Longer than this, in milliseconds, nobody waits for a list before it is asked for again. */
+const patience = 5000;
 
 /** A tool of the right side that shows people in their groups, with a field to find them. */
 export function contactsTool(root: RootScope, options: ToolOptions): ContactsTool {
@@ -45,6 +51,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
   let wanted = "";
   /** The session in which the list is on its way: it can be long, and a login shows the tool more than once. */
   let askedIn = "";
+  let waiting: ReturnType<typeof setTimeout> | undefined;
 
   const tool: ContactsTool = {
     tree: undefined,
@@ -57,6 +64,10 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
     refresh() {
       if (place) show(place);
     },
+    changed() {
+      askedIn = "";
+      tool.refresh();
+    },
   };
 
   function show(element: HTMLElement): void {
@@ -64,11 +75,19 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
     tool.tree ??= build();
     const { tree } = tool;
     render(html`<div class="ov-panel">${field}${tree.element}${options.footer?.()}</div>`, element);
-    if (askedIn === ovConst.SessionID) return;
+    if (askedIn !== ovConst.SessionID) ask();
+  }
+
+  function ask(): void {
+    const arrived = () => {
+      askedIn = "";
+    };
     askedIn = ovConst.SessionID;
+    clearTimeout(waiting);
+    waiting = setTimeout(arrived, patience);
     const stored = root.Storage.COMMON.load("", "", storageName);
     request(async (list) => {
-      askedIn = "";
+      arrived();
       const state = await stored;
       tool.load(list, state ? (ovService.StringToObj(state) as TreeState) : "first");
     });

@@ -24,15 +24,15 @@ export function personalContactsController(root: RootScope): void {
     storageName: ovConst.storageOpts.PERSONALTREE,
     nobody: "contacts.noPersonal",
     request: (take) => root.SendCMDToServer([CMD.cs_get_contacts_list, ovConst.SessionID, take]),
-    openMenu(_node, event) {
-      if (canChange()) openMenu(editButtons().contextEntries(), event);
+    openMenu(_node, place) {
+      if (canChange()) openMenu(editButtons().contextEntries(), place);
     },
     footer: () => (canChange() ? html`<footer class="ov-contacts-foot">${editButtons().btnList()}</footer>` : nothing),
   });
 
   function change(code: ServerRequestCode, ...args: CommandArgument[]): void {
     root.SendCMDToServer([code, ovConst.SessionID, ...args]);
-    tool.refresh();
+    tool.changed();
   }
 
   const editButtons = () =>
