@@ -92,6 +92,7 @@ test("a new picture of a user is kept in the profile, and nowhere else", async (
   await page.next(CMD.sc_login);
   const picture = `data:image/jpeg;base64,${Buffer.from("picture").toString("base64")}`;
   page.send(CMD.NewFoto, "../../12", picture);
+  page.send(CMD.NewFoto, "13");
   page.send(CMD.NewFoto, "12", picture);
   const folder = `${page.folder}/node/uploads`;
   const stored = `${folder}/profile-foto-12.jpg`;

@@ -20,8 +20,9 @@ export const localRows: Record<string, RowBuilder> = {
   /** Stores the new picture of a user in the profile, then tells the server about it. */
   [CMD.NewFoto]: ([uin, photo], connection) => {
     if (!/^\d+$/.test(String(uin))) throw new Error(`"${uin}" is not a user number`);
+    if (typeof photo !== "string") throw new Error(`there is no picture for the user ${uin}`);
     const FileName = `profile-foto-${uin}.jpg`;
-    const picture = Buffer.from(String(photo).slice(photoPrefix.length), "base64");
+    const picture = Buffer.from(photo.slice(photoPrefix.length), "base64");
     checkDir(OVPathes.Uploads);
     void WriteFile(OVPathes.Uploads + FileName, picture).then((isStored) => {
       if (!isStored) return;
