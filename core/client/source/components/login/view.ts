@@ -10,6 +10,7 @@ import { html, nothing, render, type TemplateResult } from "lit";
 import { live } from "lit/directives/live.js";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { formRow, icon, toolButton } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
 import type { ServerChoice } from "../serverManager/serverChoices.ts";
 
 /** Everything that the login screen shows. The view is drawn anew from it after each change. */
@@ -55,18 +56,18 @@ export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginAc
           @selected-changed=${(event: CustomEvent<{ value: number }>) =>
             actions.change({ page: event.detail.value === 1 ? "register" : "enter" })}
         >
-          <vaadin-tab>${text(5)}</vaadin-tab><vaadin-tab>${text(55)}</vaadin-tab>
+          <vaadin-tab>${ovService.Lang(5)}</vaadin-tab><vaadin-tab>${ovService.Lang(55)}</vaadin-tab>
         </vaadin-tabs>
         <div class="ov-form">
           ${registering ? registerFields(state, actions) : enterFields(state, actions)}
           ${serverRow(state, actions)}
           <vaadin-checkbox
             id="rememberField"
-            .label=${text(533)}
+            .label=${ovService.Lang(533)}
             .checked=${state.remember}
             @change=${(event: Event) => actions.change({ remember: (event.target as HTMLInputElement).checked })}
           ></vaadin-checkbox>
-          <vaadin-button id="loginBtn" theme="primary" @click=${actions.submit}>${text(13)}</vaadin-button>
+          <vaadin-button id="loginBtn" theme="primary" @click=${actions.submit}>${ovService.Lang(13)}</vaadin-button>
         </div>
       </form>
       <nav id="loginLang" class="ov-login-languages">
@@ -84,12 +85,12 @@ export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginAc
 function enterFields(state: LoginState, actions: LoginActions): TemplateResult {
   // The help stands beside the login, but the Tab key leads from the login to the password.
   return html`<div class="ov-login-fields">
-    ${field("login", "loginField", text(1), text(66), state, actions, "username")}
-    ${state.help ? html`<p class="ov-login-help">${icon("info-circle")}<span>${plain(text(175))}</span></p>` : nothing}
-    ${password("password", "passwordField", text(2), state, actions, "current-password")}
+    ${field("login", "loginField", ovService.Lang(1), ovService.Lang(66), state, actions, "username")}
+    ${state.help ? html`<p class="ov-login-help">${icon("info-circle")}<span>${plain(ovService.Lang(175))}</span></p>` : nothing}
+    ${password("password", "passwordField", ovService.Lang(2), state, actions, "current-password")}
     ${toolButton({
       icon: "question-circle-o",
-      label: text(1),
+      label: text("login.whatLogin"),
       pressed: state.help,
       run: () => actions.change({ help: !state.help }),
     })}
@@ -97,16 +98,16 @@ function enterFields(state: LoginState, actions: LoginActions): TemplateResult {
 }
 
 function registerFields(state: LoginState, actions: LoginActions): TemplateResult {
-  return html`${field("regLogin", "regLoginField", text(56), text(581), state, actions, "username")}
-  ${password("regPassword", "regPasswordField", text(58), state, actions, "new-password")}
-  ${field("regEmail", "regEmailField", text(59), text(66), state, actions, "email")}`;
+  return html`${field("regLogin", "regLoginField", ovService.Lang(56), ovService.Lang(581), state, actions, "username")}
+  ${password("regPassword", "regPasswordField", ovService.Lang(58), state, actions, "new-password")}
+  ${field("regEmail", "regEmailField", ovService.Lang(59), state.regEmail ? text("login.notEmail") : ovService.Lang(66), state, actions, "email")}`;
 }
 
 function serverRow(state: LoginState, actions: LoginActions): TemplateResult {
   return formRow(
     html`<vaadin-select
       id="loginSelectServerLogin"
-      placeholder=${text(515)}
+      placeholder=${ovService.Lang(515)}
       .items=${state.servers.map(({ id, label, isSaved }) => ({
         value: id,
         label,
@@ -116,7 +117,7 @@ function serverRow(state: LoginState, actions: LoginActions): TemplateResult {
       @click=${() => state.servers.length || actions.openServers()}
       @change=${(event: Event) => actions.chooseServer((event.target as HTMLInputElement).value)}
     ></vaadin-select>`,
-    toolButton({ icon: "cog", label: text(516), id: "toggleServerInfo", run: actions.openServers }),
+    toolButton({ icon: "cog", label: ovService.Lang(516), id: "toggleServerInfo", run: actions.openServers }),
   );
 }
 
@@ -155,7 +156,7 @@ function password(
     .label=${label}
     .value=${live(state[name as "password"])}
     .invalid=${live(state.wrong.has(name))}
-    .errorMessage=${text(66)}
+    .errorMessage=${ovService.Lang(66)}
     autocomplete=${autocomplete}
     manual-validation
     @input=${(event: Event) => actions.change({ [name]: (event.target as PasswordField).value })}
@@ -165,10 +166,6 @@ function password(
       ${state.capsLock ? html`<b>CAPS</b>` : nothing}${state.keyboard}
     </span>
   </vaadin-password-field>`;
-}
-
-function text(id: number): string {
-  return ovService.Lang(id);
 }
 
 /** The help text is written with line breaks as tags. */

@@ -17,11 +17,14 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   }
 }
 
-type Refusal = { refused: HostError };
+/** Why the host has not done it. */
+export type Refusal = { refused: HostError };
 
 export interface SavedServers {
   /** Saves a server in the profile, in its row there or a new one, and lists it. */
   save(server: ServerData): Promise<ServerEntry | Refusal>;
+  /** Deletes the row of a server and takes it off the list. */
+  remove(server: ServerEntry): Promise<Refusal | undefined>;
 }
 
 /** The servers in the profile: those that the user enters, that a login has reached and that a server names. */
@@ -58,6 +61,13 @@ export function savedServers(root: RootScope): SavedServers {
     return saved;
   }
 
+  async function remove({ ID, ServerID }: ServerEntry): Promise<Refusal | undefined> {
+    const answer = ServerID && (await answered(CMD.ce_del_server, askHost(CMD.ce_del_server, ServerID)));
+    if (answer) return answer;
+    manager().removeServerByID(ID);
+    return;
+  }
+
   /** Saves a server that the user has not entered himself. Where its address is saved already, that row is the answer. */
   async function adopt(server: ServerData): Promise<number | undefined> {
     const saved = await save(server);
@@ -82,5 +92,5 @@ export function savedServers(root: RootScope): SavedServers {
     root.$broadcast("saveCurrentServerID", [row]);
     location.reload();
   });
-  return { save };
+  return { save, remove };
 }

@@ -8,7 +8,8 @@ import { drawSoon } from "../../ui/drawSoon.ts";
 import { fillMarkup } from "../../ui/markup.ts";
 import { ask } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { savedServers } from "./savedServers.ts";
+import { text } from "../../ui/texts.ts";
+import { type Refusal, savedServers } from "./savedServers.ts";
 import { serverChoices } from "./serverChoices.ts";
 import { type ManagerActions, type ManagerState, managerContent, type ServerForm } from "./view.ts";
 
@@ -32,7 +33,7 @@ const emptyForm: ServerForm = {
 
 /** The window in which the user keeps his list of chat servers. */
 export function serverManagerController(root: RootScope): void {
-  const { save } = savedServers(root);
+  const { save, remove } = savedServers(root);
   const state: ManagerState = { servers: [], chosen: "", isNew: false, wrong: new Set() };
   let window: PageWindow | undefined;
   let whenClosed: (() => void) | undefined;
@@ -99,9 +100,9 @@ export function serverManagerController(root: RootScope): void {
         danger: true,
       });
       if (!confirmed) return;
-      const row = manager().getServerInfoByID(server.id)?.ServerID;
-      if (row !== undefined) tellHost(CMD.ce_del_server, row);
-      manager().removeServerByID(server.id);
+      const entry = manager().getServerInfoByID(server.id);
+      const failure = entry && (await remove(entry));
+      if (failure) return tell(text("server.notDeleted"), failure);
       manager().setCurrentServerByID(null);
       list();
     },
@@ -121,8 +122,8 @@ export function serverManagerController(root: RootScope): void {
       root.$broadcast("lockInterface");
       const [failure] = await askHost(CMD.ce_test_server_ip, hostOf(form), portOf(form.servPort));
       const isGood = !failure;
-      const text = isGood ? ovService.Lang(529) : `Error: ${failure.message || failure.code || ""}`;
-      state.result = { text, isGood };
+      const found = isGood ? ovService.Lang(529) : `Error: ${failure.message || failure.code || ""}`;
+      state.result = { text: found, isGood };
       draw();
     },
     async save() {
@@ -139,10 +140,7 @@ export function serverManagerController(root: RootScope): void {
         ServPass: form.servPass.trim(),
         Secured: form.servSSL,
       });
-      if ("refused" in saved) {
-        await ask({ message: saved.refused.msg, confirm: ovService.Lang(13) });
-        return;
-      }
+      if ("refused" in saved) return tell(text("server.notSaved"), saved);
       manager().setCurrentServerByID(saved.ID);
       actions.cancel();
     },
@@ -152,6 +150,10 @@ export function serverManagerController(root: RootScope): void {
       focusSoon("applyServerBtnServerManager");
     },
   };
+
+  async function tell(title: string, { refused }: Refusal): Promise<void> {
+    await ask({ title, message: refused.msg, confirm: ovService.Lang(13) });
+  }
 
   function open(form: ServerForm, isNew: boolean): void {
     Object.assign(state, { form, isNew, wrong: new Set(), result: undefined });

@@ -68,23 +68,23 @@ function serverList({ servers, chosen }: ManagerState, actions: ManagerActions):
     })}
   </div>`;
   return {
-    title: lang(520),
-    tools: toolButton({ icon: "times", label: lang(528), run: actions.close }),
+    title: ovService.Lang(520),
+    tools: toolButton({ icon: "times", label: ovService.Lang(528), run: actions.close }),
     body: html`<div
       id="loginSelectServerServerManager"
       class="ov-servers"
       role="listbox"
-      aria-label=${lang(520)}
+      aria-label=${ovService.Lang(520)}
       @keydown=${rowKeys}
     >
-      ${servers.length ? servers.map(row) : emptyState("server", lang(531))}
+      ${servers.length ? servers.map(row) : emptyState("server", ovService.Lang(531))}
     </div>`,
-    buttons: html`${button("addServer", lang(518), actions.add)}
-      ${button("addBtnServerManager", lang(521), actions.edit, !servers.length)}
-      ${button("delBtnServerManager", lang(519), actions.remove, !servers.length)}
+    buttons: html`${button("addServer", ovService.Lang(518), actions.add)}
+      ${button("addBtnServerManager", ovService.Lang(521), actions.edit, !servers.length)}
+      ${button("delBtnServerManager", ovService.Lang(519), actions.remove, !servers.length)}
       <span class="ov-space"></span>
       <vaadin-button id="applyServerBtnServerManager" theme="primary" @click=${actions.close}>
-        ${icon("check")} ${lang(13)}
+        ${icon("check")} ${ovService.Lang(13)}
       </vaadin-button>`,
   };
 }
@@ -100,20 +100,20 @@ function serverForm(form: ServerForm, { isNew, wrong, result }: ManagerState, ac
     @input=${(event: Event) => actions.change({ [name]: (event.target as HTMLInputElement).value })}
   ></vaadin-text-field>`;
   return {
-    title: lang(isNew ? 526 : 527),
-    body: html`${address(field("servHost", lang(512), lang(532)), field("servPort", lang(513), lang(524)))}
-      ${address(field("altServHost", lang(647)), field("altServPort", lang(513)))}
-      ${field("servName", lang(514))}
+    title: ovService.Lang(isNew ? 526 : 527),
+    body: html`${address(field("servHost", ovService.Lang(512), ovService.Lang(532)), field("servPort", ovService.Lang(513), ovService.Lang(524)))}
+      ${address(field("altServHost", ovService.Lang(647)), field("altServPort", ovService.Lang(513)))}
+      ${field("servName", ovService.Lang(514))}
       <vaadin-password-field
         id="servPass"
-        .label=${lang(3)}
+        .label=${ovService.Lang(3)}
         .value=${live(form.servPass)}
         autocomplete="off"
         @input=${(event: Event) => actions.change({ servPass: (event.target as HTMLInputElement).value })}
       ></vaadin-password-field>
       <vaadin-checkbox
         id="servSSL"
-        .label=${lang(522)}
+        .label=${ovService.Lang(522)}
         .checked=${live(form.servSSL)}
         @change=${(event: Event) => actions.change({ servSSL: (event.target as HTMLInputElement).checked })}
       ></vaadin-checkbox>
@@ -121,11 +121,11 @@ function serverForm(form: ServerForm, { isNew, wrong, result }: ManagerState, ac
         ${result?.text ?? nothing}
       </div>`,
     buttons: html`<vaadin-button id="checkConnectServerManager" theme="tertiary" @click=${actions.test}>
-        ${icon("bolt")} ${lang(523)}
+        ${icon("bolt")} ${ovService.Lang(523)}
       </vaadin-button>
       <span class="ov-space"></span>
-      <vaadin-button @click=${actions.cancel}>${lang(33)}</vaadin-button>
-      <vaadin-button id="saveServerServerManager" theme="primary" @click=${actions.save}>${lang(77)}</vaadin-button>`,
+      <vaadin-button @click=${actions.cancel}>${ovService.Lang(33)}</vaadin-button>
+      <vaadin-button id="saveServerServerManager" theme="primary" @click=${actions.save}>${ovService.Lang(77)}</vaadin-button>`,
   };
 }
 
@@ -133,8 +133,4 @@ const address = (host: Content, port: Content) => html`<div class="ov-server-add
 
 function button(id: string, label: string, run: () => void, disabled = false): TemplateResult {
   return html`<vaadin-button id=${id} theme="tertiary" ?disabled=${disabled} @click=${run}>${label}</vaadin-button>`;
-}
-
-function lang(id: number): string {
-  return ovService.Lang(id);
 }
