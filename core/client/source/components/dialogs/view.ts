@@ -50,8 +50,8 @@ export function drawPanel(host: HTMLElement, drawing: Drawing): void {
       ${state.tools.length ? toolGroup(drawing) : nothing}
       ${state.mode === "tabs" ? tabs(drawing) : groups(drawing)}
       <div id="updateBtnWrapper" ?hidden=${!state.updateAvailable}>
-        <button type="button" class="ov-update" title=${lang(1118)} @click=${actions.update}>
-          ${icon("refresh")} ${lang(1118)}
+        <button type="button" class="ov-update" title=${ovService.Lang(1118)} @click=${actions.update}>
+          ${icon("refresh")} ${ovService.Lang(1118)}
         </button>
       </div>
     </div>`,
@@ -70,7 +70,7 @@ function groups(drawing: Drawing): TemplateResult {
     [...(group()?.parentElement?.children ?? [])].reduce((sum, { clientHeight }) => sum + clientHeight, 0);
   return html`<div class="ov-groups">
     <section id="arcChannelsListDialogs" class="ov-group" ?data-open=${open.conf} style=${share(confRatio)}>
-      ${groupHead(drawing, "conf", lang(24), unread.conf, conferenceTools(drawing))}
+      ${groupHead(drawing, "conf", ovService.Lang(24), unread.conf, conferenceTools(drawing))}
       ${open.conf ? conferences(drawing) : nothing}
     </section>
     ${resizer({
@@ -82,7 +82,7 @@ function groups(drawing: Drawing): TemplateResult {
       resize: (height) => actions.resize(height, room()),
     })}
     <section id="arcDialogsListDialogs" class="ov-group" ?data-open=${open.priv} style=${share(1 - confRatio)}>
-      ${groupHead(drawing, "priv", lang(20), unread.priv)} ${open.priv ? privates(drawing) : nothing}
+      ${groupHead(drawing, "priv", ovService.Lang(20), unread.priv)} ${open.priv ? privates(drawing) : nothing}
     </section>
   </div>`;
 }
@@ -118,8 +118,8 @@ function tabs(drawing: Drawing): TemplateResult {
         if (tab && tab !== state.tab) actions.showTab(tab);
       }}
     >
-      <vaadin-tab id="tabChannelsDialogs">${icon("users")} ${lang(24)} ${badge(unread.conf)}</vaadin-tab>
-      <vaadin-tab id="tabPrivatesDialogs">${icon("user")} ${lang(20)} ${badge(unread.priv)}</vaadin-tab>
+      <vaadin-tab id="tabChannelsDialogs">${icon("users")} ${ovService.Lang(24)} ${badge(unread.conf)}</vaadin-tab>
+      <vaadin-tab id="tabPrivatesDialogs">${icon("user")} ${ovService.Lang(20)} ${badge(unread.priv)}</vaadin-tab>
     </vaadin-tabs>
     ${isChannels ? conferences(drawing) : privates(drawing)}
     ${isChannels && (state.canFind || state.canCreate) ? html`<footer class="ov-group-head">${conferenceTools(drawing)}</footer>` : nothing}`;
@@ -130,7 +130,7 @@ function conferences({ root, state: { rows }, actions }: Drawing): TemplateResul
   const { selected, conferences: items } = rows;
   return dialogList({
     id: "channelsListDialogs",
-    label: lang(24),
+    label: ovService.Lang(24),
     items,
     selected,
     actions: { open: actions.open },
@@ -142,7 +142,7 @@ function privates({ state: { rows, canDrag }, actions }: Drawing): TemplateResul
   if (!rows.privates.length) return emptyState("comments-o", text("dialogs.noPrivates"), text("dialogs.choosePerson"));
   return dialogList({
     id: "dialogsListDialogs",
-    label: lang(20),
+    label: ovService.Lang(20),
     items: rows.privates,
     selected: rows.selected,
     actions,
@@ -152,18 +152,18 @@ function privates({ state: { rows, canDrag }, actions }: Drawing): TemplateResul
 }
 
 function conferenceTools({ state, actions }: Drawing): TemplateResult {
-  return html`${toolButton({ id: "channelManager", icon: "search", label: lang(687), run: actions.findConference, hidden: !state.canFind })}
-  ${toolButton({ id: "createChannel", icon: "plus", label: lang(25), run: actions.createConference, hidden: !state.canCreate })}`;
+  return html`${toolButton({ id: "channelManager", icon: "search", label: ovService.Lang(687), run: actions.findConference, hidden: !state.canFind })}
+  ${toolButton({ id: "createChannel", icon: "plus", label: ovService.Lang(25), run: actions.createConference, hidden: !state.canCreate })}`;
 }
 
 /** Pages that the user's rights open. */
 function toolGroup(drawing: Drawing): TemplateResult {
   const { state, actions } = drawing;
   return html`<section id="arcToolsListDialogs">
-    ${groupHead(drawing, "tool", lang(541))}
+    ${groupHead(drawing, "tool", ovService.Lang(541))}
     ${
       state.sizes.open.tool
-        ? html`<div id="toolsListDialogs" role="listbox" aria-label=${lang(541)} @keydown=${rowKeys}>
+        ? html`<div id="toolsListDialogs" role="listbox" aria-label=${ovService.Lang(541)} @keydown=${rowKeys}>
             ${state.tools.map(
               ({ frame, icon: sign, label }, index) =>
                 html`<div
@@ -181,8 +181,4 @@ function toolGroup(drawing: Drawing): TemplateResult {
         : nothing
     }
   </section>`;
-}
-
-function lang(id: number): string {
-  return ovService.Lang(id);
 }
