@@ -47,6 +47,8 @@ export class BrowserWindow extends EventEmitter {
   #bounds: Bounds;
   #hasPlace: boolean;
   #state: State = "normal";
+  /** Asked for before there was a page to show. */
+  #firstState: State = "normal";
   #isHidden: boolean;
   #isFocused = false;
   #isClosing = false;
@@ -100,7 +102,8 @@ export class BrowserWindow extends EventEmitter {
     if (!page.isWaiting) this.webContents.reload();
     const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId: target });
     await this.#look();
-    if (this.#isHidden) await this.#change({ windowState: "minimized" }, windowId);
+    const state = this.#isHidden ? "minimized" : this.#firstState;
+    if (state !== "normal") await this.#change({ windowState: state }, windowId);
     this.emit("ready-to-show");
   }
 
@@ -164,6 +167,7 @@ export class BrowserWindow extends EventEmitter {
   }
 
   #setState(state: State): void {
+    if (!this.#page && state !== "minimized") this.#firstState = state;
     this.#change({ windowState: state }).catch((fault) => record("window state refused", state, String(fault)));
   }
 

@@ -49,6 +49,16 @@ test("once the page asks for it, the cross hides the window, and the tray, a key
   assert.equal(await client.exited, 0);
 });
 
+test("with a remembered login the window opens as the settings say", async () => {
+  await using client = await startClient();
+  await client.page.locator("#loginField").waitFor();
+  await client.command([CMD.ce_set_client_settings, { GeneralMainWindow: 2 }], CMD.ec_complete_command);
+  await client.command([CMD.ce_save_autoconnect_server, "secret", true, "", 1, "ann"], CMD.ec_complete_command);
+  await client.quit();
+  await using next = await startClient({ home: client.home });
+  await next.page.waitForFunction(() => outerWidth === screen.width);
+});
+
 test("a broadcast that demands attention keeps the window open until it is closed", async () => {
   await using client = await startClient();
   await client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code, true, true]), CMD.ce_show_on_top);
