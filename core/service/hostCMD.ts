@@ -22,7 +22,6 @@ import * as tokenStore from "./tokenStore.ts";
 export interface CommandHost {
   /** Runs one message of "ce_CMD". */
   run(message: unknown): void;
-  program: Program;
   /** After an automatic login the window shows as the user has set it. */
   applyStartMode(): void;
 }
@@ -68,7 +67,6 @@ export function createCommandHost(options: CommandHostOptions): CommandHost {
   };
 
   return {
-    program,
     run(message) {
       void runHostCommand(handlers, message, send, ({ code, params }) => ovError(code, params));
     },
