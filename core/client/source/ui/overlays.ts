@@ -30,6 +30,13 @@ interface RunnableItem extends ContextMenuItem {
   run?: () => void;
 }
 
+let closeOpened = () => {};
+
+/** Closes the menu that is open, if any: what it belongs to has left the view. */
+export function closeMenu(): void {
+  closeOpened();
+}
+
 /**
  * Opens a menu; the arrow keys, Enter and Esc work in it. An element among the entries stands there as it is. `closed` is
  * called once the menu is gone, whatever was chosen. Answers the way to close it.
@@ -58,7 +65,8 @@ export function openMenu(
   const { x, y } = rect ? { x: rect.left, y: rect.bottom + 4 } : (place as { x: number; y: number });
   const detail = { x: Math.max(x, 1), y: Math.max(y, 1) }; // 0 counts as no place
   menu.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
-  return () => menu.close();
+  closeOpened = () => menu.close();
+  return closeOpened;
 }
 
 function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {

@@ -72,7 +72,10 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
   root.userActions.userMenu = (name) => {
     const uin = Number(name.getAttribute("uin"));
     const { dialog } = conversation;
-    if (!dialog || ovService.IM(uin) || dialog.id === "UIN-0") return;
+    // A name that was selected is to be copied.
+    const selection = getSelection();
+    const isSelected = selection?.isCollapsed === false && name.contains(selection.focusNode);
+    if (!dialog || isSelected || ovService.IM(uin) || dialog.id === "UIN-0") return;
     const shownName = name.textContent?.trim() ?? "";
     const entries: MenuEntry[] = [{ label: text("message.mention"), icon: "at", run: () => insertName(shownName) }];
     if (dialog.isConference) {

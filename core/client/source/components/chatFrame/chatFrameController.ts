@@ -3,6 +3,7 @@ import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiLis
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
+import { closeMenu } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { registerView } from "../chatWrapper/views.ts";
 import { listenToClicks } from "./chatClicks.ts";
@@ -127,6 +128,7 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
 
   function leave(): void {
     if (!dialog) return;
+    closeMenu();
     quotes.close();
     keepDraft();
     frames.hide(dialog.id);

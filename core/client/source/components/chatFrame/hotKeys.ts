@@ -108,10 +108,12 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     { key: keys.f, ctrlKey: true, func: () => {} },
   ];
 
-  // Whoever begins to write means the input, also after a click on a message or a button of the window.
-  document.addEventListener("keydown", ({ key, ctrlKey, altKey, metaKey }) => {
-    const isTyped = key.length === 1 && key !== " " && !ctrlKey && !altKey && !metaKey;
-    if (isTyped && document.activeElement?.matches("body, #ChatWrapper :not(input, textarea)")) conversation.focus();
+  // Whoever begins to write or pastes means the input, also after a click on a message or a button of the window.
+  document.addEventListener("keydown", ({ key, code, ctrlKey, altKey, metaKey }) => {
+    const isTyped = key.length === 1 && key !== " " && !ctrlKey;
+    const isPaste = code === "KeyV" && ctrlKey;
+    if (altKey || metaKey || !(isTyped || isPaste)) return;
+    if (document.activeElement?.matches("body, #ChatWrapper :not(input, textarea)")) conversation.focus();
   });
   root.hotKeyDispatcher.addPreset("ChatFrame", inInput, input);
   root.hotKeyDispatcher.addPreset("ChatFrameglobal", anywhere, document);

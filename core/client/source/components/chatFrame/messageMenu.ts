@@ -3,7 +3,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { markup } from "../../ui/markup.ts";
 import { ask, type MenuEntry, type MenuPlace, openMenu } from "../../ui/overlays.ts";
-import { type DrawnMessage, mayEdit, messageAround, textOf } from "./drawnMessages.ts";
+import { type DrawnMessage, drawnMessage, mayEdit, messageAround, textOf } from "./drawnMessages.ts";
 import type { Conversation, OpenDialog } from "./openDialog.ts";
 import type { Quoting } from "./quoting.ts";
 
@@ -34,6 +34,14 @@ export function messageMenu(conversation: Conversation, quotes: Quoting): Messag
     return true;
   }
 
+  /** While the menu was open, the message may have been changed or deleted. */
+  function onMessage({ index }: DrawnMessage, act: (message: DrawnMessage) => void): () => void {
+    return () => {
+      const message = drawnMessage(conversation.frame, index);
+      if (message) act(message);
+    };
+  }
+
   function mayReact({ isConference }: OpenDialog, { type }: DrawnMessage): boolean {
     const right = isConference ? RS.QAllowConfReactions : RS.QAllowPrivateReactions;
     return type !== msgType.SOURCE_CODE && ovService.checkRights(right);
@@ -50,8 +58,7 @@ export function messageMenu(conversation: Conversation, quotes: Quoting): Messag
       const code = (target as Element).closest("button")?.value;
       if (code === undefined) return;
       chosen();
-      const now = messageAround(message.element)?.reaction;
-      react(message, code === now ? "" : code);
+      onMessage(message, (now) => react(now, code === now.reaction ? "" : code))();
     });
     return row;
   }
@@ -65,7 +72,10 @@ export function messageMenu(conversation: Conversation, quotes: Quoting): Messag
 
   function copyEntries(message: DrawnMessage, link: HTMLAnchorElement | null): MenuEntry[] {
     if (!ovService.checkRights(RS.QSecurityAllowChatTextSelect)) return [];
-    const copy = (text: string) => () => void ovService.copyTextToClipboard(text);
+    const copy = (text: string) => () => {
+      void ovService.copyTextToClipboard(text);
+      conversation.focus();
+    };
     const entries: MenuEntry[] = [];
     // A file of the server can't be opened by others with this address.
     const isFile = link?.href.includes(`/${ovConst.pathAliases.AliasFiles}/`);
@@ -82,13 +92,13 @@ export function messageMenu(conversation: Conversation, quotes: Quoting): Messag
     const removal = dialog.isConference ? RS.QAllowRemoveConfMessages : RS.QAllowRemovePrivateMessages;
     const entries: MenuEntry[] = [];
     if (message.type !== msgType.SOURCE_CODE) {
-      entries.push({ label: ovService.Lang(725), icon: "reply", run: () => quotes.reply(message) });
+      entries.push({ label: ovService.Lang(725), icon: "reply", run: onMessage(message, quotes.reply) });
     }
     if (mayEdit(message, dialog.isConference)) {
-      entries.push({ label: ovService.Lang(761), icon: "pencil", run: () => quotes.edit(message) });
+      entries.push({ label: ovService.Lang(761), icon: "pencil", run: onMessage(message, quotes.edit) });
     }
     if (ovService.checkRights(removal)) {
-      const run = () => void remove(dialog, message);
+      const run = onMessage(message, (now) => void remove(dialog, now));
       entries.push({ label: ovService.Lang(519), icon: "trash-o", danger: true, apart: entries.length > 0, run });
     }
     return entries;
