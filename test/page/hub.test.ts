@@ -195,6 +195,22 @@ test("a reconnect that can't succeed says why, and begins anew", (t) => {
   assert.equal(reload.mock.callCount(), 1);
 });
 
+test("an automatic login is forgotten when the server refuses it, not when the network is down", () => {
+  for (const [number, forgotten] of [
+    [CMD.Errors.NetworkError, false],
+    [15, true],
+  ] as const) {
+    Object.assign(root, { loginFormHidden: true });
+    push(CMD.sc_error, { ErrNum: number, Params: [""] });
+    const [, , , closed] = raised("ErrorMsg").at(-1) as [unknown, unknown, unknown, () => void];
+    closed();
+    assert.equal(
+      sent.some((message) => Array.isArray(message) && message[0] === CMD.ce_save_autoconnect_server),
+      forgotten,
+    );
+  }
+});
+
 test("an update that can't be installed keeps nobody from logging in", () => {
   root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
   loginSteps[0]?.();

@@ -39,7 +39,8 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     const forgetLogin = () => {
       root.$broadcast("hidelockInterface", ["all"]);
       act();
-      root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
+      // A network that is down says nothing against the login: the next start tries it again.
+      if (number !== NetworkError) root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
     };
 
     // The action may have ended the session or brought the login form back.
