@@ -1,8 +1,8 @@
-import type { TemplateResult } from "lit";
+import { html, type TemplateResult } from "lit";
 import { ovComponents } from "../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { colorPalette } from "../components/main/constants.ts";
-import { type AvatarSize, avatar } from "./pieces.ts";
+import { type AvatarSize, avatar, icon } from "./pieces.ts";
 
 /** The colour that a user or a conference has everywhere. */
 export function colorOf(id: number): string {
@@ -15,4 +15,9 @@ export function personPicture(uin: number, name: string, state?: number, size?: 
   const letters = ovService.getTwoLettersName(name);
   const presence = state === undefined ? {} : { presence: ovService.getColorForStatus(state) };
   return avatar({ uin, letters, color: colorOf(uin), ...presence }, size);
+}
+
+/** What stands for a conference where people have their picture. */
+export function conferencePicture(uid: number): TemplateResult {
+  return html`<span class="ov-conference" style="--color: ${colorOf(uid)}" aria-hidden="true">${icon("users")}</span>`;
 }

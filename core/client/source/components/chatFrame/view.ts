@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from "lit";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { personPicture } from "../../ui/person.ts";
+import { conferencePicture, personPicture } from "../../ui/person.ts";
 import { type Content, icon, toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { text } from "../../ui/texts.ts";
@@ -123,8 +123,8 @@ function tooltip({ isConference, number }: OpenDialog): string {
   return isConference ? `UID: ${number}` : `UIN: ${number}`;
 }
 
-function picture({ isConference, number, title }: OpenDialog, presence: number): Content {
-  return isConference ? nothing : personPicture(number, title, presence);
+function picture({ isConference, number, title }: OpenDialog, presence: number): TemplateResult {
+  return isConference ? conferencePicture(number) : personPicture(number, title, presence);
 }
 
 /** What a conference is about, or whether the partner is there. */

@@ -4,7 +4,7 @@ import { repeat } from "lit/directives/repeat.js";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { colorOf, personPicture } from "../../ui/person.ts";
+import { conferencePicture, personPicture } from "../../ui/person.ts";
 import { type Content, icon, itemContent } from "../../ui/pieces.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
@@ -76,7 +76,7 @@ export function conferenceContent(root: RootScope, selected: string): (item: Con
     const title = html`${State ? icon("microphone") : nothing} ${Name}
       ${userCount ? html`<span class="ov-members" title=${text("members.online", userCount)}>(${userCount})</span>` : nothing}`;
     return itemContent({
-      picture: html`<span class="ov-conference" style="--color: ${colorOf(item.UID)}" aria-hidden="true">${icon("users")}</span>`,
+      picture: conferencePicture(item.UID),
       title,
       line:
         LastMsgType === -1 ? "" : html`${speaker(root, LastSpeaker)}${previewText(LastMsgType, item.LastMsgCutText)}`,
