@@ -28,8 +28,11 @@ const styles: Record<string, (value: string) => string | false> = {
   color: (value) => isColor.test(value) && `--color: ${value};`,
   bg: (value) => isColor.test(value) && `--bg: ${value};`,
   style: (letters) => [...letters].map((letter) => letterStyles[letter] ?? "").join(" "),
-  size: (value) => isNumber.test(value) && `font-size: ${12 + 2 * Number(value)}px;`,
+  size: (value) => isNumber.test(value) && `font-size: ${Math.min(Math.max(12 + 2 * Number(value), 6), 72)}px;`,
 };
+
+/** Nobody nests so many; each more would make the text slower to lay out. */
+const deepest = 100;
 
 export function drawFormattedText(source: string): FormattedText {
   const open: string[] = [];
@@ -44,7 +47,8 @@ export function drawFormattedText(source: string): FormattedText {
   };
   for (const piece of source.split(/(\[[^\]\n]+\])/)) {
     const [, slash, name = "", rest = ""] = /^\[(\/?)(\w*)([^\]]*)\]$/.exec(piece) ?? [];
-    const isTag = Object.hasOwn(elements, name) && (slash ? !rest && open.includes(name) : /^(?:[=\s]|$)/.test(rest));
+    const fits = slash ? !rest && open.includes(name) : /^(?:[=\s]|$)/.test(rest) && open.length < deepest;
+    const isTag = Object.hasOwn(elements, name) && fits;
     if (!isTag) {
       html += piece.replaceAll("<", "&lt;").replaceAll("\n", "<br>");
     } else if (slash) {

@@ -62,7 +62,7 @@ function written(text: string, context: DrawContext): Drawn {
 }
 
 /** A few emoji without a word are shown large. */
-const isOnlyEmoji = /^(?:<img [^>]*>(?:\s|\ufe0f)*){1,3}$/;
+const isOnlyEmoji = /^(?:<img [^>]*>(?:<span hidden>..<\/span>|\s|\ufe0f)*){1,3}$/;
 
 /** Other clients write entities into comments, so only tags are taken out. */
 const drawComment: Drawer = ({ Msg, Text }) => {

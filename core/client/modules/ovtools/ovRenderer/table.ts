@@ -6,8 +6,9 @@ import { readTable, type TableBody } from "./messageTypes.ts";
 
 type Cell = TableBody["Cells"][number];
 
-/** More than fits on any screen; a larger number is a mistake, or worse. */
+/** More than anybody reads in a message; larger numbers are a mistake, or worse. */
 const largest = 500;
+const mostPlaces = 10_000;
 
 const isColor = /^[\w#(),.%]+$/;
 const isLength = /^\d+(\.\d+)?([a-z]+|%)?$/i;
@@ -16,8 +17,8 @@ const isWord = /^[a-z-]+$/i;
 export const drawTable: Drawer = ({ Msg }) => {
   const table = readTable(Msg);
   if (!table) throw new Error("A table without a body");
-  const rows = Math.min(Math.trunc(table.Rows), largest);
   const columns = Math.min(Math.trunc(table.Cols) || 1, largest);
+  const rows = Math.min(Math.trunc(table.Rows), largest, Math.trunc(mostPlaces / columns));
   // A place is empty, holds a cell, or is covered by a neighbour's.
   const grid = Array.from({ length: rows }, () => Array<Markup | null>(columns).fill(empty));
   for (const cell of table.Cells) {

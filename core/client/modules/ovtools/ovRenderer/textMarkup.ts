@@ -29,18 +29,23 @@ export function paragraphs(text: string): string {
 }
 
 // Tags are matched too, so that nothing inside them changes. No picture lies outside of these ranges.
-const emojiOrTag = /<[^>]*>|[©®\u203c-\u3299]|[\ud83c-\ud83e][\udc00-\udfff]/g;
+const emojiOrTag = /<[^>]*>|([©®\u203c-\u3299]|[\ud83c-\ud83e][\udc00-\udfff])(\ud83c[\udffb-\udfff])?/g;
 const emojiRange = /[©®\u203c-\u3299\ud83c-\ud83e]/;
+
+/** More would hold the window up: the others stay characters. */
+const mostPictures = 500;
 
 /** Puts pictures in the place of emoji, one for each character. */
 function drawEmoji(html: Markup): Markup {
   if (!emojiRange.test(html.text)) return html;
-  return new Markup(
-    html.text.replace(emojiOrTag, (found) => {
-      const code = found.codePointAt(0) as number;
-      return hasPicture(code) ? ovService.insertSmileyImg(code).text : found;
-    }),
-  );
+  let left = mostPictures;
+  const draw = (found: string, emoji?: string, tone?: string) => {
+    const code = emoji?.codePointAt(0);
+    if (!code || !hasPicture(code) || left-- <= 0) return found;
+    // The pictures have no tones of skin, but whoever copies the text gets it whole.
+    return `${ovService.insertSmileyImg(code).text}${tone ? `<span hidden>${tone}</span>` : ""}`;
+  };
+  return new Markup(html.text.replace(emojiOrTag, draw));
 }
 
 /** What a piece of markup says, for places that show plain text. */
