@@ -6,6 +6,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { ask, askText, toast } from "../../ui/overlays.ts";
 import { restrictedSymbols } from "../main/constants.ts";
+import { repeatLogin, restoringMessage } from "../main/keepAlive.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
 import { drawLogin, type LoginField, type LoginState } from "./view.ts";
 
@@ -91,16 +92,9 @@ export function loginController(root: RootScope): void {
   function logInAgain(restoring: boolean): void {
     root.loginFormHidden = true;
     if (restoring) {
-      const message = `${ovService.Error(223)}\n${ovService.Lang(539)}`;
-      root.$broadcast("ErrorMsg", ["223", message, [], () => root.$broadcast("showLogin")]);
+      root.$broadcast("ErrorMsg", ["223", restoringMessage(), [], () => root.$broadcast("showLogin")]);
     }
-    setTimeout(
-      () => {
-        const { login, pwd, servPwd, rm } = ovConst.LoginInfo;
-        root.SendCMDToServer([ovConst.lockInterface, CMD.Login, login, pwd, servPwd, rm]);
-      },
-      restoring ? 500 : 10,
-    );
+    setTimeout(repeatLogin, restoring ? 500 : 10, root);
   }
 
   const draw = drawSoon(() => {

@@ -46,8 +46,7 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
     root.$broadcast("clearUserForUID");
     root.$broadcast("clearConfOnReconnect");
     root.hotKeyDispatcher?.clearPresetLevel(1);
-    const { login, pwd, servPwd, rm } = ovConst.LoginInfo;
-    root.SendCMDToServer([ovConst.lockInterface, CMD.Login, login, pwd, servPwd, rm]);
+    repeatLogin(root);
   }
 
   root.$on("StartPingTimer", () => {
@@ -78,10 +77,19 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
 export function showReconnectNotice(root: RootScope, forget: boolean): void {
   root.restoreConnection = false;
   root.$broadcast("ReconnectLoop");
-  const message = `${ovService.Error(CMD.Errors.Disconnected)}\n${ovService.Lang(539)}`;
   const stop = () => {
     if (forget) ovService.ClearSessionSettings(true, true);
     location.reload();
   };
-  root.$broadcast("ErrorMsg", [CMD.Errors.Disconnected, message, [], stop, ovService.Lang(540)]);
+  root.$broadcast("ErrorMsg", [CMD.Errors.Disconnected, restoringMessage(), [], stop, ovService.Lang(540)]);
+}
+
+export function restoringMessage(): string {
+  return `${ovService.Error(CMD.Errors.Disconnected)}\n${ovService.Lang(539)}`;
+}
+
+/** Logs in as the last time. */
+export function repeatLogin(root: RootScope): void {
+  const { login, pwd, servPwd, rm } = ovConst.LoginInfo;
+  root.SendCMDToServer([ovConst.lockInterface, CMD.Login, login, pwd, servPwd, rm]);
 }
