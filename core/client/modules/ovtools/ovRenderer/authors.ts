@@ -1,6 +1,8 @@
-/** People as messages show them: picture, colour, name. */
-import { colorPalette } from "../../../source/components/main/constants.ts";
+/** People as messages show them: picture and name. */
+import { unknownName } from "../../../source/service/ovUsersSmallInfo/knownUsers.ts";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
+import { colorOf } from "../../../source/ui/person.ts";
+import { ovComponents } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 
 export interface Author {
@@ -8,15 +10,12 @@ export interface Author {
   name: string;
 }
 
-export function colorOf(uin: number): string {
-  return colorPalette[Math.abs(uin) % colorPalette.length] ?? "";
-}
-
 /** Visitors of the website's chat have this in front of their name. */
 const visitorMark = "(websup)";
 
 /** Two letters on the person's colour, until the avatar cache has a picture for the class. */
 export function personPicture({ uin, name }: Author): Markup {
+  ovComponents.root.$broadcast("personDrawn", [uin]);
   const letters = ovService.getTwoLettersName(name.replace(visitorMark, "").trim());
   return markup`<span class="ov-avatar" style="--color: ${colorOf(uin)}"><i>${letters}</i><span
     class="ov-avatar-picture largeChatAvatar${uin}"></span></span>`;
@@ -25,4 +24,10 @@ export function personPicture({ uin, name }: Author): Markup {
 export function personName(name: string): Markup {
   if (!name.startsWith(visitorMark)) return markup`${name}`;
   return markup`<span class="bolder brown">W</span>&nbsp;${name.slice(visitorMark.length).trim()}`;
+}
+
+/** A name inside a text. While the person is unknown, the renderer finds its place by the number and fills it in. */
+export function nameInText(uin: number, getDisplayName: (uin: number) => string): Markup {
+  const name = getDisplayName(uin);
+  return name === unknownName ? markup`<i class="ov-nameless" uin="${uin}">${name}</i>` : markup`${name}`;
 }

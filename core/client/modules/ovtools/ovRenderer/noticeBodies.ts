@@ -2,6 +2,7 @@
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { type Markup, type MarkupValue, markup, trusted } from "../../../source/ui/markup.ts";
 import { ovService } from "../ovService/ovServices.ts";
+import { nameInText } from "./authors.ts";
 import { type Drawer, numberedText } from "./drawing.ts";
 import {
   type KanbanNotifyBody,
@@ -75,7 +76,8 @@ export const drawBroadcastNotify: Drawer = ({ Msg }, { getDisplayName }) => {
   const body = readBroadcastNotify(Msg);
   if (!body) throw new Error("A broadcast notice without a body");
   const { ID, TotalCount, ReadCount, UIN } = body;
-  return { html: numberedText(643, ID, TotalCount, ReadCount, `${getDisplayName(UIN)} (UIN: ${UIN})`) };
+  const reader = markup`${nameInText(UIN, getDisplayName)} (UIN: ${UIN})`;
+  return { html: numberedText(643, ID, TotalCount, ReadCount, reader) };
 };
 
 const openPersonalContacts = 19;

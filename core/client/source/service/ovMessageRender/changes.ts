@@ -1,6 +1,7 @@
 /** Edits, deletions and reactions: messages that say what became of an earlier one. */
 
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { DrawContext } from "../../../modules/ovtools/ovRenderer/drawing.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { readDeletion, readReaction, readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
@@ -9,23 +10,23 @@ import type { MessageFrame } from "../ovFramesList.ts";
 import { ownUin } from "./items.ts";
 import { authorOf, editedSign, nodeId } from "./nodes.ts";
 
-interface Names {
-  getDisplayName(uin: number): string;
-}
-
 function findNode(frame: MessageFrame, message: ChatMessageRecord, index: number): HTMLElement | null {
   return frame.container.querySelector(`[id="${nodeId(message, index)}"]`);
 }
 
 /** Gives the node with its new text, nothing when there was none to change. */
-export function editMessage(frame: MessageFrame, message: ChatMessageRecord, names: Names): HTMLElement | undefined {
+export function editMessage(
+  frame: MessageFrame,
+  message: ChatMessageRecord,
+  getDisplayName: DrawContext["getDisplayName"],
+): HTMLElement | undefined {
   const edit = readTextModify(message.Msg);
   const index = edit && targetOf(edit, message);
   const node = index ? findNode(frame, message, index) : null;
   const text = node?.querySelector(".messageText");
   if (!edit || !index || !node || !text) return undefined;
   const uin = authorOf(message);
-  const context = { msgIdx: index, uin, nick: names.getDisplayName(uin), getDisplayName: names.getDisplayName };
+  const context = { msgIdx: index, uin, nick: getDisplayName(uin), getDisplayName };
   const edited: ChatMessageRecord = { MsgType: CMD.msgType.TEXT, Msg: edit.MsgNew, Idx: index, dt: "" };
   text.innerHTML = drawMessage(edited, context).html.text;
   const status = node.querySelector(".statusItem");

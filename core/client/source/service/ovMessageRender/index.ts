@@ -3,7 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/controllers/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import { readBundle, readConfInvited } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+import { readBundle } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -11,14 +11,14 @@ import { chatAliases } from "../../components/main/constants.ts";
 import { ovConst } from "../ovConst.ts";
 import type { Numeric } from "../ovDialogsList/records.ts";
 import { type MessageFrame, OvFramesList } from "../ovFramesList.ts";
-import { avatarBatch } from "./avatarBatch.ts";
 import { changeReactions, deletedMessage, editMessage } from "./changes.ts";
 import { colorCode } from "./codeColors.ts";
 import { glueMinutes, regroup, removeNode } from "./grouping.ts";
 import { type Item, ownUin, partnerOf } from "./items.ts";
+import { lateNames } from "./lateNames.ts";
 import { drawLocalNotice, keepNewestOnline } from "./localNotices.ts";
 import { authorOf, messageItem, moveMarks, nodeId, type Surroundings } from "./nodes.ts";
-import { drawNotice, invitedText, noticeItem } from "./notices.ts";
+import { drawNotice, noticeItem } from "./notices.ts";
 import { type News, notify, popUp } from "./notify.ts";
 import { RenderQueue } from "./placing.ts";
 import { listenToPointer } from "./pointer.ts";
@@ -72,7 +72,7 @@ export class OvMessageRender {
 
   readonly #root: RootScope;
   readonly #queue: RenderQueue;
-  readonly #showAvatar: (uin: number) => void;
+  readonly #getDisplayName: (uin: number) => string;
   #historyFrames: OvFramesList | undefined;
   /** The grouping of each frame, in minutes. */
   readonly #grouped = new Map<string, number>();
@@ -81,7 +81,7 @@ export class OvMessageRender {
 
   constructor(root: RootScope) {
     this.#root = root;
-    this.#showAvatar = avatarBatch(root);
+    this.#getDisplayName = lateNames(root, () => this.#queue.flush());
     this.#queue = new RenderQueue((frame, scroll) => {
       clearTimeout(frame.uploadHistoryTimer ?? undefined);
       frame.uploadHistoryTimer = null;
@@ -136,11 +136,10 @@ export class OvMessageRender {
     const bundle = MsgType === types.BUNDLE_FILES && readBundle(message.Msg);
     if (bundle) this.#root.$broadcast("bundleFiles.incoming", [bundle, message]);
 
-    const { getDisplayName } = this.#root;
     const uin = authorOf(message);
+    const getDisplayName = this.#getDisplayName;
     const nick = Nick || getDisplayName(uin);
     const drawn = drawMessage(message, { msgIdx: Idx, uin, nick, getDisplayName });
-    this.#showAvatar(uin);
     this.#add(frame, message, {
       ...messageItem(message, drawn, this.#surroundings(frame)),
       placed: (node) => {
@@ -153,26 +152,12 @@ export class OvMessageRender {
 
   #drawNotice(frame: MessageFrame, message: ChatMessageRecord, isLive: boolean): void {
     if (isLive) followRedirect(this.#root, message);
-    const notice = drawNotice(message, this.#root);
+    const notice = drawNotice(message, { getDisplayName: this.#getDisplayName });
     if (!notice) return;
-    const { Idx, MsgType } = message;
+    const { Idx } = message;
     const item = noticeItem(notice, { ...message, uin: authorOf(message), id: nodeId(message, Idx), index: Idx });
-    if (MsgType === types.CONF_INVITED) item.placed = (node) => this.#nameInvited(node, message);
     this.#add(frame, message, item);
     if (isLive && notice.news) this.#tell(message, notice.news);
-  }
-
-  /** Those who were never met here are unknown until the server has told their names. */
-  #nameInvited(node: HTMLElement, { Msg }: ChatMessageRecord): void {
-    const uins = (readConfInvited(Msg)?.UINS ?? []).map(String);
-    if (uins.length === 0 || (uins.length === 1 && Number(uins[0]) === ownUin())) return;
-    this.#root.$broadcast("getInfoByUserUINs", [
-      uins,
-      (users) => {
-        const text = node.querySelector(".ov-invited");
-        if (text && users.length) text.textContent = invitedText(users.map(({ DisplayName }) => DisplayName ?? ""));
-      },
-    ]);
   }
 
   /** Draws a notice of the client's own. */
@@ -238,7 +223,7 @@ export class OvMessageRender {
     const { QAllowConfReactions, QAllowPrivateReactions } = CMD.RS;
     return {
       mayReact: ovService.checkRights(chatType === chatAliases.UID ? QAllowConfReactions : QAllowPrivateReactions),
-      getDisplayName: this.#root.getDisplayName,
+      getDisplayName: this.#getDisplayName,
       marksOf: (partner) => this.#root.$broadcast("getMyMessagesState", [partner]),
       isRead: ovConst.isWindowFocused && this.#root.GetChatTypeID() === id,
     };
@@ -246,7 +231,7 @@ export class OvMessageRender {
 
   #edit(frame: MessageFrame, message: ChatMessageRecord): void {
     this.#queue.flush();
-    const node = editMessage(frame, message, this.#root);
+    const node = editMessage(frame, message, this.#getDisplayName);
     if (!node) return;
     this.#tellPlugins("edited", frame, node);
     this.scrollDown?.(frame.id, { smooth: true });

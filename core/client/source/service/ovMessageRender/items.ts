@@ -1,9 +1,10 @@
 /** What stands in a frame, one item below the other, and how an item is written as markup. */
 
-import { colorOf, personName, personPicture } from "../../../modules/ovtools/ovRenderer/authors.ts";
+import { personName, personPicture } from "../../../modules/ovtools/ovRenderer/authors.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Markup, markup } from "../../ui/markup.ts";
+import { colorOf } from "../../ui/person.ts";
 import { ovConst } from "../ovConst.ts";
 
 /** What grouping needs to know of a message or notice, and its header shows. */

@@ -1,5 +1,6 @@
 /** Lines in a conversation that say what happened: somebody was invited, a call began, a task was moved. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { nameInText } from "../../../modules/ovtools/ovRenderer/authors.ts";
 import { numberedText } from "../../../modules/ovtools/ovRenderer/drawing.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import {
@@ -47,17 +48,15 @@ function told(html: Markup, icon?: string): DrawnNotice {
 const invited: NoticeDrawer = ({ Msg, Nick }, { getDisplayName }) => {
   const users = readConfInvited(Msg)?.UINS ?? [];
   const isMe = users.length === 1 && users[0] === ownUin();
-  const text = isMe ? ovService.Lang(715) : invitedText(users.map(getDisplayName));
-  return told(markup`${Nick && markup`<b>${Nick}</b>: `}<span class="ov-invited">${text}</span>`, "fa-user-plus");
+  const names = users.map((uin, i) => markup`${i > 0 && ", "}${nameInText(uin, getDisplayName)}`);
+  const text = isMe ? ovService.Lang(715) : fillMarkup(ovService.Lang(716), names);
+  return told(markup`${Nick && markup`<b>${Nick}</b>: `}${text}`, "fa-user-plus");
 };
-
-export function invitedText(names: string[]): string {
-  return ovService.Lang(716, names.join(", "));
-}
 
 const callAttempt: NoticeDrawer = ({ Msg }, { getDisplayName }) => {
   const call = readCallAttempt(Msg);
-  const who = call && `:   ${getDisplayName(call.UINFrom)}  ➜  ${getDisplayName(call.UINTo)}`;
+  const [from, to] = [call?.UINFrom, call?.UINTo].map((uin) => nameInText(uin ?? 0, getDisplayName));
+  const who = call && markup`:   ${from}  ➜  ${to}`;
   return told(markup`${ovService.Lang(778)}${who}`, "fa-phone");
 };
 
@@ -76,7 +75,7 @@ const mediaConference: NoticeDrawer = (message, { getDisplayName }) => {
   if (body?.Type !== VOICE && body?.Type !== VIDEO) return null;
   const text = mediaConfTexts[message.MsgType as number]?.[body.Type === VOICE ? 0 : 1] ?? 0;
   const isEnd = message.MsgType === MEDIA_CONF_CLOSE;
-  const about = isEnd ? ovService.MyFormatTime(body.Duration) : getDisplayName(authorOf(message));
+  const about = isEnd ? ovService.MyFormatTime(body.Duration) : nameInText(authorOf(message), getDisplayName);
   const html = fillMarkup(ovService.Lang(text), about);
   const icon = body.Type === VOICE ? "fa-microphone" : "fa-video-camera";
   return told(isEnd ? markup`<span title="${members(body, getDisplayName)}">${html}</span>` : html, icon);
