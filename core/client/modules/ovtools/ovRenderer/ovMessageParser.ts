@@ -23,7 +23,7 @@ import {
   drawPublicFolder,
   drawRedirect,
 } from "./noticeBodies.ts";
-import { drawReply, forwardDrawer } from "./quotes.ts";
+import { forwardDrawer, replyDrawer } from "./quotes.ts";
 import { drawTable } from "./table.ts";
 import { drawText, paragraphs } from "./textMarkup.ts";
 import { drawVideoLink } from "./videoLink.ts";
@@ -104,7 +104,7 @@ const drawers: Partial<Record<ChatMessageRecord["MsgType"], Drawer>> = {
   [types.AUDIO]: drawSound,
   [types.VIDEO]: drawFilm,
   [types.BARCODE]: drawBarcode,
-  [types.REPLY]: drawReply,
+  [types.REPLY]: replyDrawer(drawMessage),
   [types.FORWARD]: forwardDrawer(drawMessage),
   [types.MEDIA_CALL]: drawCall,
   [types.KANBAN_NOTIFY]: drawKanban,

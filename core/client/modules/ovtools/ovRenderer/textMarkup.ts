@@ -36,7 +36,7 @@ const emojiRange = /[©®\u203c-\u3299\ud83c-\ud83e]/;
 const mostPictures = 500;
 
 /** Puts pictures in the place of emoji, one for each character. */
-function drawEmoji(html: Markup): Markup {
+export function drawEmoji(html: Markup): Markup {
   if (!emojiRange.test(html.text)) return html;
   let left = mostPictures;
   const draw = (found: string, emoji?: string, tone?: string) => {
@@ -52,8 +52,10 @@ function drawEmoji(html: Markup): Markup {
 export function plainText(html: Markup | string): string {
   if (typeof html === "string") return html;
   return html.text
+    .replace(/<details\b.*?<\/details>/gs, "")
     .replace(/<br\s*\/?>|<\/(?:div|p|tr)>/g, "\n")
-    .replace(/<img\b[^>]*\balt="([^"]*)"[^>]*>/g, "$1")
+    .replace(/<\/td>(?=<td)/g, "\t")
+    .replace(/<(?:img|svg)\b[^>]*\b(?:alt|aria-label)="([^"]*)"[^>]*>/g, "$1")
     .replace(/<[^>]*>/g, "")
     .replace(/&(lt|gt|quot|#39|nbsp|amp);/g, (_, name: string) => characters[name] as string)
     .trim();

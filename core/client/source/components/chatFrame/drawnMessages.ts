@@ -43,8 +43,7 @@ function describe(element: Element | null | undefined): DrawnMessage | undefined
 /** What it says itself, without what it answers to. */
 export function textOf({ element }: DrawnMessage): string {
   const text = element.querySelector(".messageText")?.cloneNode(true) as Element | undefined;
-  for (const other of text?.querySelectorAll(".quoteMessage, .fwdBadge, .ov-post") ?? []) other.remove();
-  for (const cell of text?.querySelectorAll("td + td") ?? []) cell.prepend("\t");
+  for (const other of text?.querySelectorAll(".quoteMessage, .fwdBadge") ?? []) other.remove();
   return text ? plainText(new Markup(text.innerHTML)) : "";
 }
 
