@@ -1,6 +1,6 @@
 /** Messages that the server writes about something that happened elsewhere: tasks, the forum, broadcasts, redirects. */
 import { ovConst } from "../../../source/service/ovConst.ts";
-import { type Markup, type MarkupValue, markup, trusted } from "../../../source/ui/markup.ts";
+import { fillMarkup, type Markup, type MarkupValue, markup } from "../../../source/ui/markup.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { nameInText } from "./authors.ts";
 import { type Drawer, numberedText } from "./drawing.ts";
@@ -37,8 +37,8 @@ export const drawKanban: Drawer = ({ Msg }) => {
   if (!row) return { html: markup`${Msg}` };
   const comment = body.What === events.COMMENT_ADDED ? body.CommentID : undefined;
   const address = ovService.createKanbanLink(body.ProjectID, body.TaskID, comment);
-  const html = numberedText(row[0], address, body.DisplayName, ...row[1](body));
-  return { html: trusted(html.text.replaceAll("<br><br>", "<br>")) };
+  const template = ovService.Lang({ id: row[0], from: "common" }).replace("<br><br>", "<br>");
+  return { html: fillMarkup(template, address, body.DisplayName, ...row[1](body)) };
 };
 
 export const drawForum: Drawer = ({ Msg }) => {
@@ -47,7 +47,7 @@ export const drawForum: Drawer = ({ Msg }) => {
   const isNew = body.What === ovConst.ForumNotify.POST_CREATED;
   const address = `${ovService.getLocalHostPath()}/${ovConst.pathAliases.AliasForum}/#${body.Path}`;
   return {
-    html: markup`<div>${numberedText(isNew ? 1994 : 1995)}${body.DisplayName}</div>
+    html: markup`<div>${numberedText(isNew ? 1994 : 1995)} ${body.DisplayName}</div>
       <div>${numberedText(1996)}${body.Topic}</div>
       <a href="${address}" target="_blank">${numberedText(1997)}</a>`,
   };
