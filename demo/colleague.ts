@@ -1,7 +1,8 @@
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
-import { type Dialog, dialogOf, isPrivate, type Message, markPrivate, post } from "./dialogs.ts";
+import { type Dialog, dialogOf, isPrivate, type Message, markPrivate, membersOf, post } from "./dialogs.ts";
 import type { Hub } from "./hub.ts";
-import { busy, type Language, onPicture, otherwise, replies } from "./organisation/replies.ts";
+import { react } from "./messages.ts";
+import { applause, busy, type Language, onPicture, otherwise, replies } from "./organisation/replies.ts";
 import { type Person, personOf } from "./people.ts";
 
 const { msgType, userStates } = CMD;
@@ -44,9 +45,12 @@ function wordsOf({ type, text }: Message): string {
   }
 }
 
+const anyOf = <Item>(list: readonly Item[]): Item | undefined => list[Math.floor(Math.random() * list.length)];
+
 /**
  * Plays the people who have no client of their own: what is written to them is received, read, and after a moment of
- * typing answered, at length by the one who has time. Gives the function that ends it. `pace` stretches all pauses.
+ * typing answered, at length by the one who has time. In a conference one of them takes notice. Gives the function that
+ * ends it. `pace` stretches all pauses.
  */
 export function playColleagues(hub: Hub, talkative: number, pace = 1): () => void {
   const thinking = new Map<number, AbortController>();
@@ -61,16 +65,14 @@ export function playColleagues(hub: Hub, talkative: number, pace = 1): () => voi
     const fitting = replies.find(({ on }) => on.test(words));
     const row = PICTURES.has(message.type) && !words ? onPicture : (fitting ?? otherwise);
     const fresh = row[language].filter((text) => text !== said.get(asker.uin));
-    const text = fresh[Math.floor(Math.random() * fresh.length)] ?? row[language][0] ?? "";
+    const text = anyOf(fresh) ?? row[language][0] ?? "";
     said.set(asker.uin, text);
     return text;
   }
 
-  async function respond(dialog: Dialog, message: Message, me: Person, signal: AbortSignal): Promise<void> {
-    const pause = async (time: number) => {
-      await new Promise((resolve) => setTimeout(resolve, time * pace).unref());
-      signal.throwIfAborted();
-    };
+  type Pause = (time: number) => Promise<void>;
+
+  async function respond(dialog: Dialog, message: Message, me: Person, pause: Pause): Promise<void> {
     const latest = () => dialogOf(hub.store, dialog.id) ?? dialog;
     await pause(250);
     markPrivate(hub, latest(), me.uin, "got", message.idx);
@@ -80,7 +82,8 @@ export function playColleagues(hub: Hub, talkative: number, pace = 1): () => voi
     markPrivate(hub, latest(), me.uin, "read", message.idx);
     if (SILENT.has(message.type) || (me.uin !== talkative && excused.has(dialog.id))) return;
     if (me.uin !== talkative) excused.add(dialog.id);
-    const text = me.uin === talkative ? choose(message, asker) : (busy[languageOf(wordsOf(message))][0] ?? "");
+    const excuses = busy[languageOf(wordsOf(message))];
+    const text = me.uin === talkative ? choose(message, asker) : (excuses[me.uin % excuses.length] ?? "");
     hub.tell([asker.uin], CMD.sc_typing_notify, { UIN: me.uin });
     await pause(900 + Math.min(text.length * 25, 2500));
     const { WorkPhone = "" } = JSON.parse(me.profile) as Record<string, string>;
@@ -88,17 +91,35 @@ export function playColleagues(hub: Hub, talkative: number, pace = 1): () => voi
     post(hub, latest(), me.uin, msgType.TEXT, answer);
   }
 
+  async function takeNotice(dialog: Dialog, { idx }: Message, me: Person, pause: Pause): Promise<void> {
+    await pause(3000);
+    react(hub, dialog, me.uin, idx, anyOf(applause) ?? "");
+  }
+
+  /** The played people who hear of a message. The clients of those who are busy receive it too. */
+  function audience(dialog: Dialog): Person[] {
+    const hears = (presence: number) =>
+      isPrivate(dialog) ? presence !== userStates.offline : presence === userStates.online;
+    const people = membersOf(hub.store, dialog.id).flatMap((uin) => personOf(hub.store, uin) ?? []);
+    return people.filter(({ uin, presence }) => !hub.isOnline(uin) && hears(presence));
+  }
+
   function listen(dialog: Dialog, message: Message): void {
-    const other = dialog.low === message.author ? dialog.high : dialog.low;
-    const me = isPrivate(dialog) && personOf(hub.store, other ?? 0);
-    if (!me || hub.isOnline(me.uin) || !hub.isOnline(message.author) || me.presence === userStates.offline) return;
+    if (!hub.isOnline(message.author) || (!isPrivate(dialog) && SILENT.has(message.type))) return;
+    const me = anyOf(audience(dialog));
+    if (!me) return;
     const thought = new AbortController();
+    const pause = async (time: number) => {
+      await new Promise((resolve) => setTimeout(resolve, time * pace).unref());
+      thought.signal.throwIfAborted();
+    };
     // Somebody who writes on is heard out first.
     if (!SILENT.has(message.type)) {
       thinking.get(dialog.id)?.abort();
       thinking.set(dialog.id, thought);
     }
-    respond(dialog, message, me, thought.signal).catch((error: unknown) => {
+    const reaction = isPrivate(dialog) ? respond : takeNotice;
+    reaction(dialog, message, me, pause).catch((error: unknown) => {
       if (!thought.signal.aborted) hub.log(`a colleague could not answer: ${error}`);
     });
   }

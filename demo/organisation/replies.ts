@@ -1,4 +1,4 @@
-/** What a played colleague says. "{name}" is who asked, "{phone}" and "{position}" are the colleague's own. */
+/** What a played colleague says. "{name}" is who asked, "{phone}" the colleague's own. */
 export interface Reply {
   /** Said when one of these is in the message. */
   on: RegExp;
@@ -12,7 +12,7 @@ export type Language = "en" | "uk" | "ru";
 /** The first row that fits answers; so the particular ones stand before the general ones. */
 export const replies: Reply[] = [
   {
-    on: /\b(help|what can|how do i|how does)\b|допомо|помог|як (тут|мені)|как (тут|мне)|що вмі|что уме/i,
+    on: /\b(help|what can|how do i|how does)\b|допомо|помог|як (тут|мені)|как (тут|мне)|що (ти |ви )?вмі|что (ты |вы )?уме/i,
     en: [
       "Try this: right-click a message to react, quote, forward or edit it. Drop a picture here, or open a conference on the left. The contacts show who is around.",
     ],
@@ -24,16 +24,34 @@ export const replies: Reply[] = [
     ],
   },
   {
+    on: /\b(who are you|what do you do|are you (a |an )?(bot|robot|real|human|person|ai))\b|хто (ти|ви)(?!\p{L})|кто (ты|вы)(?!\p{L})|(^|\s)(бот|робот)/iu,
+    en: ["I'm Maya, I look after our customers. Between us: in this demo I am a small program with a few answers."],
+    uk: ["Я Майя, дбаю про наших клієнтів. А між нами: у цій демонстрації я маленька програма з кількома відповідями."],
+    ru: ["Я Майя, забочусь о наших клиентах. А между нами: здесь я маленькая программа с несколькими ответами."],
+  },
+  {
+    on: /\b(fine|good|well|ok|not bad|same here),? (too|thanks|thank you)\b|\bi'?m (fine|good|well|ok)\b|(теж|тоже) (добре|хорошо|непогано|неплохо)|(добре|гаразд|хорошо|нормально), (дяку|спасиб)/i,
+    en: ["Good to hear!"],
+    uk: ["Рада чути!"],
+    ru: ["Рада слышать!"],
+  },
+  {
+    on: /\b(bye|see you|good night|later)\b|бувай|до побач|до зустр|пока(?!\p{L})|до свид|на добраніч/iu,
+    en: ["See you!", "Bye, {name}, have a good one."],
+    uk: ["До зустрічі!", "Бувайте!"],
+    ru: ["До встречи!", "Всего доброго, {name}!"],
+  },
+  {
     on: /\b(thanks?|thank you|thx|great|perfect|cool)\b|дяку|спасиб|чудово|супер|отлично|клас/i,
     en: ["You're welcome!", "Any time, {name}.", "Glad it helps."],
-    uk: ["Будь ласка!", "Завжди рада допомогти.", "Нема за що, {name}."],
+    uk: ["Будь ласка!", "Завжди рада допомогти.", "Нема за що."],
     ru: ["Пожалуйста!", "Всегда рада помочь.", "Не за что, {name}."],
   },
   {
     on: /\b(lunch|coffee|tea|cake|eat)\b|обід|обед|кав[аиу]|кофе|чай|торт/i,
-    en: ["Give me ten minutes and I'm in. Kitchen, second floor?", "Yes! I heard there is cake in the kitchen."],
-    uk: ["Десять хвилин - і я з вами. На кухні?", "Так! Кажуть, на кухні є торт."],
-    ru: ["Десять минут - и я с вами. На кухне?", "Да! Говорят, на кухне есть торт."],
+    en: ["Give me ten minutes and I'm in. Kitchen, second floor?", "I heard there is cake in the kitchen."],
+    uk: ["Десять хвилин - і я з вами. На кухні?", "Кажуть, на кухні є торт."],
+    ru: ["Десять минут - и я с вами. На кухне?", "Говорят, на кухне есть торт."],
   },
   {
     on: /\b(phone|call me|number)\b|телефон|номер|подзвон|позвон/i,
@@ -63,7 +81,7 @@ export const replies: Reply[] = [
     ],
   },
   {
-    on: /\b(how are you|how is it going|what's up|who are you)\b|як справи|як ти|як ви|як життя|как дела|как ты|как вы|хто ви|кто вы/i,
+    on: /\b(how are you|how is it going|what's up)\b|як справи|як ти|як ви|як життя|как дела|как ты|как вы/i,
     en: [
       "Fine, thanks! A quiet day at the phones for once. And you?",
       "Very well. I look after our customers here, and you?",
@@ -78,33 +96,29 @@ export const replies: Reply[] = [
     ],
   },
   {
-    on: /\b(bye|see you|good night|later)\b|бувай|до побач|до зустр|пока(?!\p{L})|до свид|на добраніч/iu,
-    en: ["See you!", "Bye, {name}, have a good one."],
-    uk: ["До зустрічі!", "Бувайте, {name}!"],
-    ru: ["До встречи!", "Всего доброго, {name}!"],
-  },
-  {
     on: /\b(hi|hello|hey|good (morning|day|afternoon|evening))\b|привіт|вітаю|добр(ий|ого|ое|ый)|привет|здравств/i,
     en: ["Hi {name}! What can I do for you?", "Hello {name}, nice to hear from you."],
-    uk: ["Вітаю, {name}! Чим можу допомогти?", "Привіт, {name}! Рада вас чути."],
+    uk: ["Вітаю! Чим можу допомогти?", "Привіт! Рада вас чути."],
     ru: ["Здравствуйте, {name}! Чем могу помочь?", "Привет, {name}! Рада вас слышать."],
   },
   {
+    on: /\b(who|what|where|why|how|which)\b.*\?|(?<!\p{L})(хто|що|де|чому|як\p{L}*|скільки|куди|кто|что|где|почему|как\p{L}*|сколько|куда)(?!\p{L}).*\?/iu,
+    en: ["Good question. Let me ask around and come back to you.", "No idea, but Ingrid knows everything here."],
+    uk: ["Гарне питання. Розпитаю й напишу.", "Не знаю, але Інгрід тут знає все."],
+    ru: ["Хороший вопрос. Узнаю и напишу.", "Не знаю, но Ингрид здесь знает всё."],
+  },
+  {
     on: /\?\s*$/,
-    en: [
-      "Good question. Let me ask around and come back to you.",
-      "I think so, yes. Samuel will know for certain.",
-      "Hmm, not that I know of.",
-    ],
-    uk: ["Гарне питання. Розпитаю й напишу.", "Гадаю, так. Самуель знає напевно.", "Хм, про таке не чула."],
-    ru: ["Хороший вопрос. Узнаю и напишу.", "Думаю, да. Самуэль знает точно.", "Хм, о таком не слышала."],
+    en: ["I think so, yes. Samuel will know for certain.", "Hmm, not that I know of."],
+    uk: ["Гадаю, так. Самуель знає напевно.", "Хм, про таке не чула."],
+    ru: ["Думаю, да. Самуэль знает точно.", "Хм, о таком не слышала."],
   },
 ];
 
 /** When nothing else fits. */
 export const otherwise: Omit<Reply, "on"> = {
   en: ["Got it.", "Sounds good to me.", "I'll keep that in mind, {name}.", "Noted! Anything else?"],
-  uk: ["Зрозуміла.", "Звучить добре.", "Матиму на увазі, {name}.", "Записала! Ще щось?"],
+  uk: ["Зрозуміла.", "Звучить добре.", "Матиму на увазі.", "Записала! Ще щось?"],
   ru: ["Поняла.", "Звучит хорошо.", "Буду иметь в виду, {name}.", "Записала! Что-нибудь ещё?"],
 };
 
@@ -114,9 +128,24 @@ export const onPicture: Omit<Reply, "on"> = {
   ru: ["О, красиво! Можно показать остальным?", "Спасибо, получила."],
 };
 
-/** The one answer of everybody who is there but busy. */
+/** The one answer of everybody who is there but busy; each of them has a way to say it. */
 export const busy: Omit<Reply, "on"> = {
-  en: ["On a call right now, I'll write back later. Maya is free, if it can't wait."],
-  uk: ["Я зараз на дзвінку, напишу згодом. Майя вільна, якщо це терміново."],
-  ru: ["Я сейчас на созвоне, напишу позже. Майя свободна, если это срочно."],
+  en: [
+    "On a call right now, I'll write back later. Maya is free, if it can't wait.",
+    "In the middle of something, I'll write in the afternoon. Maya has time for you.",
+    "Later today, all right? If it is urgent, ask Maya.",
+  ],
+  uk: [
+    "Я зараз на дзвінку, напишу згодом. Майя вільна, якщо це терміново.",
+    "Сьогодні багато справ, напишу пізніше. Майя має час.",
+    "Можна згодом? Якщо терміново, спитайте Майю.",
+  ],
+  ru: [
+    "Я сейчас на созвоне, напишу позже. Майя свободна, если это срочно.",
+    "Сегодня много дел, напишу позже. У Майи есть время.",
+    "Можно попозже? Если срочно, спросите Майю.",
+  ],
 };
+
+/** How somebody who is around takes to what was said in a conference. */
+export const applause = ["1F44D", "2764", "1F4AF"];
