@@ -11,13 +11,6 @@ import type { OVConferenceList } from "./ovConferenceList.ts";
 import type { OVStatusesList } from "./ovStatusesList.ts";
 import type { ConferenceMember, Numeric } from "./records.ts";
 
-/** Sounds by their number. */
-export interface SoundPlayer {
-  PlaySound(sound: number): void;
-}
-const joinSound = 8;
-const leaveSound = 9;
-
 /** A member was put out of a conference by a moderator. */
 interface Kick {
   UID: Numeric;
@@ -44,7 +37,6 @@ export function conferenceMembers(
   root: RootScope,
   conferences: OVConferenceList,
   states: OVStatusesList,
-  sounds?: SoundPlayer,
 ): ConferenceMembers {
   function count(conference: HeldConference, isOnline = (id: string) => states.isOnline(id)): void {
     const { info, members } = conference;
@@ -74,7 +66,7 @@ export function conferenceMembers(
     }
     conference.members = [...known.values()];
     if (isListed(conference.info.UID)) root.$broadcast("addUserToConf", [list(uid)]);
-    if (Number(ovConst.ClientSettings.SoundsSndJoin)) sounds?.PlaySound(joinSound);
+    if (Number(ovConst.ClientSettings.SoundsSndJoin)) root.$broadcast("playSound", ["JoinConf"]);
     count(conference);
   }
 
@@ -88,7 +80,7 @@ export function conferenceMembers(
       // The own user may leave before the members are known.
       if (!ids.has(uin) && !isMe(uin)) continue;
       if (isListed(info.UID)) root.$broadcast("removeUserFromConf", [uin]);
-      if (Number(ovConst.ClientSettings.SoundsSndLeave)) sounds?.PlaySound(leaveSound);
+      if (Number(ovConst.ClientSettings.SoundsSndLeave)) root.$broadcast("playSound", ["LeaveConf"]);
       if (isMe(uin)) {
         conferences.drop(conference);
         return;

@@ -2,7 +2,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { chatAliases } from "../../components/main/constants.ts";
 import { ovConst } from "../ovConst.ts";
-import { conferenceMembers, type SoundPlayer } from "./conferenceMembers.ts";
+import { conferenceMembers } from "./conferenceMembers.ts";
 import { ignoreList } from "./ignoreList.ts";
 import { isMe } from "./messageFields.ts";
 import { listenToMarks, messageRouter } from "./messageRouter.ts";
@@ -23,14 +23,14 @@ const statesLifetime = 600_000;
  * The user's conversations: private dialogs, conferences, and who is online. Other units reach them through the events
  * below alone.
  */
-export function ovDialogsList(root: RootScope, sounds?: SoundPlayer): void {
+export function ovDialogsList(root: RootScope): void {
   const states = new OVStatusesList(root);
   const historyDialogs = new OVHistoryDialogsList(root);
   const route: RouteMessage = (message) => router(message);
   const privates = new OVPrivatesList(root, route, historyDialogs, states);
   const conferences = new OVConferenceList(root, route);
   const router = messageRouter(root, { privates, conferences });
-  const members = conferenceMembers(root, conferences, states, sounds);
+  const members = conferenceMembers(root, conferences, states);
   const loader = privateListLoader(privates);
   const opening = privateOpening(privates);
   const profiles = privateProfiles(privates, loader.saveChanged);
@@ -131,7 +131,10 @@ export function ovDialogsList(root: RootScope, sounds?: SoundPlayer): void {
   let statesLoaded = 0;
   const loadStates = () => {
     statesLoaded = Date.now();
-    states.loadUserStatuses(members.countAll);
+    states.loadUserStatuses(() => {
+      privates.takeStates();
+      members.countAll();
+    });
   };
   const tellStates = () => root.$broadcast("allUsersOnlineStatusesChanged", [states.getAllState()]);
   root.$on("getUserState", (_event, [uin, take]) => {
