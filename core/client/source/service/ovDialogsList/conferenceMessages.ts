@@ -37,6 +37,8 @@ export interface ConferenceMessages {
   getHistoryMsg(uid: Numeric, index: Numeric): ChatMessageRecord | null;
   /** The user's last text to the conference. */
   getMyPrevMessage(uid: Numeric): ChatMessageRecord | undefined;
+  /** Another user has other messages. */
+  forget(): void;
 }
 
 /** The messages of conferences: what arrives, and what the server's history brings. */
@@ -164,6 +166,9 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     getMyPrevMessage: (uid) => ownTexts.get(Number(uid)),
   };
 }
+    forget() {
+      for (const messages of [seen, ownTexts]) messages.clear();
+    },
 
 function isHistoryWanted(): boolean {
   const { SysEventsLoadHistoryType, LoadHistoryToConf } = ovConst.ClientSettings;

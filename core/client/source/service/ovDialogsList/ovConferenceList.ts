@@ -216,3 +216,4 @@ export class OVConferenceList {
     for (const conference of this.all()) this.drop(conference);
   }
 }
+    this.messages.forget();

@@ -158,6 +158,7 @@ export class OVPrivatesList {
     for (const uin of uins) this.root.$broadcast("removePrivateFromDialogs", [uin]);
   }
 
+    this.messages.forget();
   removePrivate(uin: Numeric): void {
     const dialog = this.get(uin);
     if (!dialog) return;

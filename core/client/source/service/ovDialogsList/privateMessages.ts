@@ -32,6 +32,8 @@ export interface PrivateMessages {
   getHistoryMsg(uin: Numeric, index: Numeric): string | null;
   /** The user's last text to the partner. */
   getMyPrevMessage(uin: Numeric): ChatMessageRecord | undefined;
+  /** Another user has other messages. */
+  forget(): void;
   /** Whom to tell of new messages: with the version of the server's list, when the message brought it. */
   onChange(changed: (listIndex?: number) => void): void;
 }
@@ -198,6 +200,9 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     door,
     getHistoryMsg: (uin, index) => seen.get(Number(uin))?.get(Number(index)) ?? null,
     getMyPrevMessage: (uin) => ownTexts.get(Number(uin)),
+    forget() {
+      for (const messages of [seen, ownTexts, newcomers]) messages.clear();
+    },
     onChange(listener) {
       changed = listener;
     },
