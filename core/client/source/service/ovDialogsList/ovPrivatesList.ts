@@ -146,6 +146,11 @@ export class OVPrivatesList {
     return now;
   }
 
+  /** All states were loaded anew. */
+  takeStates(): void {
+    for (const { info } of this.#dialogs.values()) info.onlineState = this.states.getUserState(info.UIN);
+  }
+
   clearPrivates(): void {
     for (const { messages } of this.#dialogs.values()) messages.restart();
     this.#dialogs.clear();

@@ -24,7 +24,6 @@ declare module "../ovCmdParser/commands.ts" {
 export class OVStatusesList {
   readonly #root: RootScope;
   #states = new Map<string, number>();
-  #onlineCount = 0;
 
   constructor(root: RootScope) {
     this.#root = root;
@@ -37,8 +36,6 @@ export class OVStatusesList {
     // The robot never leaves.
     const now = key === String(ovConst.VerlaUIN) ? online : (wholeNumber(state) ?? before);
     this.#states.set(key, now);
-    if (before === offline && now !== offline) this.#onlineCount++;
-    if (before !== offline && now === offline) this.#onlineCount = Math.max(this.#onlineCount - 1, 0);
     ovService.setStatusForUser(key, now);
     return now;
   }
@@ -55,26 +52,13 @@ export class OVStatusesList {
     return Object.fromEntries(this.#states);
   }
 
-  removeState(uin: Numeric): boolean {
-    return this.#states.delete(String(uin));
-  }
-
-  clearState(): void {
-    this.#states = new Map();
-    this.#onlineCount = 0;
-  }
-
-  getOnlineCount(): number {
-    return this.#onlineCount;
-  }
-
   loadUserStatuses(loaded?: () => void): void {
     this.#root.SendCMDToServer([
       CMD.cs_get_online_users_states,
       ovConst.SessionID,
       ({ Free, Away, DND }) => {
         const gone = new Set(this.#states.keys());
-        this.clearState();
+        this.#states = new Map();
         const lists: [users: string | undefined, state: number][] = [
           [Free, online],
           [Away, away],
