@@ -27,7 +27,7 @@ export interface PrivateProfiles {
 
 /** The host's cache of profiles may fail; the server is there too. */
 const patience = 5000;
-const neededFields = ["UIN", "SEX", "DISPLAYNAME"];
+const neededFields = ["DISPLAYNAME", "SEX", "UIN"];
 
 /** What the partners of private dialogs tell about themselves. */
 export function privateProfiles(list: OVPrivatesList, changed: () => void): PrivateProfiles {
