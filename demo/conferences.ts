@@ -23,6 +23,9 @@ import { toRanges, utcText } from "./wire.ts";
 
 const { RS, confType, msgType } = CMD;
 
+/** No right to enter a conference; a wrong user password would end the client's session. */
+const NO_ENTRY = 8;
+
 export interface NewConference {
   name: string;
   topic?: string;
@@ -146,7 +149,7 @@ export const conferenceCommands: Commands = {
       client.send(CMD.sc_join_txt_channel, joinRecord(hub, dialog, client.uin));
       return;
     }
-    if (!passwordFits(dialog.password, data.text("Pass"))) throw new Refusal(CMD.Errors.WrongPassword);
+    if (!passwordFits(dialog.password, data.text("Pass"))) throw new Refusal(NO_ENTRY);
     join(call, dialog, [client.uin]);
   },
 

@@ -65,7 +65,9 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     const isOwn = isMe(message.UIN);
     const isRead = message.Idx <= info.IDMsgRead;
     if (isRead) message.noNotify = true;
-    if (!isOwn && !isRead && !uncounted.has(message.MsgType)) root.$broadcast("updateCounter", [message]);
+    // What the login counted may have waited here for messages before it.
+    const isCounted = message.Idx <= info.ConvID;
+    if (!isOwn && !isRead && !uncounted.has(message.MsgType)) root.$broadcast("updateCounter", [message, isCounted]);
     remember(info.UID, message);
     route(message);
     if (!unlisted.has(message.MsgType)) {
@@ -164,11 +166,11 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       return text === undefined ? null : (ovService.StringToObj(text) as ChatMessageRecord);
     },
     getMyPrevMessage: (uid) => ownTexts.get(Number(uid)),
-  };
-}
     forget() {
       for (const messages of [seen, ownTexts]) messages.clear();
     },
+  };
+}
 
 function isHistoryWanted(): boolean {
   const { SysEventsLoadHistoryType, LoadHistoryToConf } = ovConst.ClientSettings;

@@ -90,10 +90,10 @@ export function listenToMarks(root: RootScope, { privates, conferences }: Models
   });
 
   root.$on("on_conf_read", (_event, [mark]) => {
-    const [UID, index] = [Number(mark.UID), Number(mark.ID)];
-    conferences.setMsgRead(UID, index);
-    const IDMsgLast = conferences.getLastMsgIdx(UID);
-    root.$broadcast("updateCounter", [{ UID, IDMsgLast, IDMsgRead: index }, IDMsgLast === index]);
+    const UID = Number(mark.UID);
+    conferences.setMsgRead(UID, Number(mark.ID));
+    const [IDMsgLast, IDMsgRead] = [conferences.getLastMsgIdx(UID), conferences.getReadIdx(UID)];
+    root.$broadcast("updateCounter", [{ UID, IDMsgLast, IDMsgRead }, IDMsgLast === IDMsgRead]);
   });
 
   root.$on("on_mainWindowFocused", () => {

@@ -23,6 +23,8 @@ export class OVConferenceList {
   readonly root: RootScope;
   readonly messages: ConferenceMessages;
   readonly #conferences = new Map<number, HeldConference>();
+  /** The conference that opens once the user is in it. */
+  #joining: number | undefined;
 
   constructor(root: RootScope, route: RouteMessage) {
     this.root = root;
@@ -83,7 +85,7 @@ export class OVConferenceList {
   setMsgRead(uid: Numeric, index: number): void {
     const info = this.get(uid)?.info;
     if (!info) return;
-    info.IDMsgRead = index;
+    info.IDMsgRead = Math.max(info.IDMsgRead, index);
     info.ConvID = Math.max(info.ConvID, index);
     info.IDMsgGot = Math.max(info.IDMsgGot, index);
   }
@@ -104,10 +106,13 @@ export class OVConferenceList {
     const { info } = conference;
     Object.assign(info, fields);
     conference.isConfirmed = true;
-    const unread = info.ConvID - (info.IDMsgRead === -1 ? info.IDMsgGot : info.IDMsgRead);
+    // Without marks from the server nothing counts as unread.
+    if (info.IDMsgRead === -1) info.IDMsgRead = info.IDMsgGot === -1 ? info.ConvID : info.IDMsgGot;
     if (info.ConvID > 0 && info.IDMsgGot < info.ConvID) {
+      info.IDMsgGot = info.ConvID;
       this.root.SendCMDToServer([CMD.cs_conf_got_message, ovConst.SessionID, UID, info.ConvID]);
     }
+    const unread = info.ConvID - info.IDMsgRead;
     this.root.$broadcast("addOrUpdateConfDialogs", [{ ...info }]);
     if (unread > 0) {
       const text = `${ovService.Lang(722, [info.ConfName])}${unread}`;
@@ -133,7 +138,13 @@ export class OVConferenceList {
   showConf(uid: Numeric, password = ""): void {
     const conference = this.get(uid);
     if (!conference) {
-      const joined = ({ UID }: { UID: number }) => this.#select(UID);
+      this.#joining = Number(uid);
+      const joined = ({ UID }: { UID: number }) => {
+        // A refused join leaves its callback to the next conference, which nobody may have asked for.
+        if (Number(UID) !== this.#joining) return;
+        this.#joining = undefined;
+        this.#select(UID);
+      };
       const { lockInterface, SessionID } = ovConst;
       this.root.SendCMDToServer([lockInterface, CMD.cs_join_txt_channel, SessionID, uid, password, joined]);
       return;
@@ -213,7 +224,7 @@ export class OVConferenceList {
 
   /** Another user is in other conferences. */
   forgetAll(): void {
+    this.messages.forget();
     for (const conference of this.all()) this.drop(conference);
   }
 }
-    this.messages.forget();
