@@ -11,6 +11,7 @@ import type {
   UserProfile,
 } from "../../core/client/source/service/ovDialogsList/records.ts";
 import { addConference } from "../../demo/conferences.ts";
+import { marksOf, privateDialog } from "../../demo/dialogs.ts";
 import { startServer } from "../../demo/server.ts";
 import { LineClient } from "../session/lineClient.ts";
 import { PageSession } from "./pageSession.ts";
@@ -115,8 +116,45 @@ test("a dialog whose first page was lost with the connection shows all that came
   talk(80);
   server.delay(CMD.cs_sync_private_history, 100);
   await page.event("sortDialogsList");
-  await new Promise<void>((done) => root.$broadcast("afterHistory", [boris, "UIN", done]));
+  await historyOf(boris);
   assert.deepEqual(frame(), range(61, 145));
+});
+
+/** Resolves when no answer of the private dialog's history is waited for. */
+function historyOf(uin: number): Promise<void> {
+  return new Promise((done) => root.$broadcast("afterHistory", [uin, "UIN", done]));
+}
+
+/** The private dialog as its model has it. */
+function dialogWith(uin: number): PrivateDialog | null | undefined {
+  const found: (PrivateDialog | null)[] = [];
+  root.$broadcast("getQuickUserInfo", [uin, (held) => void found.push(held)]);
+  return found[0];
+}
+
+test("what was read before the connection broke stays read, what comes while the dialogs are loading unread", async () => {
+  await using server = await startServer();
+  const [ann, uin] = [server.uin("ann"), server.uin("boris")];
+  server.say("boris", "ann", "1");
+  await page.login(server, "ann");
+  server.lose(CMD.cs_private_msg_read);
+  root.$broadcast("OpenPrivate", [uin]);
+  await page.event("setChatViewAndTools");
+  await historyOf(uin);
+  root.SetPrivate(-1);
+  page.lookupTime = 300;
+  const requests = () => page.sent.filter((command) => command.startsWith(CMD.cs_get_private_dialogs)).length;
+  const before = requests();
+  page.lose(server);
+  const back = page.event("sortDialogsList");
+  await page.until(() => requests() > before);
+  await pause(100);
+  server.say("boris", "ann", "2");
+  await back;
+  page.lookupTime = 20;
+  assert.deepEqual([dialogWith(uin)?.IDMsgRead, dialogWith(uin)?.IDMsgLast], [1, 2]);
+  const marks = () => marksOf(server.hub.store, privateDialog(server.hub.store, ann, uin).id, ann);
+  await page.until(() => marks()?.read === 1, marks);
 });
 
 test("each side learns how far the other has received and read", async () => {
@@ -131,11 +169,7 @@ test("each side learns how far the other has received and read", async () => {
   // Who writes for the first time is looked up while he writes on.
   for (const text of ["hello", "are you there?", "well"]) writes(text);
   await hears(CMD.sc_private_got_notify, 3);
-  const dialog = () => {
-    const found: (PrivateDialog | null)[] = [];
-    root.$broadcast("getQuickUserInfo", [uin, (held) => void found.push(held)]);
-    return found[0];
-  };
+  const dialog = () => dialogWith(uin);
   assert.deepEqual([dialog()?.IDMsgRead, dialog()?.IDMsgLast, dialog()?.DisplayName], [0, 3, "Борис Левченко"]);
   assert.deepEqual(page.frames.get(`UIN-${uin}`), [1, 2, 3]);
 
@@ -201,6 +235,27 @@ test("a partner's profile is asked of the server once, until it or the wanted fi
   root.$broadcast("invalidateProfilesFields");
   assert.deepEqual(await profile(ChangeID), [name, 1]);
   assert.deepEqual(await profile(ChangeID + 1), [name, 1]);
+});
+
+test("a conference opens when the user has joined it, and no other in its place", async () => {
+  await using server = await startServer();
+  const [ann, boris] = [server.uin("ann"), server.uin("boris")];
+  const add = (name: string, members: number[] = [], password = "") =>
+    addConference(server.hub.store, { name, password, owner: boris, members }).id;
+  add("Everybody", [ann]);
+  const [secret, other] = [add("Secret", [], "word"), add("Other")];
+  const opened: string[] = [];
+  root.$on("selectDialog", (_event, [id]) => void opened.push(id));
+  await page.login(server, "ann");
+  root.$broadcast("OpenConf", [secret, "wrong"]);
+  const moderator = await LineClient.login(server, "boris");
+  const joined = page.event("confUserList");
+  moderator.send(CMD.cs_forcibly_join_to_text_channel, { UID: other, UINS: `${ann}` });
+  await joined;
+  root.$broadcast("OpenConf", [secret, "word"]);
+  await page.until(() => opened.length > 0);
+  assert.deepEqual(opened, [`UID-${secret}`]);
+  await moderator.close();
 });
 
 test("earlier dialogs belong to their user, and who was taken off the list stays off", async () => {

@@ -108,7 +108,7 @@ export class OVPrivatesList {
 
   setMsgRead(uin: Numeric, index: Numeric): void {
     const info = this.get(uin)?.info;
-    if (info) info.IDMsgRead = wholeNumber(index) ?? info.IDMsgRead;
+    if (info) info.IDMsgRead = Math.max(info.IDMsgRead, wholeNumber(index) ?? 0);
   }
 
   /** The partner has received, and with `read` also read, the own messages up to the index. */
@@ -158,12 +158,12 @@ export class OVPrivatesList {
 
   /** Another user has other dialogs. */
   forgetAll(): void {
+    this.messages.forget();
     const uins = this.all().map(({ info }) => info.UIN);
     this.clearPrivates();
     for (const uin of uins) this.root.$broadcast("removePrivateFromDialogs", [uin]);
   }
 
-    this.messages.forget();
   removePrivate(uin: Numeric): void {
     const dialog = this.get(uin);
     if (!dialog) return;

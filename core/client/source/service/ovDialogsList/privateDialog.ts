@@ -49,12 +49,19 @@ export function dialogFields(source: PlainRecord): DialogFields {
   return marks ? { ...dialogFields(marks), ...fields } : fields;
 }
 
-/** Brings new fields into a dialog. The partner's marks never go back. */
+/**
+ * Brings new fields into a dialog. Indexes never go back: a message, or a mark, may have overtaken the record that was made
+ * before it.
+ */
 export function mergeDialog(info: PrivateDialog, fields: DialogFields): void {
   const { IDMyMsgGot = 0, IDMyMsgRead = 0, State: _state, ...rest } = fields;
-  Object.assign(info, rest);
+  const { IDMsgLast, IDMsgGot, IDMsgRead, MsgType, MsgCut, Speaker, dt } = info;
+  const isOlder = rest.IDMsgLast !== undefined && rest.IDMsgLast < IDMsgLast;
+  Object.assign(info, rest, isOlder && { MsgType, MsgCut, Speaker, dt });
   info.DisplayName ||= info.Nick ?? "";
-  info.IDMsgGot = Math.min(info.IDMsgGot, info.IDMsgLast);
+  info.IDMsgLast = Math.max(info.IDMsgLast, IDMsgLast);
+  info.IDMsgGot = Math.min(Math.max(info.IDMsgGot, IDMsgGot), info.IDMsgLast);
+  info.IDMsgRead = Math.max(info.IDMsgRead, IDMsgRead);
   info.myMsg = {
     IDMyMsgGot: Math.max(info.myMsg.IDMyMsgGot, IDMyMsgGot),
     IDMyMsgRead: Math.max(info.myMsg.IDMyMsgRead, IDMyMsgRead),

@@ -6,8 +6,8 @@ import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
 import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
-import { dialogFields, userFields } from "./privateDialog.ts";
-import type { Numeric } from "./records.ts";
+import { type DialogFields, dialogFields, userFields } from "./privateDialog.ts";
+import type { Numeric, PrivateDialog } from "./records.ts";
 
 /** The list of private dialogs as the server sends it and as it is stored; `DlgIdx` is its version. */
 interface DialogList {
@@ -49,12 +49,9 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
 
   function save(index = version): void {
     setVersion(index || version + 1);
-    const { UIN } = ovConst.UserInfo;
-    if (saving) return;
-    saving = setTimeout(() => {
+    saving ??= setTimeout(() => {
       saving = undefined;
-      // By now another user may have come.
-      if (UIN === ovConst.UserInfo.UIN) store({ DlgIdx: version, Data: list.all().map(({ info }) => ({ ...info })) });
+      store({ DlgIdx: version, Data: list.all().map(({ info }) => ({ ...info })) });
     }, saveDelay);
   }
 
@@ -66,11 +63,14 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     const session = ovConst.SessionID;
     // Whoever comes back may have missed something, and only the server's list says what.
     const isRestored = list.all().length > 0;
-    const loaded = (!isRestored && (await loadStored())) || (await loadFromServer(session));
+    const take = async (): Promise<boolean> => {
+      const dialogs = (!isRestored && (await loadStored())) || (await loadFromServer(session));
+      if (dialogs && ovConst.SessionID === session) takeList(dialogs, isRestored);
+      return dialogs !== undefined;
+    };
+    const isTaken = await within(patience, take());
     if (ovConst.SessionID !== session) return false;
-    if (loaded) takeList(loaded, isRestored);
-    else console.error("The list of private dialogs did not come; dialogs appear as people write");
-    root.$broadcast("sortDialogsList");
+    if (!isTaken) console.error("The list of private dialogs did not come yet; dialogs appear as people write");
     return true;
   }
 
@@ -84,14 +84,13 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
   }
 
   async function loadFromServer(session: string): Promise<DialogList | undefined> {
-    const answer = new Promise<DialogList>((resolve) => {
+    const received = await new Promise<DialogList>((resolve) => {
       root.SendCMDToServer([CMD.cs_get_private_dialogs, session, resolve]);
     });
-    const received = await within(patience, answer);
-    if (!Array.isArray(received?.Data)) return undefined;
+    if (!Array.isArray(received.Data)) return undefined;
     const uins = received.Data.map(({ UIN }) => String(UIN));
-    const users = uins.length ? await within(patience, findUsers(uins)) : [];
-    const known = new Map(users?.map((user) => [Number(user.UIN), userFields(user)]));
+    const users = uins.length ? await findUsers(uins) : [];
+    const known = new Map(users.map((user) => [Number(user.UIN), userFields(user)]));
     const Data = received.Data.map((entry): PlainRecord => {
       const user = known.get(Number(entry.UIN));
       if (!user?.DisplayName) console.error(`Can't find user on server from dialogs list: ${entry.UIN}`);
@@ -118,31 +117,38 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
       const user = userFields(root.$broadcast("getUserSmallInfo", [Number(entry.UIN)]));
       const { UIN, onlineState: _state, State: _server, ...fields } = { ...dialogFields(entry), ...user };
       if (UIN === undefined) continue;
-      const { IDMsgLast = 0, IDMsgRead = 0, Avatar } = fields;
-      const held = list.get(UIN);
-      unread += Math.max(IDMsgLast - IDMsgRead, 0);
-      if (list.merge({ ...fields, UIN }, false)) list.messages.release(UIN);
-      if (Avatar && UIN) withPicture.push(UIN);
-      if (!isRestored || !held) continue;
-      held.messages.catchUp(IDMsgLast);
-      if (list.isCurrent(UIN)) root.$broadcast("updateMessagesState", [UIN]);
+      const isNew = list.merge({ ...fields, UIN }, false);
+      const dialog = list.get(UIN);
+      if (!dialog) continue;
+      unread += Math.max(dialog.info.IDMsgLast - dialog.info.IDMsgRead, 0);
+      if (fields.Avatar && UIN) withPicture.push(UIN);
+      confirm(dialog.info, fields);
+      if (isNew) list.messages.release(UIN);
+      else if (isRestored) dialog.messages.catchUp(dialog.info.IDMsgLast);
+      if (isRestored && list.isCurrent(UIN)) root.$broadcast("updateMessagesState", [UIN]);
     }
     if (withPicture.length) root.$broadcast("showAvatars", [withPicture]);
     if (unread) root.$broadcast("showNotifyMessage", [true, `${ovService.Lang(713)}${unread}`, "", false]);
     setVersion(wholeNumber(DlgIdx) ?? 0);
-    for (const { info } of list.all()) confirm(info);
+    root.$broadcast("sortDialogsList");
   }
 
-  /** What the list counts is received. */
-  function confirm(info: { UIN: number; IDMsgGot: number; IDMsgLast: number }): void {
-    if (info.IDMsgGot >= info.IDMsgLast) return;
-    info.IDMsgGot = info.IDMsgLast;
-    root.SendCMDToServer([CMD.cs_private_msg_got, ovConst.SessionID, info.UIN, info.IDMsgLast]);
+  /** What the list counts is received. What was read before may have been told to a connection that was already lost. */
+  function confirm(info: PrivateDialog, { IDMsgGot = 0, IDMsgRead = 0 }: DialogFields): void {
+    const { UIN, IDMsgLast } = info;
+    info.IDMsgGot = IDMsgLast;
+    if (IDMsgGot < IDMsgLast) root.SendCMDToServer([CMD.cs_private_msg_got, ovConst.SessionID, UIN, IDMsgLast]);
+    if (IDMsgRead < info.IDMsgRead) {
+      root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, UIN, info.IDMsgRead]);
+    }
   }
 
   return {
     setDialogIdx(index) {
       version = wholeNumber(index) ?? 0;
+      // The list is loaded anew; what is held may be another user's.
+      clearTimeout(saving);
+      saving = undefined;
     },
     load,
     save,
