@@ -72,7 +72,7 @@ test("a conference is for its members, and a message for its author", async (t) 
   const refusals = [
     [olena, CMD.cs_sync_conf_history, { UID, Ranges: "1-9" }, 279],
     [olena, CMD.cs_put_msg2txt_channel, { UID, Msg: "let me in", MsgType: 1 }, 279],
-    [olena, CMD.cs_join_txt_channel, { UID, Pass: "wrong" }, Errors.WrongPassword],
+    [olena, CMD.cs_join_txt_channel, { UID, Pass: "wrong" }, 8],
     [boris, CMD.cs_try_to_change_conf_message, { UID, ID: Idx, Msg: "mine now" }, 279],
   ] as const;
   for (const [client, code, payload, error] of refusals) {
