@@ -133,6 +133,8 @@ export function sessionCommands(options: SessionOptions, onReady: (client: Clien
 
   function enter({ hub, store, client }: Call, person: Person): void {
     if (person.blocked) throw new Refusal(15, person.uin);
+    // Who left while the login was under way would be online for ever.
+    if (client.socket.destroyed) return;
     if (!hub.isOnline(person.uin)) {
       const followers = store.rows<{ owner: number }>("SELECT owner FROM follows WHERE uin = ?", person.uin);
       const those = followers.map(({ owner }) => owner);

@@ -31,6 +31,8 @@ const LONGEST_LINE = 32 * 1024 * 1024;
 export class LineReader {
   private pieces: Buffer[] = [];
   private length = 0;
+  /** Clients number their lines, in the member `i`. */
+  private last = 0;
 
   /** The lines that this chunk completed. Throws when the other side doesn't speak the protocol. */
   take(chunk: Buffer): ReceivedLine[] {
@@ -44,8 +46,15 @@ export class LineReader {
     const rest = Buffer.from(text.slice(end + LINE_END.length));
     this.pieces = rest.length ? [rest] : [];
     this.length = rest.length;
-    return text.slice(0, end).split(LINE_END).map(parseLine);
+    return text.slice(0, end).split(LINE_END).map(parseLine).map(this.inOrder);
   }
+
+  private readonly inOrder = (line: ReceivedLine): ReceivedLine => {
+    const number = line.fields.has("i") ? line.fields.int("i") : this.last + 1;
+    if (number <= this.last) throw new Error(`command ${line.code}: line ${number} after line ${this.last}`);
+    this.last = number;
+    return line;
+  };
 }
 
 function parseLine(line: string): ReceivedLine {
