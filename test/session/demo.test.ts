@@ -162,6 +162,11 @@ test("the organisation is there, and a colleague reads and answers", async (t) =
   assert.equal((await ann.next(CMD.sc_private_read_notify)).ID, Idx);
   await ann.next(CMD.sc_typing_notify);
   assert.match((await ann.next(CMD.sc_private)).Msg, /[іїє]/);
+
+  const { UID } = await ann.next(CMD.sc_join_txt_channel);
+  ann.send(CMD.cs_put_msg2txt_channel, { UID, Msg: "Hello everyone", MsgType: 1 });
+  await ann.next(CMD.sc_put_msg2txt_channel);
+  assert.equal((await ann.next(CMD.sc_put_msg2txt_channel)).MsgType, msgType.REACTION);
 });
 
 test("answers keep the order of their questions, also behind a late one", async (t) => {
