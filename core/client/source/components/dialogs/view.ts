@@ -118,11 +118,17 @@ function tabs(drawing: Drawing): TemplateResult {
         if (tab && tab !== state.tab) actions.showTab(tab);
       }}
     >
-      <vaadin-tab id="tabChannelsDialogs">${icon("users")} ${ovService.Lang(24)} ${badge(unread.conf)}</vaadin-tab>
-      <vaadin-tab id="tabPrivatesDialogs">${icon("user")} ${ovService.Lang(20)} ${badge(unread.priv)}</vaadin-tab>
+      ${tab("tabChannelsDialogs", "users", ovService.Lang(24), unread.conf)}
+      ${tab("tabPrivatesDialogs", "user", ovService.Lang(20), unread.priv)}
     </vaadin-tabs>
     ${isChannels ? conferences(drawing) : privates(drawing)}
     ${isChannels && (state.canFind || state.canCreate) ? html`<footer class="ov-group-head">${conferenceTools(drawing)}</footer>` : nothing}`;
+}
+
+function tab(id: string, sign: string, label: string, unread: number): TemplateResult {
+  return html`<vaadin-tab id=${id} title=${label}>
+    ${icon(sign)}<span class="ov-cut">${label}</span>${badge(unread)}
+  </vaadin-tab>`;
 }
 
 function conferences({ root, state: { rows }, actions }: Drawing): TemplateResult {
