@@ -106,7 +106,6 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     },
     start(frame) {
       clearTimeout(snap);
-      if (frame.element.scrollTop === 0) moveToEnd(frame);
       follow(restOf(frame) <= nearEnd);
       rememberPlace(frame);
       // The wheel and the mouse button don't tell of keys, nor of what the browser scrolls by itself.
