@@ -46,6 +46,13 @@ export class MessageFrame {
     return this.#isShown === true;
   }
 
+  /** Its end is in view, or was when it was hidden. */
+  get isAtEnd(): boolean {
+    const { scrollHeight, scrollTop, clientHeight } = this.element;
+    const distance = this.#isShown ? scrollHeight - scrollTop - clientHeight : (this.#distance ?? 0);
+    return distance < clientHeight;
+  }
+
   /** Shows it where it was left, seen from the end; the callback runs only when it was not shown. */
   show(changed?: (id: string) => void): void {
     const { element } = this;

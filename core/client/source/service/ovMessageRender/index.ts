@@ -17,6 +17,7 @@ import { glueMinutes, regroup, removeNode } from "./grouping.ts";
 import { type Item, ownUin, partnerOf } from "./items.ts";
 import { lateNames } from "./lateNames.ts";
 import { drawLocalNotice, keepNewestOnline } from "./localNotices.ts";
+import { shorten } from "./longFrames.ts";
 import { authorOf, messageItem, moveMarks, nodeId, type Surroundings } from "./nodes.ts";
 import { drawNotice, noticeItem } from "./notices.ts";
 import { type News, notify, popUp } from "./notify.ts";
@@ -75,7 +76,7 @@ export class OvMessageRender {
   readonly #getDisplayName: (uin: number) => string;
   #historyFrames: OvFramesList | undefined;
   /** The grouping of each frame, in minutes. */
-  readonly #grouped = new Map<string, number>();
+  readonly #grouped = new WeakMap<MessageFrame, number>();
   /** Messages of history that are deleted for this user alone, and are still to come: history begins with the newest. */
   readonly #deleted = new Set<string>();
 
@@ -85,7 +86,9 @@ export class OvMessageRender {
     this.#queue = new RenderQueue((frame, scroll) => {
       clearTimeout(frame.uploadHistoryTimer ?? undefined);
       frame.uploadHistoryTimer = null;
-      if (scroll) this.scrollDown?.(frame.id, { smooth: true });
+      if (!scroll) return;
+      this.scrollDown?.(frame.id, { smooth: true });
+      shorten(root, frame);
     });
     listenToPointer(root);
     root.$on("addChatMessage", (_event, [message]) => this.chatMessage(message));
@@ -134,7 +137,9 @@ export class OvMessageRender {
     if (Mod === CMD.msgMods.DELETED || this.#deleted.delete(`${frame.id}-${Idx}`)) return;
     if (MsgType === types.MEDIA_CALL) this.#root.$broadcast("mediaCallMessage", [message]);
     const bundle = MsgType === types.BUNDLE_FILES && readBundle(message.Msg);
-    if (bundle) this.#root.$broadcast("bundleFiles.incoming", [bundle, message]);
+    if (bundle && bundle.Files && bundle.Folders !== null) {
+      this.#root.$broadcast("bundleFiles.incoming", [ovService.StringToObj(message.Msg) as object, message]);
+    }
 
     const uin = authorOf(message);
     const getDisplayName = this.#getDisplayName;
@@ -215,7 +220,7 @@ export class OvMessageRender {
   #add(frame: MessageFrame, record: Placed, item: Item): void {
     const { History, UpSync, __historyPlace, noScrollDown } = record;
     const atHead = __historyPlace ? __historyPlace === "head" : Boolean(History || UpSync);
-    if (!this.#grouped.has(frame.id)) this.#grouped.set(frame.id, glueMinutes());
+    if (!this.#grouped.has(frame)) this.#grouped.set(frame, glueMinutes());
     this.#queue.add(frame, item, { atHead, scroll: !(History && noScrollDown) });
   }
 
@@ -274,13 +279,15 @@ export class OvMessageRender {
     }
   }
 
-  /** Takes messages out of a frame, by their numbers. */
-  removeMsgList({ container, chatType, chatID }: MessageFrame, indexes: readonly number[]): void {
+  /** Takes the oldest messages out of a frame, by their numbers, and with them the notices in between. */
+  removeMsgList({ container }: MessageFrame, indexes: readonly number[]): void {
     this.#queue.flush();
-    const kind = chatType.endsWith("UID") ? "conf" : "priv";
-    for (const index of indexes) {
-      const node = container.querySelector(`[id="${kind}-${chatID}-${index}"]`);
-      if (node) removeNode(node);
+    const old = new Set(indexes.map(String));
+    let isOld = false;
+    for (const node of [...container.children].reverse()) {
+      const index = node.getAttribute("Idx");
+      isOld ||= index !== null && old.has(index);
+      if (index === null ? isOld : old.has(index)) removeNode(node);
     }
   }
 
@@ -303,20 +310,27 @@ export class OvMessageRender {
 
   /** Forgets what waits to be drawn in a frame that was emptied. */
   clearFrameState(frameId: string): void {
-    this.#queue.clearFrame(frameId);
-    this.#grouped.delete(frameId);
+    const frame = this.#find(frameId);
+    if (!frame) return;
+    this.#queue.drop(frame);
+    this.#grouped.delete(frame);
   }
 
   /** Whether the minutes that keep messages together have changed since the frame was grouped. */
   needsRegroup(frameId: string): boolean {
-    return (this.#grouped.get(frameId) ?? glueMinutes()) !== glueMinutes();
+    const frame = this.#find(frameId);
+    return frame !== undefined && (this.#grouped.get(frame) ?? glueMinutes()) !== glueMinutes();
   }
 
   /** Groups a frame anew, which must be in view. */
   regroupFrame(frameId: string): void {
-    const frame = this.framesList.get(frameId, true);
+    const frame = this.#find(frameId);
     if (!frame?.isShown || !frame.element.offsetHeight) return;
     regroup(frame.element, frame.container);
-    this.#grouped.set(frameId, glueMinutes());
+    this.#grouped.set(frame, glueMinutes());
+  }
+
+  #find(frameId: string): MessageFrame | undefined {
+    return this.framesList.get(frameId, true) ?? this.#historyFrames?.get(frameId, true);
   }
 }

@@ -48,12 +48,13 @@ export function messageItem(message: ChatMessageRecord, drawn: Drawn, around: Su
       // The menu reads these off its button, plugins off the element around the text.
       const about = markup`Idx="${Idx}" uin="${uin}" type="${MsgType}" time="${timeFields(message).join()}"`;
       const menu = markup`class="msgMenu fa fa-ellipsis-h" tabindex="-1" aria-label="${text("message.menu")}"`;
-      return markup`<div id="${nodeId(message, Idx)}" class="${classes} ${group}" Idx="${Idx}" uin="${uin}">${header}
-        <div id="hsMsg-${Idx}" class="msgWrap${drawn.isBlock && " ov-block"}" ${about}>
-        <span class="messageText${drawn.isWide && " width100"}">${drawn.html}</span>
-        <span class="ov-message-end">${drawTime(moment)}${drawStatus(message, around)}</span>
-        <button type="button" ${menu} ${about}></button>
-        ${MsgType !== SOURCE_CODE && drawReactions(message.Reactions, around)}</div></div>`;
+      const body = markup`<span class="messageText${drawn.isWide && " width100"}">${drawn.html}</span>`;
+      const end = markup`<span class="ov-message-end">${drawTime(moment)}${drawStatus(message, around)}</span>`;
+      const reactions = MsgType !== SOURCE_CODE && drawReactions(message.Reactions, around);
+      // Without gaps between the elements: each would be one more node of every message.
+      return markup`<div id="${nodeId(message, Idx)}" class="${classes} ${group}" Idx="${Idx}" uin="${uin}">${header}<div
+        id="hsMsg-${Idx}" class="msgWrap${drawn.isBlock && " ov-block"}" ${about}>${body}${end}<button type="button"
+        ${menu} ${about}></button>${reactions}</div></div>`;
     },
   };
 }

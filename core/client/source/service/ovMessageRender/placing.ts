@@ -19,7 +19,6 @@ export interface Placement {
 }
 
 interface Waiting {
-  frame: MessageFrame;
   /** Newest first. */
   older: Item[];
   newer: Item[];
@@ -27,7 +26,7 @@ interface Waiting {
 }
 
 export class RenderQueue {
-  readonly #waiting = new Map<string, Waiting>();
+  readonly #waiting = new Map<MessageFrame, Waiting>();
   readonly #done: (frame: MessageFrame, scroll: boolean) => void;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #lastTime = 0;
@@ -37,11 +36,8 @@ export class RenderQueue {
   }
 
   add(frame: MessageFrame, item: Item, { atHead, scroll }: Placement): void {
-    let waiting = this.#waiting.get(frame.id);
-    if (!waiting) {
-      waiting = { frame, older: [], newer: [], scroll: false };
-      this.#waiting.set(frame.id, waiting);
-    }
+    const waiting = this.#waiting.get(frame) ?? { older: [], newer: [], scroll: false };
+    this.#waiting.set(frame, waiting);
     waiting[atHead ? "older" : "newer"].push(item);
     waiting.scroll ||= scroll;
     if (this.#timer) return;
@@ -53,9 +49,9 @@ export class RenderQueue {
   flush(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
-    const frames = [...this.#waiting.values()];
+    const frames = [...this.#waiting];
     this.#waiting.clear();
-    for (const { frame, older, newer, scroll } of frames) {
+    for (const [frame, { older, newer, scroll }] of frames) {
       if (older.length) placeAbove(frame, older.reverse());
       if (newer.length) place(frame.container, newer);
       this.#done(frame, scroll);
@@ -63,9 +59,9 @@ export class RenderQueue {
     if (frames.length) this.#lastTime = performance.now();
   }
 
-  /** Drops what waits for a frame. */
-  clearFrame(id: string): void {
-    this.#waiting.delete(id);
+  /** Forgets what waits for a frame. */
+  drop(frame: MessageFrame): void {
+    this.#waiting.delete(frame);
   }
 }
 

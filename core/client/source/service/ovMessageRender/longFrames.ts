@@ -1,0 +1,22 @@
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { chatAliases } from "../../components/main/constants.ts";
+import { ovConst } from "../ovConst.ts";
+import type { MessageFrame } from "../ovFramesList.ts";
+
+/** So many messages and notices a frame holds at most, and so many messages are left when it has more. */
+const most = 400;
+const kept = 200;
+
+/**
+ * Lets the oldest messages of a long frame go: those of a whole day would take hundreds of megabytes. Their dialog brings
+ * them back to whoever scrolls up to them. Where it would not, or where somebody is reading further up, all stay.
+ */
+export function shorten(root: RootScope, frame: MessageFrame): void {
+  if (frame.container.childElementCount <= most || !frame.isAtEnd) return;
+  const { SysEventsLoadHistoryType, LoadHistoryToConf } = ovConst.ClientSettings;
+  if (frame.chatType === chatAliases.UIN) {
+    root.$broadcast("clearPrivHistory", [frame.chatID, kept]);
+  } else if (frame.chatType === chatAliases.UID && Number(SysEventsLoadHistoryType) && Number(LoadHistoryToConf)) {
+    root.$broadcast("clearConfHistory", [frame.chatID, kept]);
+  }
+}
