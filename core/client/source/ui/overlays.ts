@@ -129,6 +129,7 @@ export function ask(question: Question): Promise<boolean> {
     render(question.message, message);
     box.append(message);
     const releaseKeys = holdKeys();
+    passTyping(box);
     let confirmed = false;
     box.addEventListener("confirm", () => {
       confirmed = true;
@@ -144,6 +145,25 @@ export function ask(question: Question): Promise<boolean> {
     document.body.append(box);
     box.opened = true;
   });
+}
+
+const typingPause = 700;
+
+/** A box may come up by itself. Whoever is typing then doesn't answer it with the next space or line break. */
+function passTyping(box: HTMLElement): void {
+  if (!document.activeElement?.matches("input, textarea")) return;
+  let lastKey = performance.now();
+  box.addEventListener(
+    "keydown",
+    (event) => {
+      const isTyped = event.timeStamp - lastKey < typingPause;
+      lastKey = event.timeStamp;
+      if (!isTyped || !["Enter", " "].includes(event.key)) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    },
+    { capture: true },
+  );
 }
 
 export interface TextQuestion {
