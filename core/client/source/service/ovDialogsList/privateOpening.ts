@@ -22,7 +22,7 @@ export interface PrivateOpening {
   grant(grant: PlainRecord): void;
   loadNewest(uin: Numeric, count?: number): void;
   loadOlder(uin: Numeric): void;
-  /** The connection is back: the open dialog gets the page that it may still be waiting for. */
+  /** The connection is back: the open dialog is read on, and gets the page that it may still be waiting for. */
   resume(): void;
 }
 
@@ -67,7 +67,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     } else {
       const named = ([user]: { DisplayName?: string }[]) => {
         dialog.info.DisplayName = user?.DisplayName ?? "";
-        show(dialog);
+        if (list.get(UIN) === dialog) show(dialog);
       };
       root.$broadcast("getInfoByUserUINs", [String(UIN), named, ovConst.UserInfo.hasInvite]);
     }
@@ -83,10 +83,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       root.SetPrivate(UIN);
       tellHost(CMD.ce_hide_notify);
     }
-    if (info.IDMsgLast > 0 && info.IDMsgLast !== info.IDMsgRead && ovConst.isWindowFocused) {
-      info.IDMsgRead = info.IDMsgLast;
-      root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, UIN, info.IDMsgLast]);
-    }
+    markRead(dialog);
     root.needFoto = Boolean(info.Avatar);
     root.$broadcast("setChatViewAndTools", [
       {
@@ -100,6 +97,13 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     const [next, ...others] = waitingFor(UIN);
     callbacks.set(UIN, others);
     next?.();
+  }
+
+  /** Whoever looks at the dialog has read it to its end. */
+  function markRead({ info }: HeldPrivate): void {
+    if (info.IDMsgLast <= info.IDMsgRead || !ovConst.isWindowFocused) return;
+    info.IDMsgRead = info.IDMsgLast;
+    root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, info.UIN, info.IDMsgLast]);
   }
 
   function askMarks({ info }: HeldPrivate): void {
@@ -124,7 +128,9 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     grant,
     resume() {
       const current = list.all().find(({ info }) => list.isCurrent(info.UIN));
-      if (current) loadFirst(current);
+      if (!current) return;
+      markRead(current);
+      loadFirst(current);
     },
     loadNewest(uin, count) {
       if (isHistoryWanted()) list.get(uin)?.messages.loadNewest(count);
