@@ -74,6 +74,7 @@ export class ClientConnect {
   private readonly probing = new AbortController();
   /** Lines sent so far. */
   private i = 0;
+  private lastTraffic = Date.now();
 
   constructor(context: LoginContext) {
     if (GetLogLevel() >= logLevel.L_Extended) {
@@ -169,7 +170,7 @@ export class ClientConnect {
   private attach(socket: Socket): void {
     this.socket = socket;
     socket.setNoDelay(true);
-    socket.setTimeout(silenceTime, () => socket.destroy(new Error("setHandlers: connection timeout")));
+    socket.setTimeout(silenceTime, () => this.giveUp(socket));
     socket.on("error", (failure) => {
       this.closeOnError(failureText(failure));
       important(`Socket error: ${failureText(failure)}`);
@@ -184,7 +185,12 @@ export class ClientConnect {
     });
   }
 
+  private giveUp(socket: Socket): void {
+    socket.destroy(new Error("setHandlers: connection timeout"));
+  }
+
   private read(socket: Socket, chunk: Uint8Array): void {
+    this.lastTraffic = Date.now();
     for (const line of this.lines.take(chunk)) {
       // A dropped connection is not read to its end.
       if (socket.destroyed) return;
@@ -228,6 +234,13 @@ export class ClientConnect {
       error("SendDataToServer. Nothing send to server, _data is empty");
       return;
     }
+    // The socket's own clock stands still while the computer sleeps. Without an answer from the other side, which may be
+    // out of reach now, it would take the system a quarter of an hour to notice.
+    if (Date.now() - this.lastTraffic > silenceTime) {
+      this.giveUp(this.socket);
+      return;
+    }
+    this.lastTraffic = Date.now();
     if (GetLogLevel() >= logLevel.L_Full) {
       const code = codeOf(line);
       const shown = isSecretCMD(code) ? `CMD ${code}, length ${line.length} (hidden)` : line.trimEnd();

@@ -137,3 +137,17 @@ test("of two logins at once the page hears only the later one", async (t) => {
   await new Promise((resolve) => setTimeout(resolve, 150));
   assert.deepEqual(page.unread, [CMD.sc_get_all_rights]);
 });
+
+test("a line that slept with the computer is given up at the next word", async (t) => {
+  const server = await start(t);
+  const page = new HostClient(t);
+  page.login({ UIN: "ann", Port: server.port });
+  await page.next(CMD.sc_get_all_rights);
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() + 150_000 });
+  page.send(CMD.cs_ping2);
+  await page.next(CMD.sc_pong);
+  t.mock.timers.setTime(Date.now() + 250_000);
+  page.send(CMD.Ping);
+  assert.match(await networkError(page), /timeout/);
+  assert.equal(page.send(CMD.Ping), `${CMD.Ping}\r{"${CMD.sc_drop_connect}":{}}`);
+});
