@@ -45,7 +45,10 @@ export function dialogsController(root: RootScope): void {
   let tabChoice: ReturnType<typeof setTimeout> | undefined;
 
   const draw = drawSoon(() => {
+    const row = document.activeElement?.closest<HTMLElement>(".ov-rows > .ov-item");
     if (place) drawPanel(place, { root, state, actions });
+    // A row that moves up with a new message would lose the focus.
+    if (row?.isConnected && document.activeElement !== row) row.focus({ preventScroll: true });
     badges.update();
   });
 

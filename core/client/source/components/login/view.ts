@@ -5,8 +5,10 @@ import "@vaadin/select";
 import "@vaadin/tabs";
 import "@vaadin/text-field";
 import type { PasswordField } from "@vaadin/password-field";
+import type { SelectItem } from "@vaadin/select";
 import type { TextField } from "@vaadin/text-field";
 import { html, nothing, render, type TemplateResult } from "lit";
+import { guard } from "lit/directives/guard.js";
 import { live } from "lit/directives/live.js";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { formRow, icon, toolButton } from "../../ui/pieces.ts";
@@ -108,17 +110,17 @@ function serverRow(state: LoginState, actions: LoginActions): TemplateResult {
     html`<vaadin-select
       id="loginSelectServerLogin"
       placeholder=${ovService.Lang(515)}
-      .items=${state.servers.map(({ id, label, isSaved }) => ({
-        value: id,
-        label,
-        className: isSaved ? "green" : "linkColor",
-      }))}
+      .items=${guard([state.servers], () => state.servers.map(choiceItem))}
       .value=${live(state.server)}
       @click=${() => state.servers.length || actions.openServers()}
       @change=${(event: Event) => actions.chooseServer((event.target as HTMLInputElement).value)}
     ></vaadin-select>`,
     toolButton({ icon: "cog", label: ovService.Lang(516), id: "toggleServerInfo", run: actions.openServers }),
   );
+}
+
+function choiceItem({ id, label, isSaved }: ServerChoice): SelectItem {
+  return { value: id, label, className: isSaved ? "green" : "linkColor" };
 }
 
 function field(
