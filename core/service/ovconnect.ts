@@ -6,6 +6,7 @@ import { redactSecrets } from "./crypto.ts";
 import { errorText } from "./errorTexts.ts";
 import type { ServerHello } from "./hello.ts";
 import { TInBufData } from "./inBuffer.ts";
+import { LineWatch } from "./lineWatch.ts";
 import type { LoginContext } from "./loginContext.ts";
 import { ProbeError, testServerConnect } from "./probe.ts";
 import { error, GetLogLevel, important, info, log, logLevel, reason, warn } from "./quorlConsole.ts";
@@ -15,7 +16,7 @@ import { ServToClientCMD } from "./serverCMD.ts";
 import { isObject, StringToObj, versionToInt } from "./text.ts";
 import type { TokenRequest } from "./tokenChain.ts";
 import { cancelForConnection } from "./tokenStore.ts";
-import { codeOf, convertToEntities, LineCutter, longestLine, numberLine, splitLine } from "./wireLine.ts";
+import { codeOf, commandLine, convertToEntities, LineCutter, longestLine, numberLine, splitLine } from "./wireLine.ts";
 
 export { clientInformation, getServerHWID, tryUpdateClient } from "./hello.ts";
 export { directSendWindowClient } from "./inBuffer.ts";
@@ -65,6 +66,7 @@ export class ClientConnect {
   onDisconnect: (() => void) | null = null;
   protocolVersion = OVServer.ProtocolVersion;
   readonly tokenRequests: TokenRequest[] = [];
+  readonly watch = new LineWatch();
 
   private UsersInBuffer: TInBufData | null;
   private socket: Socket | undefined;
@@ -191,6 +193,7 @@ export class ClientConnect {
 
   private read(socket: Socket, chunk: Uint8Array): void {
     this.lastTraffic = Date.now();
+    this.watch.heard(this.lastTraffic);
     for (const line of this.lines.take(chunk)) {
       // A dropped connection is not read to its end.
       if (socket.destroyed) return;
@@ -252,6 +255,13 @@ export class ClientConnect {
     process.nextTick(() => {
       if (this.socket?.writable) this.socket.write(numbered);
     });
+  }
+
+  /** Keeps the session alive, and notices when the server is gone. */
+  ping(): void {
+    const kind = this.watch.nextPing();
+    if (kind !== "dead") this.SendDataToServer(commandLine(kind === "question" ? CMD.cs_ping2 : CMD.cs_ping));
+    else if (this.socket) this.giveUp(this.socket);
   }
 
   /** Hands a command of the server to the page as it came. */

@@ -54,6 +54,10 @@ export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
     connection.SendDataToServer(commandLine(CMD.cs_ping));
   },
 
+  [CMD.sc_pong]: (connection) => {
+    if (connection.watch.answered()) connection.push(CMD.sc_pong, "");
+  },
+
   [CMD.sc_halt]: (connection) => {
     connection.CloseConnection();
     important("Server send HALT. Terminate web-client session.");

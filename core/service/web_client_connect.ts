@@ -50,20 +50,24 @@ function sendDataFromClient(code: string, texts: string[], reply: Reply | undefi
     reply?.(`${CMD.Ping}\r${JSON.stringify({ ...getFromErrorBuffer(), [CMD.sc_drop_connect]: {} })}`);
     return;
   }
-  if (code === CMD.cs_ping && !connection.UserInfo.LoggedIn) return;
+  if (code === CMD.cs_ping) {
+    if (connection.UserInfo.LoggedIn) connection.ping();
+    return;
+  }
   if (!ClientToServCMD.has(code)) {
     error(`Unknown CMD: ${code}`);
     return;
   }
 
   const told = isSecretCMD(code) ? `args: ${texts.length} (hidden)` : `Data: ${texts}`;
-  log(`SendDataFromClient CMD:${code} ${told}`, code === CMD.cs_ping ? logLevel.L_Full : logLevel.L_Extended);
+  log(`SendDataFromClient CMD:${code} ${told}`, logLevel.L_Extended);
 
   const args = texts.map((text): Argument => (text === "true" ? true : text === "false" ? false : text));
   try {
     const line = buildCommand(code, args, connection);
     if (line === undefined) return;
     if (code === CMD.cs_create_token) notePageRequest(connection, args);
+    if (code === CMD.cs_ping2) connection.watch.pageAsks();
     connection.SendDataToServer(line);
   } catch (failure) {
     error(`The command ${code} was not sent: ${(failure as Error).message}`);

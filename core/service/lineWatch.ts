@@ -1,0 +1,47 @@
+/**
+ * Tells whether the server is still there. A cable that is pulled or a server that vanishes closes no socket, and the
+ * system needs a quarter of an hour to notice; what is written meanwhile goes nowhere. So when nothing has been heard for a
+ * while, the page's next ping becomes one that the server answers. Only a server that has answered one before is given up
+ * over its silence.
+ */
+
+const quietTime = 20_000;
+const patience = 30_000;
+
+export type PingKind = "ping" | "question" | "dead";
+
+export class LineWatch {
+  private lastHeard: number;
+  private askedAt: number | undefined;
+  private serverAnswers = false;
+  /** Whose questions wait for an answer, in order: answers carry no name. */
+  private readonly askers: ("host" | "page")[] = [];
+
+  constructor(now: number = Date.now()) {
+    this.lastHeard = now;
+  }
+
+  heard(now: number = Date.now()): void {
+    this.lastHeard = now;
+    this.askedAt = undefined;
+  }
+
+  /** What the ping that is due now should be. */
+  nextPing(now: number = Date.now()): PingKind {
+    if (this.askedAt !== undefined) return this.serverAnswers && now - this.askedAt >= patience ? "dead" : "ping";
+    if (now - this.lastHeard < quietTime) return "ping";
+    this.askedAt = now;
+    this.askers.push("host");
+    return "question";
+  }
+
+  pageAsks(): void {
+    this.askers.push("page");
+  }
+
+  /** The answer to a question has come: whether it was the page's. */
+  answered(): boolean {
+    this.serverAnswers = true;
+    return this.askers.shift() !== "host";
+  }
+}

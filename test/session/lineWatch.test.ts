@@ -1,0 +1,35 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { LineWatch } from "../../core/service/lineWatch.ts";
+
+/** The page pings every ten seconds; `heard` tells at which seconds the server says something. */
+function pings(seconds: number, heard: (second: number, asked: boolean) => boolean): string[] {
+  const watch = new LineWatch(0);
+  const sent: string[] = [];
+  for (let second = 10; second <= seconds; second += 10) {
+    const kind = watch.nextPing(second * 1000);
+    sent.push(kind);
+    if (kind === "dead") break;
+    if (!heard(second, kind === "question")) continue;
+    if (kind === "question") watch.answered();
+    watch.heard(second * 1000 + 1);
+  }
+  return sent;
+}
+
+test("a server that vanishes is noticed within a minute, one that never answers pings is left in peace", () => {
+  assert.ok(!pings(600, () => true).includes("question"));
+  assert.ok(!pings(600, (_second, asked) => asked).includes("dead"));
+  assert.ok(!pings(600, () => false).includes("dead"));
+  const vanished = pings(600, (second, asked) => asked && second < 100);
+  assert.equal(vanished.at(-1), "dead");
+  assert.ok(vanished.length <= 16, vanished.join(" "));
+});
+
+test("each answer goes to whoever asked", () => {
+  const watch = new LineWatch(0);
+  watch.pageAsks();
+  assert.equal(watch.nextPing(30_000), "question");
+  watch.pageAsks();
+  assert.deepEqual([watch.answered(), watch.answered(), watch.answered()], [true, false, true]);
+});
