@@ -193,6 +193,7 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
   root.$on("addOrUpdateConfDialogs", (_event, [{ UID, ConfName, ConfTopic }]) =>
     rename("UID", UID, ConfName, ConfTopic),
   );
+  root.$on("addOrUpdatePrivateDialog", (_event, [{ UIN, DisplayName }]) => rename("UIN", UIN, DisplayName));
   root.$on("updateDialogInfo", (_event, [uin, { DisplayName }]) => rename("UIN", uin, DisplayName));
   const endQuotes = (type: "UIN" | "UID", id: number, all: boolean) => {
     if (all && `${type}-${id}` === dialog?.id) quotes.close();

@@ -27,7 +27,7 @@ export function serverChoices(root: RootScope, wanted = ""): { servers: ServerCh
   return { servers, chosen };
 }
 
-export function choiceOf({ ID, ServerID, ServName, ServHost, Port }: ServerEntry): ServerChoice {
+function choiceOf({ ID, ServerID, ServName, ServHost, Port }: ServerEntry): ServerChoice {
   const name = ServName ?? "";
   const address = `${ServHost}: ${Port}`;
   return { id: ID, name, address, label: name ? `${name}, ${address}` : address, isSaved: ServerID !== undefined };
