@@ -56,9 +56,11 @@ test("a newcomer changes the language, registers, and is logged in", async () =>
   await page.keyboard.press("Tab");
   await page.keyboard.type("secret");
   await page.keyboard.press("Enter");
-  await page.getByText("Field cannot be empty").waitFor();
+  // The field also reads its message out, as a second text.
+  const refusal = page.locator("#regEmailField [slot=error-message]");
+  await refusal.getByText("Field cannot be empty").waitFor();
   await page.getByRole("button", { name: "українська" }).click();
-  await page.getByText("Поле не може бути порожнім").waitFor();
+  await refusal.getByText("Поле не може бути порожнім").waitFor();
   await page.locator("#regEmailField input").fill("nina@office.lan");
   await page.keyboard.press("Enter");
   await loggedIn(client);
