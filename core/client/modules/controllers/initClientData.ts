@@ -102,11 +102,14 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
     { key: keyCodes.a, altKey: true, func: logout },
   ];
 
+  let isStart = true;
   return {
     async prepareActions(lang) {
       bootReached("texts");
       tellHost(CMD.ce_set_language, lang);
-      await loadLogin();
+      // Who changes the language later may have typed another login, and have it under way.
+      if (isStart) await loadLogin();
+      isStart = false;
       bootReached("login");
       for (const entry of Object.values((await ask(CMD.ce_get_server_list)) ?? {})) servers.addServerInfo(entry);
       bootReached("servers");
