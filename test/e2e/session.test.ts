@@ -11,7 +11,7 @@ test("a wrong password is told, and the next try may be right", async () => {
   await using client = await startClient({ server });
   await enter(client, "ann", "nna");
   await client.page.getByText("incorrect user password").waitFor();
-  await client.page.keyboard.press("Enter");
+  await client.page.getByRole("button", { name: "Close" }).click();
   await client.page.getByText("incorrect user password").waitFor({ state: "detached" });
   await logIn(client, "ann");
   assert.equal(await client.page.evaluate(() => ovConst.UserInfo.Nick), "Ann Miller");
