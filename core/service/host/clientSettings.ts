@@ -1,26 +1,12 @@
 import { mkdirSync } from "node:fs";
 import { homedir } from "node:os";
-import type { ClientSettings, WebServices, WindowSettings } from "../../client/modules/cmd/channelRecords.ts";
+import type { ClientSettings, WindowSettings } from "../../client/modules/cmd/channelRecords.ts";
+import { defaultWebServices } from "../../client/modules/cmd/webServices.ts";
 import { DbWork, type SystemRow } from "../DbWork.ts";
 import { hostState } from "../hostState.ts";
 import { err, log, reason } from "../quorlConsole.ts";
 import { HOME_DIR, OVServer } from "../records.ts";
 import { isObject } from "../text.ts";
-
-/** The web services of a server that has not told where they are. */
-export const defaultWebPath = (): WebServices => ({
-  AliasAdmin: "admin",
-  AliasAPI: "API",
-  AliasChat: "chat",
-  AliasFiles: "files",
-  AliasForum: "forum",
-  AliasKanban: "kanban",
-  LobbyEnable: true,
-  ForumEnable: true,
-  KanbanEnable: true,
-  ChatEnable: true,
-  AdminEnable: true,
-});
 
 /** Reads the stored settings. Whatever of them is damaged or can't be read is replaced by its default. */
 export function loadClientSettings(): ClientSettings {
@@ -29,7 +15,7 @@ export function loadClientSettings(): ClientSettings {
     ...row,
     client_settings: parseSettings(row.client_settings),
     ClientVersion: OVServer.ClientVersion,
-    webPath: defaultWebPath(),
+    webPath: { ...defaultWebServices },
     hardware_id: hostState.myHWND,
     download_folder: "",
   };

@@ -1,10 +1,10 @@
 import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { defaultWebServices } from "../../client/modules/cmd/webServices.ts";
 import { Decrypt, EncryptBase64 } from "../crypto.ts";
 import { clientInformation, GetConnection, getServerHWID, KILL_ALL_CONNECTION } from "../ovconnect.ts";
 import { profileKey } from "../profileKey.ts";
 import { err, reason } from "../quorlConsole.ts";
 import { keys, OVServer } from "../records.ts";
-import { defaultWebPath } from "./clientSettings.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 import type { Notices } from "./notices.ts";
 
@@ -23,7 +23,7 @@ export function sessionHandlers(
     },
     [CMD.ce_client_disconnected]: () => {
       notices.breakBlink();
-      host.settings.webPath = defaultWebPath();
+      host.settings.webPath = { ...defaultWebServices };
     },
     [CMD.ce_drop_connect]: () => KILL_ALL_CONNECTION(true),
     [CMD.ce_web_services_info]: ([services]) => {

@@ -2,8 +2,9 @@
  * The page's one global record: constants, and the state of the session that every unit reads. It is plain and mutable;
  * who writes a field stands beside it. A reload of the page starts again from these defaults.
  */
-import type { ClientSettings as HostSettings } from "../../modules/cmd/channelRecords.ts";
+import type { ClientSettings as HostSettings, WebServices } from "../../modules/cmd/channelRecords.ts";
 import { getCMD } from "../../modules/cmd/cmd.ts";
+import { defaultWebServices } from "../../modules/cmd/webServices.ts";
 import { type ClientSettings, clientSettingsDefaults } from "./clientSettings.ts";
 import { keyCodes } from "./keyCodes.ts";
 
@@ -129,23 +130,9 @@ interface SessionState {
   settingsCRC32?: HostSettings["settings_crc32"];
 
   /** Paths of the server's web services. Replaced at login by the server's own. */
-  pathAliases: typeof pathAliases;
+  pathAliases: WebServices;
   SmileysSet: Record<string, SmileysSet>;
 }
-
-const pathAliases = {
-  AliasAdmin: "admin",
-  AliasAPI: "API",
-  AliasChat: "chat",
-  AliasFiles: "files",
-  AliasForum: "forum",
-  AliasKanban: "kanban",
-  LobbyEnable: true,
-  ForumEnable: true,
-  KanbanEnable: true,
-  ChatEnable: true,
-  AdminEnable: true,
-};
 
 const state: SessionState = {
   Lang: "ru",
@@ -189,7 +176,7 @@ const state: SessionState = {
     Domain: "",
   },
   ClientSettings: { ...clientSettingsDefaults },
-  pathAliases,
+  pathAliases: { ...defaultWebServices },
   SmileysSet: {},
 };
 
