@@ -82,10 +82,10 @@ function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {
   return entry.apart ? [{ component: "hr" }, item] : [item];
 }
 
-/** A short message at the foot of the window that goes by itself. */
+/** A short message that goes by itself. It stands below the heads, where it hides neither them nor what is being written. */
 export function toast(message: string | TemplateResult, kind: "info" | "error" = "info", duration = 5000): void {
   Notification.show(message, {
-    position: "bottom-center",
+    position: "top-center",
     duration,
     assertive: kind === "error",
     ...(kind === "error" && { theme: "error" }),
