@@ -131,6 +131,8 @@ test("whatever becomes of connection and answers, the frame has no gap and ends 
       newest += below(250);
       ovConst.SessionID += "1";
       timeline.restart();
+    };
+    const catchUp = () => {
       timeline.catchUp(newest);
       timeline.show(true);
     };
@@ -138,12 +140,13 @@ test("whatever becomes of connection and answers, the frame has no gap and ends 
     const lose = () => asked.shift();
     const wait = () => mock.timers.tick(5000);
     const clear = () => timeline.clear(newest, 40);
-    const events = [say, say, arrive, arrive, answer, answer, lose, wait, clear, reconnect];
+    const events = [say, say, arrive, arrive, answer, answer, lose, wait, clear, reconnect, catchUp];
     for (let step = 0; step < 200; step++) {
       events[below(events.length)]?.();
       if (below(10) === 0) timeline.loadOlder(true);
       complete(frame[0] ?? 1, frame.at(-1) ?? 0);
     }
+    catchUp();
     for (let step = 0; step < 400; step++) [arrive, answer, answer, wait][step % 4]?.();
     complete(frame[0] ?? 1, newest);
   }

@@ -303,7 +303,9 @@ export class Timeline {
     const [lowest, highest] = [page[0]?.Idx ?? 0, page.at(-1)?.Idx ?? 0];
     if (!this.#isFresh && lowest - this.#reach > mostMissed) this.#empty();
     const first = this.#first;
-    const isInFront = this.#isFresh || highest >= first - 1 || request?.kind === "older";
+    // Where indexes are missing on the server, only the range that was asked for tells that the page touches the rest.
+    const end = request?.kind === "older" ? request.to : highest;
+    const isInFront = this.#isFresh || end >= first - 1;
     const history: ChatMessageRecord[] = [];
     let hidden = 0;
     for (const message of page) {
