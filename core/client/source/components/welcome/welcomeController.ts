@@ -3,41 +3,60 @@ import { html, render } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { icon } from "../../ui/pieces.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
+import { type Content, icon } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
 import { registerView } from "../chatWrapper/views.ts";
 
 /** What stands in the middle while no dialog is open: a greeting, and the way to the first one. */
 export function welcomeController(root: RootScope): void {
-  function openConferences(): void {
+  let place: HTMLElement | undefined;
+
+  function openConference(uid: number): void {
     root.$broadcast("setActiveTab", ["channels"]);
-    const [first] = root.$broadcast("getChannelsList") ?? [];
-    if (first) root.$broadcast("OpenConf", [first.UID]);
+    root.$broadcast("OpenConf", [uid]);
   }
 
-  function openPrivates(): void {
+  function openPrivate(uin: number): void {
     root.$broadcast("setActiveTab", ["privates"]);
-    const first = root.$broadcast("getFirstDialog");
-    if (first) root.$broadcast("OpenPrivate", [first]);
+    root.$broadcast("OpenPrivate", [uin]);
   }
+
+  const draw = drawSoon(() => {
+    if (!place) return;
+    const { DisplayName, Nick } = ovConst.UserInfo;
+    const [conference] = root.$broadcast("getChannelsList") ?? [];
+    const partner = root.$broadcast("getFirstDialog");
+    const isPrivate = root.$broadcast("getDefaultDialogTab") === "privates";
+    const way = (sign: string, label: number, isFirst: boolean, run: () => void): Content =>
+      html`<vaadin-button theme=${isFirst ? "primary" : ""} @click=${run}>${icon(sign)} ${ovService.Lang(label)}</vaadin-button>`;
+    render(
+      html`<div class="ov-welcome">
+        <img src="modules/images/logo.svg" alt="" />
+        <h1>${ovService.Lang(951, [DisplayName || Nick])}</h1>
+        <p>${conference || partner ? ovService.Lang(952) : text("welcome.choosePerson")}</p>
+        <div class="ov-welcome-ways">
+          ${conference ? way("users", 953, !isPrivate || !partner, () => openConference(conference.UID)) : ""}
+          ${partner ? way("comment", 954, isPrivate || !conference, () => openPrivate(partner)) : ""}
+        </div>
+      </div>`,
+      place,
+    );
+  });
 
   registerView(root, "Welcome", {
-    show(place) {
+    show(element) {
       root.$broadcast("unselectAllDialogs");
-      const { DisplayName, Nick } = ovConst.UserInfo;
-      const isPrivate = root.$broadcast("getDefaultDialogTab") === "privates";
-      const button = (sign: string, label: number, isFirst: boolean, run: () => void) =>
-        html`<vaadin-button theme=${isFirst ? "primary" : ""} @click=${run}>${icon(sign)} ${ovService.Lang(label)}</vaadin-button>`;
-      render(
-        html`<div class="ov-welcome">
-          <img src="modules/images/logo.svg" alt="" />
-          <h1>${ovService.Lang(951, [DisplayName || Nick])}</h1>
-          <p>${ovService.Lang(952)}</p>
-          <div class="ov-welcome-ways">
-            ${button("users", 953, !isPrivate, openConferences)} ${button("comment", 954, isPrivate, openPrivates)}
-          </div>
-        </div>`,
-        place,
-      );
+      place = element;
+      draw();
+    },
+    hide() {
+      place = undefined;
     },
   });
+  // The dialogs come after the greeting.
+  root.$on("addOrUpdateConfDialogs", draw);
+  root.$on("removeConfFromDialogs", draw);
+  root.$on("addOrUpdatePrivateDialog", draw);
+  root.$on("removePrivateFromDialogs", draw);
 }
