@@ -41,6 +41,22 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   assert.equal(await row(page, "Noah Fischer").count(), 0);
 });
 
+test("among thousands of people only those in view are drawn, and the keys reach the last one", async () => {
+  await using server = await startOrganisation({ crowd: 3000 });
+  await using client = await startClient({ server });
+  const { page } = client;
+  await logIn(client, "ann");
+  await page.locator("#treeContactsCommonContacts input").fill("a");
+  await rows(page).nth(20).waitFor();
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("End");
+  const last = rows(page).and(page.locator("[aria-selected=true]"));
+  const name = await last.innerText();
+  assert.ok((await rows(page).count()) < 100);
+  await page.keyboard.press("Enter");
+  await dialog(page, name.split("\n").at(-1) ?? "").waitFor();
+});
+
 test("the user's own groups are made, filled, renamed and deleted, and stay closed when they were", async (t) => {
   const home = mkdtempSync(join(tmpdir(), "orvane-contacts-"));
   t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));

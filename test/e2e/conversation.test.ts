@@ -89,6 +89,16 @@ test("a draft is found again in its dialog, also after a restart, and typing is 
     await open(ann, BORIS);
     await ann.page.keyboard.type("I wanted to say");
     await boris.page.locator("#framePrivateTypingTextNotify").getByText(`${ANN} typing...`).waitFor();
+
+    // A message's menu goes with its dialog: in the next one it would act on another message.
+    await message(ann, "Hello!").click({ button: "right" });
+    const entry = ann.page.getByRole("menuitem", { name: "Answer" });
+    await entry.waitFor();
+    await ann.page.evaluate(
+      (id) => void ovComponents.root.$broadcast("selectDialog", [id]),
+      `UIN-${server.uin("olena")}`,
+    );
+    await entry.waitFor({ state: "detached" });
     await open(ann, "Олена");
     assert.equal(await input(ann).inputValue(), "");
     await open(ann, BORIS);
