@@ -3,19 +3,26 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
-/** A file dropped beside its aim must not replace the page; one dropped on the conversation is to be sent. */
+/**
+ * A file or link dropped beside its aim must not replace the page. Files dropped on the conversation are to be sent, text
+ * goes into fields, and views that take more say so themselves.
+ */
 export function guardDrops(root: RootScope): void {
-  const takes = ({ target }: Event) =>
+  const isFile = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes("Files") === true;
+  const takesFile = ({ target }: Event) =>
     (target as Element).closest?.(`#${ovConst.containers.center}`) && root.$isAnswered("on_file_drop");
+  const isTaken = (event: DragEvent) =>
+    event.defaultPrevented || (event.target as Element).matches?.("input, textarea");
+
   addEventListener("dragover", (event) => {
-    if (!event.dataTransfer?.types.includes("Files")) return;
+    if (!event.dataTransfer || (!isFile(event) && isTaken(event))) return;
     event.preventDefault();
-    if (!takes(event)) event.dataTransfer.dropEffect = "none";
+    if (!isFile(event) || !takesFile(event)) event.dataTransfer.dropEffect = "none";
   });
   addEventListener("drop", (event) => {
-    if (!event.dataTransfer?.types.includes("Files")) return;
+    if (!event.dataTransfer || (!isFile(event) && isTaken(event))) return;
     event.preventDefault();
-    if (takes(event)) root.$broadcast("on_file_drop", [event.dataTransfer, event]);
+    if (isFile(event) && takesFile(event)) root.$broadcast("on_file_drop", [event.dataTransfer, event]);
   });
 }
 
