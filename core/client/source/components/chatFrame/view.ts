@@ -111,7 +111,7 @@ function head(dialog: OpenDialog, state: PaneState, actions: PaneActions): Templ
     <button type="button" id="displayNameChatFrame" title=${tooltip(dialog)} @click=${actions.toggleTool}>
       ${picture(dialog, state.presence)}
       <span class="ov-item-text">
-        <b class="ov-cut">${dialog.title}</b>
+        <b class="ov-cut" title=${dialog.title}>${dialog.title}</b>
         ${line(dialog, state.presence)}
       </span>
     </button>
@@ -130,7 +130,7 @@ function picture({ isConference, number, title }: OpenDialog, presence: number):
 /** What a conference is about, or whether the partner is there. */
 function line({ isConference, topic }: OpenDialog, presence: number): Content {
   const shown = isConference ? topic : ovService.getMyStatusTxt(presence);
-  return shown ? html`<span class="ov-item-line ov-cut">${shown}</span>` : nothing;
+  return shown ? html`<span class="ov-item-line ov-cut" title=${shown}>${shown}</span>` : nothing;
 }
 
 function quotedLine({ kind, author, text, picture }: Quoted, actions: PaneActions): TemplateResult {

@@ -21,7 +21,7 @@ export function ownHead(root: RootScope): TemplateResult {
   >
     ${personPicture(UIN, name, onlineState)}
     <span class="ov-item-text">
-      <b class="ov-cut">${name}</b>
+      <b class="ov-cut" title=${name}>${name}</b>
       <span class="ov-item-line">${ovService.getMyStatusTxt()}</span>
     </span>
     ${icon("angle-down")}
