@@ -1,6 +1,6 @@
 /** The way of a written text into markup: lines, old inline components, links, emoji. */
 import { ovConst } from "../../../source/service/ovConst.ts";
-import { escapeMarkup, Markup, trusted } from "../../../source/ui/markup.ts";
+import { escapeMarkup, Markup, markup, trusted } from "../../../source/ui/markup.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import type { DrawContext } from "./drawing.ts";
 import { drawLink } from "./links.ts";
@@ -9,8 +9,12 @@ import { hasPicture } from "./ovEmojiList.ts";
 export function drawText(text: string, { getDisplayName }: Pick<DrawContext, "getDisplayName">): Markup {
   let html = lines(text);
   if (text.includes(ovConst.terminator2)) html = ovService.replaceOvComponents(html, getDisplayName);
-  return drawEmoji(ovService.ReplaceURLs(html, { callback: drawLink }));
+  html = drawEmoji(ovService.ReplaceURLs(html, { callback: drawLink }));
+  return rightToLeft.test(text) ? markup`<div class="ov-bidi">${html}</div>` : html;
 }
+
+/** Letters of Hebrew, Arabic and their neighbours. */
+const rightToLeft = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
 /** Texts without emoji and components: notices and quotes. */
 export function drawPlainText(text: string): Markup {
