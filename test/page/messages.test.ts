@@ -65,6 +65,16 @@ const bodies: [type: unknown, body: string | object, text: string, element?: str
     "Olena 07:00 Nice",
     "img",
   ],
+  [
+    types.REPLY,
+    { Original: { ...quoted, MsgType: 11, Msg: JSON.stringify({ Msg: "a < b", Lang: "C" }) }, Reply: { Msg: "Yes" } },
+    "Olena 07:00 a < b Yes",
+  ],
+  [
+    types.REPLY,
+    { Original: { ...quoted, MsgType: 1, Msg: "\u0002>3\u0003Olena\u0002?" }, Reply: { Msg: "Yes" } },
+    "Olena 07:00 @Olena? Yes",
+  ],
   [types.FORWARD, { ...forward, Original: original }, "Forwarded from Olena → Design Hi", ".fwdBadge[srcid='9']"],
   [
     types.FORWARD,
@@ -178,6 +188,43 @@ test("whatever a body holds runs nothing and keeps no other message away", async
     ran: false,
     handlers: [],
     schemes: ["data:", "folder:", "http:", "https:", "none"],
+  });
+});
+
+test("no short message fills the page", async () => {
+  const emoji = "😀".repeat(5000);
+  const nested = "[font style=b]".repeat(5000);
+  const table = JSON.stringify({ Rows: 1e9, Cols: 500, Cells: [] });
+  await clear();
+  await draw(
+    { Idx: 1, Msg: emoji },
+    { Idx: 2, MsgType: types.FORMATTED_TEXT, Msg: `${nested}[font size=99999]x` },
+    { Idx: 3, MsgType: types.TABLE, Msg: table },
+  );
+  const size = await page
+    .locator("._innerContainer")
+    .evaluate((node) => [node.querySelectorAll("*").length, node.scrollHeight]);
+  assert.ok((size[0] as number) < 12_000 && (size[1] as number) < 20_000, `${size}`);
+});
+
+test("a name that is not known yet comes later", async () => {
+  await clear();
+  const later = await page.evaluate(async (MsgType) => {
+    const { root, draw, outline } = globalThis as unknown as MessagesPage;
+    const asked: unknown[] = [];
+    root.$on("getInfoByUserUINs", (_event, [uins, done]) => {
+      asked.push(uins);
+      setTimeout(() => done([{ UIN: 8, DisplayName: "<b>Leo" }]));
+    });
+    const first = draw({ Idx: 1, MsgType, Msg: `{"UINS":"3,8"}` }, { Idx: 2, MsgType, Msg: `{"UINS":"8"}` });
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    return { first: first.slice(1), asked, last: outline().slice(1) };
+  }, types.CONF_INVITED);
+  const invited = (...names: string[]) => names.map((name) => `${name} was invited to the conference`);
+  assert.deepEqual(later, {
+    first: invited("Olena, noNameUser", "noNameUser"),
+    asked: [[8]],
+    last: invited("Olena, <b>Leo", "<b>Leo"),
   });
 });
 
@@ -308,6 +355,30 @@ test("an older page above does not move what is being read; marks of own message
       [read, got, sent],
     ],
   });
+});
+
+test("a long dialog gives its oldest messages back, unless somebody reads there", async () => {
+  await clear();
+  const result = await page.evaluate(() => {
+    const { root, render, draw, outline } = globalThis as unknown as MessagesPage;
+    const asked: unknown[] = [];
+    root.$on("clearConfHistory", (_event, [uid, keep]) => void asked.push([uid, keep]));
+    const frame = render.framesList.get("UID-7");
+    draw(...Array.from({ length: 401 }, (_, i) => ({ Idx: i + 1, Msg: `m${i + 1}` })));
+    frame.element.scrollTop = 0;
+    draw({ Idx: 402 });
+    const whileReading = asked.length;
+    root.$broadcast("addCustomMSG", [{ UID: 7, UIN: 2, Text: "a notice", noNotify: true }]);
+    draw({ Idx: 403, Msg: "m403" });
+    frame.element.scrollTop = 1e6;
+    draw({ Idx: 404, Msg: "m404" });
+    render.removeMsgList(
+      frame,
+      Array.from({ length: 403 }, (_, i) => 403 - i),
+    );
+    return { whileReading, asked: asked.at(-1), left: outline() };
+  });
+  assert.deepEqual(result, { whileReading: 0, asked: ["7", 200], left: ["-- 14 March", "Boris: m404"] });
 });
 
 test("the user hears of what others write, as the settings have it", async () => {

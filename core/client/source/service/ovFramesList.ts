@@ -50,7 +50,7 @@ export class MessageFrame {
   get isAtEnd(): boolean {
     const { scrollHeight, scrollTop, clientHeight } = this.element;
     const distance = this.#isShown ? scrollHeight - scrollTop - clientHeight : (this.#distance ?? 0);
-    return distance < clientHeight;
+    return distance <= clientHeight;
   }
 
   /** Shows it where it was left, seen from the end; the callback runs only when it was not shown. */

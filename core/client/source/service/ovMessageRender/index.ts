@@ -136,8 +136,8 @@ export class OvMessageRender {
     if (isLive) popUp(this.#root, frame.id, isConference);
     if (Mod === CMD.msgMods.DELETED || this.#deleted.delete(`${frame.id}-${Idx}`)) return;
     if (MsgType === types.MEDIA_CALL) this.#root.$broadcast("mediaCallMessage", [message]);
-    const bundle = MsgType === types.BUNDLE_FILES && readBundle(message.Msg);
-    if (bundle && bundle.Files && bundle.Folders !== null) {
+    const bundle = MsgType === types.BUNDLE_FILES ? readBundle(message.Msg) : null;
+    if (bundle?.Files && bundle.Folders !== null) {
       this.#root.$broadcast("bundleFiles.incoming", [ovService.StringToObj(message.Msg) as object, message]);
     }
 
