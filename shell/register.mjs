@@ -11,9 +11,14 @@ Object.defineProperty(process.versions, "electron", { value: version });
 enableCompileCache();
 // Node.js itself writes the cache at the end, which a killed client never reaches.
 setTimeout(flushCompileCache, 2000).unref();
+const shell = new URL("./electron.ts", import.meta.url).href;
 registerHooks({
-  resolve: (specifier, context, next) =>
-    specifier === "electron"
-      ? { url: new URL("./electron.ts", import.meta.url).href, shortCircuit: true }
-      : next(specifier, context),
+  resolve(specifier, context, next) {
+    if (specifier === "electron") return { url: shell, shortCircuit: true };
+    // The client's own imports name their file. Searching for each would take longer than loading it.
+    if (context.parentURL && specifier.endsWith(".ts")) {
+      return { url: new URL(specifier, context.parentURL).href, shortCircuit: true };
+    }
+    return next(specifier, context);
+  },
 });

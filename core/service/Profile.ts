@@ -1,7 +1,8 @@
 import { existsSync, linkSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import { homedir } from "node:os";
 import { dirname } from "node:path";
-import AdmZip from "adm-zip";
+import type AdmZip from "adm-zip";
 import { error, immediately } from "./quorlConsole.ts";
 
 const database = "db/main.db";
@@ -22,7 +23,9 @@ export function testProfile(programFolder: string, executable: string): void {
   }
   if (existsSync(`${profile}/${database}`)) return;
   try {
-    const entries = new AdmZip(template).getEntries().filter((entry) => !entry.isDirectory);
+    const entries = openTemplate()
+      .getEntries()
+      .filter((entry) => !entry.isDirectory);
     // The database comes last: a profile that has it is complete.
     for (const entry of entries.filter(({ entryName }) => entryName !== database)) extract(entry);
     extract(entries.find(({ entryName }) => entryName === database));
@@ -37,10 +40,16 @@ export const getProfilePath = (): string => profile;
 /** Puts one file of the template into the profile, over the one that is there. */
 export function extractFile(pathInProfile: string): void {
   try {
-    extract(new AdmZip(template).getEntry(pathInProfile) ?? undefined);
+    extract(openTemplate().getEntry(pathInProfile) ?? undefined);
   } catch (failure) {
     immediately(`"${pathInProfile}" can't be taken from the profile's template: ${(failure as Error).message}`);
   }
+}
+
+/** The library is loaded when it is needed: nearly every start finds its profile made. */
+function openTemplate(): AdmZip {
+  const Archive: typeof AdmZip = createRequire(import.meta.url)("adm-zip");
+  return new Archive(template);
 }
 
 function extract(entry: AdmZip.IZipEntry | undefined): void {

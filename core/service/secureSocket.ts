@@ -1,10 +1,11 @@
 import { existsSync, readFileSync } from "node:fs";
 import type { Socket } from "node:net";
-import { checkServerIdentity, connect, getCACertificates, type TLSSocket } from "node:tls";
+import type { TLSSocket } from "node:tls";
 import { getProfilePath } from "./Profile.ts";
 
 /** Starts TLS on an open connection. The server is asked for by its own name and checked by the address that was dialled. */
 export function secureSocket(socket: Socket, host: string): TLSSocket {
+  const { checkServerIdentity, connect } = tls();
   return connect({
     socket,
     servername: "OrvaneServer",
@@ -18,7 +19,11 @@ export function secureSocket(socket: Socket, host: string): TLSSocket {
  * it, or when its certificate lies in the profile as "ca.pem".
  */
 function trustedCertificates(): string[] {
+  const { getCACertificates } = tls();
   const trusted = [...getCACertificates("default"), ...getCACertificates("system")];
   const path = `${getProfilePath()}/ca.pem`;
   return existsSync(path) ? [...trusted, readFileSync(path, "utf8")] : trusted;
 }
+
+/** Loaded when it is needed: it takes a tenth of the host's memory, and most sessions do without. */
+const tls = () => process.getBuiltinModule("node:tls");
