@@ -20,7 +20,7 @@ declare module "../ovCmdParser/commands.ts" {
   }
 }
 
-const { ADM_DELETE_MESSAGE, BEEP, PRIVATE_REDIRECT, REACTION, TEXT } = CMD.msgType;
+const { ADM_DELETE_MESSAGE, BEEP, CONF_TURN_OUT, PRIVATE_REDIRECT, REACTION, TEXT } = CMD.msgType;
 /** Types that don't count as unread, and those that no list shows as the newest message. */
 const uncounted = new Set<MessageType>([ADM_DELETE_MESSAGE, PRIVATE_REDIRECT, BEEP]);
 const unlisted = new Set<MessageType>([...uncounted, REACTION]);
@@ -108,7 +108,9 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
   /** A message of a page, as if it had been sent to this client. */
   function place({ info }: HeldConference, message: ChatMessageRecord, missed: boolean, keepScroll: boolean): void {
     complete(info.UID, message, nameOf(message.UIN));
-    Object.assign(message, { History: !missed, noScrollDown: keepScroll });
+    // Who was turned out meanwhile may be back: the members that the server names now are right.
+    const isPast = !missed || message.MsgType === CONF_TURN_OUT;
+    Object.assign(message, { History: isPast, noScrollDown: keepScroll });
     // Whoever was told how many there are needs no notice of each, unless he has the conference open.
     if (missed && (message.Idx <= info.IDMsgRead || !list.isCurrent(info.UID))) message.noNotify = true;
     remember(info.UID, message);
