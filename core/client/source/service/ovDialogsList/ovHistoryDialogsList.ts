@@ -66,7 +66,11 @@ export class OVHistoryDialogsList {
       const entries = this.#changed;
       this.#changed = new Map();
       await within(patience, this.#root.Storage.historyDialogs.save(Object.fromEntries(entries)));
-      for (const dialog of entries.values()) this.#root.$broadcast("dListAddOrModifyUser", [{ ...dialog }]);
+      for (const key of entries.keys()) {
+        // The user may have removed him meanwhile.
+        const dialog = this.#dialogs.get(key);
+        if (dialog) this.#root.$broadcast("dListAddOrModifyUser", [{ ...dialog }]);
+      }
     }
     this.#isSaving = false;
   }
