@@ -16,7 +16,7 @@ let asked: string[];
 let timeline: Timeline;
 
 /** A dialog in view that holds the messages 51 to 100. */
-function open(): void {
+function open(held = true): void {
   frame = [];
   asked = [];
   const draw = ({ Idx }: ChatMessageRecord, atFoot: boolean) => {
@@ -37,11 +37,12 @@ function open(): void {
     },
     answered() {},
   });
+  if (!held) return;
   timeline.show(true);
   timeline.take(page(51, 100));
   asked = [];
 }
-beforeEach(open);
+beforeEach(() => open());
 
 const complete = (from: number, to: number) =>
   assert.deepEqual(
@@ -95,6 +96,16 @@ test("a page that comes twice, or after the window was emptied, is not drawn aga
   timeline.loadOlder(true);
   timeline.take(page(51, 101));
   complete(51, 101);
+});
+
+test("without history a dialog begins with the next message, however far its reader goes back", () => {
+  open(false);
+  timeline.show(false);
+  timeline.loadOlder(true, false);
+  timeline.take([]);
+  asked = [];
+  timeline.receive(message(61));
+  assert.deepEqual([frame, asked], [[61], []]);
 });
 
 test("a request without an answer can be repeated", () => {

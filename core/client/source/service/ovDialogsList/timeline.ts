@@ -150,7 +150,7 @@ export class Timeline {
       if (sorted.length) this.#place(sorted, request);
       // There is nothing where something seemed to be missing, or nothing at all.
       else if (request?.kind === "missed") this.#reach = Math.max(this.#reach, request.to);
-      else if (request && this.#isFresh) this.#begin(0);
+      else if (request?.kind === "newest" && this.#isFresh) this.#begin(0);
     }
     this.#goOn();
   }
