@@ -3,7 +3,7 @@
  * was read, while another one is shown.
  */
 
-/** Milliseconds that the marks of new messages stay after their dialog was opened. */
+/** Milliseconds that the marks of new messages stay in view. */
 const badgeTime = 3000;
 
 export class MessageFrame {
@@ -63,10 +63,15 @@ export class MessageFrame {
         this.#distance === undefined ? 0 : element.scrollHeight - element.clientHeight - this.#distance;
       changed?.(this.id);
     }
-    setTimeout(() => {
-      for (const badge of element.querySelectorAll(`.msgBadge-${CSS.escape(this.chatID)}`)) badge.remove();
-    }, badgeTime);
+    this.fadeBadges();
     this.scrollOnShow?.();
+  }
+
+  /** The marks of new messages have been seen, and go after a while. */
+  fadeBadges(): void {
+    setTimeout(() => {
+      for (const badge of this.element.querySelectorAll(`.msgBadge-${CSS.escape(this.chatID)}`)) badge.remove();
+    }, badgeTime);
   }
 
   hide(changed?: (id: string) => void): void {

@@ -99,6 +99,10 @@ export class OvMessageRender {
     root.$on("updateMessagesState", (_event, [uin]) => this.#updateMarks(uin));
     root.$on("mark_private_got_notify", (_event, [uin]) => this.#updateMarks(uin));
     root.$on("on_private_read_notify", (_event, [{ UIN }]) => this.#updateMarks(Number(UIN)));
+    root.$on("on_mainWindowFocused", () => {
+      const frame = this.framesList.get(root.GetChatTypeID(), true);
+      if (frame?.isShown) frame.fadeBadges();
+    });
   }
 
   /** While the history view is open, messages of history go into its frames. */
@@ -172,7 +176,7 @@ export class OvMessageRender {
     if (!notice.isTechMsg) {
       this.#addLocal(notice);
     } else if (Number(notice.Place) === 1) {
-      this.#root.$broadcast("OpenPrivate", [ID, () => this.#addLocal({ ...notice, UIN: ID })]);
+      this.#root.$broadcast("OpenPrivate", [ID, () => this.#addLocal({ ...notice, UIN: ID, UID: undefined })]);
     } else {
       this.#root.$broadcast("OpenConf", [ID]);
       this.#addLocal({ ...notice, UID: ID });

@@ -12,7 +12,7 @@ export function drawLocalNotice(notice: Notice): DrawnNotice {
   const { SHOW_RECEIVED_FILES, SHOW_UPLOADED_FILES } = CMD.msgType;
   if (notice.MsgType === SHOW_RECEIVED_FILES) return fileList(notice, 597);
   if (notice.MsgType === SHOW_UPLOADED_FILES) return fileList(notice, 599);
-  const html = noticeText(notice.Text ?? notice.Msg ?? "");
+  const html = noticeText(String(notice.Text ?? notice.Msg ?? ""));
   return { html, news: { text: html }, ...(notice.inOnline && { icon: "fa-circle ov-online" }) };
 }
 
