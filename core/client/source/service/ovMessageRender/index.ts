@@ -16,13 +16,13 @@ import { colorCode } from "./codeColors.ts";
 import { glueMinutes, regroup, removeNode } from "./grouping.ts";
 import { type Item, ownUin, partnerOf } from "./items.ts";
 import { lateNames } from "./lateNames.ts";
+import { listenToMessages } from "./listeners.ts";
 import { drawLocalNotice, keepNewestOnline } from "./localNotices.ts";
 import { shorten } from "./longFrames.ts";
 import { authorOf, messageItem, moveMarks, nodeId, type Surroundings } from "./nodes.ts";
 import { drawNotice, noticeItem } from "./notices.ts";
 import { type News, notify, popUp } from "./notify.ts";
 import { RenderQueue } from "./placing.ts";
-import { listenToPointer } from "./pointer.ts";
 import type { Notice, RenderedMessage, ScrollFrame } from "./records.ts";
 import { followRedirect, signals } from "./signals.ts";
 
@@ -90,7 +90,7 @@ export class OvMessageRender {
       this.scrollDown?.(frame.id, { smooth: true });
       shorten(root, frame);
     });
-    listenToPointer(root);
+    listenToMessages(root, (frameId) => this.scrollDown?.(frameId));
     root.$on("addChatMessage", (_event, [message]) => this.chatMessage(message));
     root.$on("addCustomMSG", (_event, [notice]) => this.customMessage(notice));
     root.$on("showNotifyMessage", (_event, news) => this.showNotify(...news));

@@ -1,8 +1,11 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { offerReactions } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 
-/** What a drawn message does by itself. One listener serves all, so that moved and redrawn parts need nothing. */
-export function listenToPointer(root: RootScope): void {
+/**
+ * What a drawn message does by itself. One listener serves all, so that moved and redrawn parts need nothing. `hasGrown`
+ * gets the frame in which a picture of unknown size has taken its room.
+ */
+export function listenToMessages(root: RootScope, hasGrown: (frameId: string) => void): void {
   document.addEventListener("pointerover", ({ target }) => {
     const button = (target as Element).closest?.(".emjFirstSelect, .emjPlusWrap");
     if (button) offerReactions(button);
@@ -12,4 +15,10 @@ export function listenToPointer(root: RootScope): void {
     const uin = Number(picture?.parentElement?.getAttribute("uin"));
     if (picture && uin > 0) root.userActions.openUserProfile(uin);
   });
+  const growing = ":is(.chatImage, .ov-video) > img:not([width]), .thumbImage";
+  const load = ({ target }: Event) => {
+    const frame = target instanceof Element && target.matches(growing) && target.closest(".ov-frame");
+    if (frame) hasGrown(frame.id);
+  };
+  document.addEventListener("load", load, true);
 }
