@@ -25,5 +25,5 @@ function trustedCertificates(): string[] {
   return existsSync(path) ? [...trusted, readFileSync(path, "utf8")] : trusted;
 }
 
-/** Loaded when it is needed: it takes a tenth of the host's memory, and most sessions do without. */
+/** Loaded when it is needed: most sessions do without. */
 const tls = () => process.getBuiltinModule("node:tls");
