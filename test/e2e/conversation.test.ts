@@ -157,6 +157,13 @@ test("older messages come in above what is read, each once", async () => {
   await page.setViewportSize({ width: 1000, height: 400 });
   await page.waitForTimeout(100);
   assert.equal(await atEnd(), true);
+
+  // A cleared window stays empty, although it stands at its head now.
+  await page.locator("#btnTopContextMenu").click();
+  await page.getByRole("menuitem", { name: "Clear chat window" }).click();
+  await messages(ann).first().waitFor({ state: "detached" });
+  await page.waitForTimeout(500);
+  assert.equal(await messages(ann).count(), 0);
 });
 
 test("a connection that breaks while something is sent loses no message and doubles none", async (t) => {

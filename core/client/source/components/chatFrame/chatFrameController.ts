@@ -195,11 +195,14 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
   );
   root.$on("addOrUpdatePrivateDialog", (_event, [{ UIN, DisplayName }]) => rename("UIN", UIN, DisplayName));
   root.$on("updateDialogInfo", (_event, [uin, { DisplayName }]) => rename("UIN", uin, DisplayName));
-  const endQuotes = (type: "UIN" | "UID", id: number, all: boolean) => {
-    if (all && `${type}-${id}` === dialog?.id) quotes.close();
+  const cleared = (id: string, all: boolean) => {
+    if (!all) return;
+    // It is empty because its reader wanted it so.
+    frames.get(id, true)?.element.setAttribute("data-cleared", "");
+    if (id === dialog?.id) quotes.close();
   };
-  root.$on("clearPrivateMessages", (_event, [uin, , all]) => endQuotes("UIN", uin, all));
-  root.$on("clearConfMessages", (_event, [uid, , all]) => endQuotes("UID", uid, all));
+  root.$on("clearPrivateMessages", (_event, [uin, , all]) => cleared(`UIN-${uin}`, all));
+  root.$on("clearConfMessages", (_event, [uid, , all]) => cleared(`UID-${uid}`, all));
   root.$on("changeStateForUser", draw);
   root.$on("allUsersOnlineStatusesChanged", draw);
   root.registerRightsCheck("setRightsChatFrame", () => {

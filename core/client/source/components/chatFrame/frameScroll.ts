@@ -62,7 +62,9 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     rememberPlace(frame);
     clearTimeout(snap);
     if (!isUp && rest > 0 && rest <= nearEnd) snap = setTimeout(() => isFollowing && toEnd(true), snapDelay);
-    if (scrollTop < nearHead && (isUp || wantsOlder) && !frame.uploadHistoryTimer) {
+    // Where messages were taken away, the frame moves up by itself, and stands at its end.
+    const isAsked = wantsOlder || (isUp && rest >= 1);
+    if (scrollTop < nearHead && isAsked && !frame.uploadHistoryTimer) {
       frame.uploadHistoryTimer = setTimeout(() => {
         frame.uploadHistoryTimer = null;
       }, pageTime);
