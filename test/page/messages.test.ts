@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { openPage } from "./browserPage.ts";
@@ -30,6 +31,7 @@ const task = {
 const bodies: [type: unknown, body: string | object, text: string, element?: string][] = [
   [types.TEXT, "One\r\n2 < 3 & www.site.com/a", "One 2 < 3 & www.site.com/a", "a[href='http://www.site.com/a']"],
   [types.TEXT, "\u0002>3\u0003Olena\u0002 look 😀", "@Olena look", "img[alt='😀'][src$='1F600.png']"],
+  [types.TEXT, "👍🏽", "", ".ov-big-emoji > img[alt='👍'] + span[hidden]"],
   [types.OLD_SHIT, "headL$OneL$Two", "One Two"],
   [types.MULTILANG, { EN: "Hello", RU: "Привет" }, "Hello"],
   [types.FORMATTED_TEXT, "[p=center][font color=red style=b]Hi[/font] [b]you[/b]", "Hi [b]you[/b]", "p > span"],
@@ -379,6 +381,21 @@ test("a long dialog gives its oldest messages back, unless somebody reads there"
     return { whileReading, asked: asked.at(-1), left: outline() };
   });
   assert.deepEqual(result, { whileReading: 0, asked: ["7", 200], left: ["-- 14 March", "Boris: m404"] });
+});
+
+test("a picture whose size nobody told leaves the end of its dialog in view", async () => {
+  const Thumbnail = readFileSync(new URL("../../core/client/modules/smileys/2764.png", import.meta.url), "base64");
+  const grown = await page.evaluate(
+    async ([MsgType, Msg]) => {
+      const { render, draw } = globalThis as unknown as MessagesPage;
+      draw({ Idx: 1, MsgType, Msg } as Draft);
+      return new Promise((resolve) => {
+        render.scrollDown = resolve;
+      });
+    },
+    [types.YOUTUBE_LINK, JSON.stringify({ Title: "Film", Link: "https://youtu.be/1", Thumbnail })] as const,
+  );
+  assert.equal(grown, "UID-7");
 });
 
 test("the user hears of what others write, as the settings have it", async () => {
