@@ -278,10 +278,9 @@ export class Timeline {
   /** The request that the page answers. */
   #settle(page: ChatMessageRecord[]): Request | undefined {
     const request = this.#request;
-    const [lowest, highest] = [page[0], page.at(-1)];
-    const fits = (from: number, to: number) =>
-      lowest && highest ? lowest.Idx >= from && highest.Idx <= to : !this.#overdue;
-    if (request && fits(request.from, request.to)) {
+    const [lowest, highest] = boundsOf(page);
+    const fits = request && lowest >= request.from && highest <= request.to;
+    if (request && (page.length ? fits : !this.#overdue)) {
       this.#close(request);
       return request;
     }
@@ -300,7 +299,7 @@ export class Timeline {
 
   /** Puts each message where its index belongs. */
   #place(page: ChatMessageRecord[], request: Request | undefined): void {
-    const [lowest, highest] = [page[0]?.Idx ?? 0, page.at(-1)?.Idx ?? 0];
+    const [lowest, highest] = boundsOf(page);
     if (!this.#isFresh && lowest - this.#reach > mostMissed) this.#empty();
     const first = this.#first;
     // Where indexes are missing on the server, only the range that was asked for tells that the page touches the rest.
@@ -348,4 +347,9 @@ export class Timeline {
     this.#isTorn = true;
     if (dropped.length) this.#door.remove(dropped, true);
   }
+}
+
+/** The lowest and the highest index of a sorted page. */
+function boundsOf(page: ChatMessageRecord[]): [lowest: number, highest: number] {
+  return [page[0]?.Idx ?? 0, page.at(-1)?.Idx ?? 0];
 }
