@@ -12,6 +12,7 @@ const kinds = new Map<MessageType | -1, TextKey | number>([
   [msgType.LAN_LINK, 668],
   [msgType.ANY_LINK, 668],
   [msgType.CONF_LINK, 668],
+  [msgType.YOUTUBE_LINK, 668],
   [msgType.FTP_PUBLIC, 668],
   [msgType.FTP_PERSONAL, 668],
   [msgType.EXCEL_NEW, 53],
@@ -31,6 +32,17 @@ const kinds = new Map<MessageType | -1, TextKey | number>([
   [msgType.TEXT_MODIFY, 762],
   [msgType.REACTION, "preview.reaction"],
   [msgType.AUDIO, 766],
+  [msgType.VIDEO, 22],
+  [msgType.TABLE, "preview.table"],
+  [msgType.FORWARD, "preview.forward"],
+  [msgType.BUNDLE_FILES, 622],
+  [msgType.CONF_JUST_CREATED, "preview.created"],
+  [msgType.CONF_INVITED, "preview.invited"],
+  [msgType.CONF_TURN_OUT, "preview.turnedOut"],
+  [msgType.MEDIA_CONF_START, 675],
+  [msgType.MEDIA_CONF_CLOSE, 675],
+  [msgType.MEDIA_CONF_JOIN, 675],
+  [msgType.MEDIA_CONF_LEAVE, 675],
 ]);
 
 /** The line below a dialog's name: the beginning of its newest message, or what kind of message that is. */
@@ -38,6 +50,7 @@ export function previewText(type: MessageType | -1, cut: string): Content {
   if (type === msgType.ACTION) return html`${icon("bolt")} ${text("preview.action")}`;
   const kind = kinds.get(type);
   if (kind !== undefined) return typeof kind === "number" ? ovService.Lang(kind) : text(kind);
-  // A body of some kind that has no words of its own here.
-  return /^\s*\{\s*"type"\s*:/.test(cut) ? "..." : cut || "...";
+  // Only people write texts; the body of another kind says nothing to them.
+  const isBody = type === msgType.TEXT ? /^\s*\{\s*"type"\s*:/ : /^\s*\{\s*"/;
+  return isBody.test(cut) ? "..." : cut || "...";
 }
