@@ -33,6 +33,7 @@ const kinds = new Map<MessageType | -1, TextKey | number>([
   [msgType.REACTION, "preview.reaction"],
   [msgType.AUDIO, 766],
   [msgType.VIDEO, 22],
+  [msgType.SOURCE_CODE, "preview.code"],
   [msgType.TABLE, "preview.table"],
   [msgType.FORWARD, "preview.forward"],
   [msgType.BUNDLE_FILES, 622],
