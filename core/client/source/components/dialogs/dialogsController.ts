@@ -38,8 +38,6 @@ export function dialogsController(root: RootScope): void {
     updateAvailable: false,
   };
   let place: HTMLElement | undefined;
-  /** The dialog that was opened last; the keys go on from there. */
-  let lastOpened = "";
   /** In tabs mode the first list shown is the one in which something waits, unless the user was quicker. */
   let isTabChosen = false;
   let tabChoice: ReturnType<typeof setTimeout> | undefined;
@@ -81,7 +79,6 @@ export function dialogsController(root: RootScope): void {
 
   function mark({ id }: DialogItem): void {
     rows.select(id);
-    lastOpened = id;
     state.openTool = "";
     draw();
     queueMicrotask(() => document.getElementById(id)?.scrollIntoView({ block: "nearest" }));
@@ -97,8 +94,7 @@ export function dialogsController(root: RootScope): void {
       state.mode === "tabs" ? state.tab === tab : sizes.open[group];
     if (isShown("conf", "channels")) order.push(...rows.conferences);
     if (isShown("priv", "privates")) order.push(...rows.privates);
-    const isDialogOpen = readDialogId(root.GetChatTypeID()) !== undefined;
-    const from = isDialogOpen ? order.find(({ id }) => id === lastOpened) : undefined;
+    const from = order.find(({ id }) => id === rows.selected);
     const next = neighbour(order, from, forward);
     if (next) open(next);
   }
@@ -120,7 +116,6 @@ export function dialogsController(root: RootScope): void {
     },
     openTool(frame) {
       rows.selected = "";
-      lastOpened = "";
       state.openTool = frame;
       root[`Set${frame}`]();
       root.$broadcast("setChatViewAndTools", [{ frame }]);
