@@ -7,6 +7,8 @@ import { unknownName } from "../ovUsersSmallInfo/knownUsers.ts";
  */
 export function lateNames(root: RootScope, placeAll: () => void): (uin: number) => string {
   const wanted = new Set<number>();
+  /** The server does not know them either. */
+  const nobody = new Set<number>();
 
   function ask(): void {
     const uins = [...wanted];
@@ -15,7 +17,10 @@ export function lateNames(root: RootScope, placeAll: () => void): (uin: number) 
       (users) => {
         placeAll();
         for (const { UIN, DisplayName } of users) {
-          if (DisplayName === unknownName) continue;
+          if (DisplayName === unknownName) {
+            nobody.add(Number(UIN));
+            continue;
+          }
           for (const place of document.querySelectorAll(`.ov-nameless[uin="${UIN}"]`)) place.replaceWith(DisplayName);
         }
       },
@@ -25,7 +30,7 @@ export function lateNames(root: RootScope, placeAll: () => void): (uin: number) 
 
   return (uin) => {
     const name = root.getDisplayName(uin);
-    if (name === unknownName && uin > 0) {
+    if (name === unknownName && uin > 0 && !nobody.has(uin)) {
       if (!wanted.size) setTimeout(ask);
       wanted.add(uin);
     }
