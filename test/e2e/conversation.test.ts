@@ -65,7 +65,9 @@ test("two people talk: marks, answers, changes, reactions and deletions reach bo
   await changed.locator(".emjBlock.mine .emjClick").click();
   await asked.locator(".emjBlock").waitFor({ state: "detached" });
 
-  await choose(boris, changed, "Answer");
+  await input(boris).press("Control+ArrowUp");
+  await boris.page.keyboard.press("Enter");
+  await boris.page.getByRole("menuitem", { name: "Answer" }).click();
   await write(boris, "Six.");
   const answer = message(ann, "Six.").locator(".messageText");
   assert.match(await answer.locator(".quoteMessage").innerText(), /Ann Miller.*\n.*Or six\?/);

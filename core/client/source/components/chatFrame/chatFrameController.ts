@@ -13,6 +13,7 @@ import { frameScroll } from "./frameScroll.ts";
 import { registerHotKeys } from "./hotKeys.ts";
 import { inputHeight } from "./inputHeight.ts";
 import { returnLostTexts } from "./lostTexts.ts";
+import { messageKeys } from "./messageKeys.ts";
 import { messageMenu } from "./messageMenu.ts";
 import { type Conversation, currentDialog, type OpenDialog } from "./openDialog.ts";
 import { quoting } from "./quoting.ts";
@@ -210,6 +211,14 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
     draw();
   });
 
-  listenToClicks(conversation, output, messageMenu(conversation, quotes));
-  registerHotKeys(conversation, { sent, quotes, send, scrollDown: () => scroll.toEnd(true), changed: keepDraft });
+  const menu = messageMenu(conversation, quotes);
+  listenToClicks(conversation, output, menu);
+  registerHotKeys(conversation, {
+    sent,
+    quotes,
+    send,
+    scrollDown: actions.scrollDown,
+    toMessages: messageKeys(conversation, output, menu),
+    changed: keepDraft,
+  });
 }

@@ -13,6 +13,8 @@ interface Parts {
   quotes: Quoting;
   send(): void;
   scrollDown(): void;
+  /** Goes from the input to the messages. */
+  toMessages(): void;
   /** The text was changed by a key that types nothing. */
   changed(): void;
 }
@@ -24,7 +26,7 @@ const letPass = true;
 /** The keys of the conversation: those in the input, and those that work from anywhere in the window. */
 export function registerHotKeys(conversation: Conversation, parts: Parts): void {
   const { root, input } = conversation;
-  const { send, scrollDown, changed, quotes, sent } = parts;
+  const { send, scrollDown, toMessages, changed, quotes, sent } = parts;
 
   function editLast(): boolean {
     const { dialog, frame } = conversation;
@@ -71,6 +73,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     // The caret goes to the end of the text, and the messages stay where they are.
     { key: keys.end, ctrlKey: true, func: () => letPass },
     { key: keys.aup, func: editLast },
+    { key: keys.aup, ctrlKey: true, func: toMessages },
     { key: keys.aup, altKey: true, func: () => recall(true) },
     { key: keys.adown, altKey: true, func: () => recall(false) },
     { key: keys.f8, func: convert },

@@ -1,0 +1,31 @@
+import type { MessageMenu } from "./messageMenu.ts";
+import type { Conversation } from "./openDialog.ts";
+
+/**
+ * The messages without a mouse: the arrows go from one to the next, Enter opens the menu, Esc and the arrow below the last
+ * lead back to the input. Answers the way in.
+ */
+export function messageKeys(conversation: Conversation, output: HTMLElement, menu: MessageMenu): () => void {
+  const messages = () => [...(conversation.frame?.container.querySelectorAll<HTMLElement>(".msgWrap") ?? [])];
+
+  function choose(message: HTMLElement | undefined): void {
+    if (!message) return;
+    message.tabIndex = -1;
+    message.focus();
+  }
+
+  output.addEventListener("keydown", (event) => {
+    const message = event.target as HTMLElement;
+    if (!message.matches(".msgWrap")) return;
+    const all = messages();
+    const at = all.indexOf(message);
+    if (event.key === "ArrowUp") choose(all[at - 1]);
+    else if (event.key === "ArrowDown" && all[at + 1]) choose(all[at + 1]);
+    else if (event.key === "Enter") menu.open(message, message);
+    else if (event.key === "Escape" || event.key === "ArrowDown") conversation.focus();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  });
+  return () => choose(messages().at(-1));
+}
