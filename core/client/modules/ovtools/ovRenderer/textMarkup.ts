@@ -10,11 +10,15 @@ export function drawText(text: string, { getDisplayName }: Pick<DrawContext, "ge
   let html = lines(text);
   if (text.includes(ovConst.terminator2)) html = ovService.replaceOvComponents(html, getDisplayName);
   html = drawEmoji(ovService.ReplaceURLs(html, { callback: drawLink }));
-  return rightToLeft.test(text) ? markup`<div class="ov-bidi">${html}</div>` : html;
+  const manners = [rightToLeft.test(text) && "ov-bidi", indented.test(text) && "ov-indented"].filter(Boolean);
+  return manners.length ? markup`<div class="${manners.join(" ")}">${html}</div>` : html;
 }
 
 /** Letters of Hebrew, Arabic and their neighbours. */
 const rightToLeft = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
+
+/** Pasted code and hand-made columns live by their blanks. */
+const indented = /^[ \t]|[ \t]{2}|\t/m;
 
 /** Texts without emoji and components: notices and quotes. */
 export function drawPlainText(text: string): Markup {

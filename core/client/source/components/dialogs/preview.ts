@@ -1,5 +1,6 @@
 import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { ovComponents } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
@@ -53,5 +54,10 @@ export function previewText(type: MessageType | -1, cut: string): Content {
   if (kind !== undefined) return typeof kind === "number" ? ovService.Lang(kind) : text(kind);
   // Only people write texts; the body of another kind says nothing to them.
   const isBody = type === msgType.TEXT ? /^\s*\{\s*"type"\s*:/ : /^\s*\{\s*"/;
-  return isBody.test(cut) ? "..." : cut || "...";
+  return isBody.test(cut) ? "..." : cut.replace(mention, nameOf) || "...";
 }
+
+/** The end of the text, and with it the end of a mention, may be cut off. */
+const mention = /\[MENTION\](\d+)(?:\[\/?[A-Z]*\]?)?/g;
+
+const nameOf = (_mention: string, uin: string): string => ovComponents.root.getDisplayName(Number(uin));
