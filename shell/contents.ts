@@ -49,7 +49,7 @@ export class WebContents extends EventEmitter {
     this.#preload = preload;
   }
 
-  /** Prepares a page that waits for its first line, then lets it go on. */
+  /** Puts the scripts in place that belong in the page, while it is on its way. */
   async attach(browser: Browser, page: string): Promise<void> {
     this.#browser = browser;
     this.#page = page;
@@ -75,6 +75,8 @@ export class WebContents extends EventEmitter {
       browser.send("Page.addScriptToEvaluateOnNewDocument", { source: this.#startScript() }, page),
       browser.send("Runtime.runIfWaitingForDebugger", undefined, page),
     ]);
+    // Only the browser's very first page doesn't wait for them. Now and then it is faster, and has to come again.
+    await this.executeJavaScript(`window.orvaneShell || location.href === "about:blank" || location.reload()`);
   }
 
   detach(): void {

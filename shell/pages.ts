@@ -10,8 +10,6 @@ export interface OpenPage {
   /** The name under which the browser takes commands for this page. */
   session: string;
   target: string;
-  /** Its first script has not run yet. */
-  isWaiting: boolean;
 }
 
 export const switches: string[] = [];
@@ -19,7 +17,7 @@ export const switches: string[] = [];
 let running: Browser | undefined;
 const openings: ((page: OpenPage) => void)[] = [];
 
-/** Opens a window of its own on an address; the page waits for `Runtime.runIfWaitingForDebugger`. */
+/** Opens a window of its own on an address. */
 export async function openPage(address: string, bounds: BrowserSettings["bounds"]): Promise<OpenPage> {
   const opened = new Promise<OpenPage>((resolve) => openings.push(resolve));
   if (running) {
@@ -36,17 +34,17 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
     throw new Error(`The browser ended before it showed a window. It said:\n${browser.lastWords}`);
   });
   ended.catch(() => {});
-  // Sent before the browser is up, so that its first page already waits for the scripts that belong in it.
+  // Sent before the browser is up, so that it tells of its first page early enough.
   const prepared = Promise.all([
     session.defaultSession.guard(browser),
     grantPermissions(browser),
     browser.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
   ]);
   prepared.catch(() => {});
-  browser.onEvent("", "Target.attachedToTarget", ({ sessionId, targetInfo, waitingForDebugger }) => {
+  browser.onEvent("", "Target.attachedToTarget", ({ sessionId, targetInfo }) => {
     const { targetId: target, type, openerId } = targetInfo;
     const opening = type === "page" && !openerId ? openings.shift() : undefined;
-    if (opening) opening({ browser, session: sessionId, target, isWaiting: waitingForDebugger });
+    if (opening) opening({ browser, session: sessionId, target });
     else void browser.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
     // The page asks its host instead of opening windows; whatever slips through is closed again.
     if (type === "page" && openerId) void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});

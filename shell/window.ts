@@ -99,7 +99,6 @@ export class BrowserWindow extends EventEmitter {
       browser.send("Page.handleJavaScriptDialog", { accept }, session).catch(() => {});
     });
     await this.webContents.attach(browser, session);
-    if (!page.isWaiting) this.webContents.reload();
     const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId: target });
     await this.#look();
     const state = this.#isHidden ? "minimized" : this.#firstState;
