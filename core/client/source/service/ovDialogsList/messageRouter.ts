@@ -1,6 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { readConfTurnOut } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { chatAliases } from "../../components/main/constants.ts";
 import { ovConst } from "../ovConst.ts";
 import { isMe } from "./messageFields.ts";
@@ -32,7 +33,8 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     if (conferences.hasMessage(uid, Idx)) return;
     root.$broadcast("addChatMessage", [message]);
     const open = isOpen(chatAliases.UID, uid);
-    if (!isMe(message.UIN)) {
+    // Who was turned out has no marks in the conference any more.
+    if (!isMe(message.UIN) && !turnsMeOut(message)) {
       if (Idx > conferences.getLastMsgIdx(uid)) tell(CMD.cs_conf_got_message, uid, Idx);
       if (open && Idx > conferences.getReadIdx(uid)) tell(CMD.cs_conf_read_message, uid, Idx);
     }
@@ -60,6 +62,10 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     if (message.UID === undefined) routeToPrivate(message);
     else routeToConference(message, Number(message.UID));
   };
+}
+
+function turnsMeOut({ MsgType, Msg }: ChatMessageRecord): boolean {
+  return MsgType === CMD.msgType.CONF_TURN_OUT && isMe(readConfTurnOut(Msg)?.UIN);
 }
 
 type MarkCommand =

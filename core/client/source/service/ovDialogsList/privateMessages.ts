@@ -162,8 +162,9 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
       noScrollDown: keepScroll,
       noUpdateCounter: true,
     };
-    // Where the dialog ends with a change of another message, the list shows what it showed.
-    const isNewest = message.Idx >= info.IDMsgLast && !changes.has(message.MsgType);
+    // Where the dialog ends with a change of another message, the list shows what it showed: in a dialog that was just
+    // opened again that is nothing, and the newest message of the page fills it.
+    const isNewest = !changes.has(message.MsgType) && (message.Idx >= info.IDMsgLast || !info.dt);
     remember(info.UIN, complete);
     deliver(dialog, complete);
     if (!isNewest) return;
