@@ -12,6 +12,9 @@ declare global {
   var ovComponents: typeof import("../../core/client/modules/ovtools/other/ovComponents.ts").ovComponents;
 }
 
+/** No colleague puts in a word while a test counts and steps. */
+const quiet = { pace: 1000 };
+
 /** "Everyone" of the demo's conferences. */
 const EVERYONE = 1;
 
@@ -30,7 +33,7 @@ async function logInWithTool(client: Client): Promise<void> {
 }
 
 test("unread counters rise with messages and fall when the dialog is opened", async () => {
-  await using server = await startOrganisation();
+  await using server = await startOrganisation(quiet);
   await using client = await startClient({ server });
   const { page } = client;
   await logIn(client, "ann");
@@ -52,6 +55,7 @@ test("unread counters rise with messages and fall when the dialog is opened", as
   assert.equal(await page.locator(".ov-rows [aria-selected=true]").count(), 1);
   server.say("maya", EVERYONE, "And this you don't");
   await row(page, "Everyone").locator(".ov-badge").getByText("1", { exact: true }).waitFor();
+  await page.waitForTimeout(100); // steps that follow each other at once count as one
   await page.keyboard.press("Control+PageUp");
   await openRow(page, "Everyone").waitFor();
   await page.locator("#arcChannelsListDialogs .ov-badge").waitFor({ state: "detached" });
@@ -60,7 +64,7 @@ test("unread counters rise with messages and fall when the dialog is opened", as
 test("the window's columns, lists and tools are found as they were left", async (t) => {
   const home = mkdtempSync(join(tmpdir(), "orvane-window-"));
   t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
-  await using server = await startOrganisation();
+  await using server = await startOrganisation(quiet);
   {
     await using client = await startClient({ server, home });
     const { page } = client;
@@ -84,7 +88,7 @@ test("the window's columns, lists and tools are found as they were left", async 
 });
 
 test("a page on top and a narrow window put the tool away, and give it back", async () => {
-  await using server = await startOrganisation();
+  await using server = await startOrganisation(quiet);
   await using client = await startClient({ server });
   const { page } = client;
   const tool = page.locator("#rightSide:has(#pinCommonContacts)");
@@ -117,7 +121,7 @@ test("a page on top and a narrow window put the tool away, and give it back", as
 });
 
 test("in tabs one list is seen at a time, and the counters tell of the other", async () => {
-  await using server = await startOrganisation();
+  await using server = await startOrganisation(quiet);
   await using client = await startClient({ server });
   const { page } = client;
   await page.locator("#Login").waitFor();
