@@ -1,0 +1,41 @@
+import { startServer } from "../../demo/server.ts";
+import { startClient } from "../../test/e2e/fixtures/client.ts";
+import { logIn } from "../../test/e2e/fixtures/session.ts";
+import type { Subject } from "./subject.ts";
+
+const rows = "#dialogsListDialogs .ov-item";
+
+export const subject: Subject = {
+  name: "switching between two open dialogs",
+  against: "the limit",
+  atMost: 1,
+  async measure() {
+    await using server = await startServer();
+    await Promise.all(["boris", "olena"].map((login) => server.flood(login, "ann", 1000, 50)));
+    await using client = await startClient({ server });
+    const { page } = client;
+    await logIn(client, "ann");
+    for (const row of [0, 1]) {
+      await page.locator(rows).nth(row).click();
+      await page.locator(".ov-frame:not([data-away]) .msgWrap").nth(49).waitFor();
+    }
+    // Both dialogs go on while they are open: that is how long ones come about.
+    await Promise.all(["boris", "olena"].map((login) => server.flood(login, "ann", 1000, 250)));
+    await page.waitForTimeout(1000);
+    const times = await page.evaluate(async (rows) => {
+      const frame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+      const times: number[] = [];
+      for (let i = 0; i < 21; i++) {
+        const row = document.querySelectorAll<HTMLElement>(rows)[i % 2];
+        await new Promise((done) => setTimeout(done, 100));
+        const start = performance.now();
+        row?.click();
+        await frame();
+        times.push(performance.now() - start);
+      }
+      return times;
+    }, rows);
+    const measured = times.sort((a, b) => a - b)[times.length >> 1] ?? 0;
+    return { measured, limit: 50, unit: "ms" };
+  },
+};
