@@ -42,10 +42,7 @@ export function joinHandlers({ root, callbacks }: HubContext): ServerHandlers {
   function showMembers(list: MemberList): void {
     root.$broadcast("getInfoByUserUINs", [
       list.UINS,
-      (users) => {
-        root.$broadcast("confUserList", [list.UID, users, list.UINS, true]);
-        callbacks.resolve(CMD.cs_join_txt_channel, list);
-      },
+      (users) => root.$broadcast("confUserList", [list.UID, users, list.UINS, true]),
     ]);
   }
 

@@ -11,13 +11,6 @@ import type { RouteMessage } from "./ovPrivatesList.ts";
 import type { Conference, ForwardTargets, MediaStatus, Numeric } from "./records.ts";
 import { Timeline } from "./timeline.ts";
 
-declare module "../ovCmdParser/commands.ts" {
-  interface ServerAnswers {
-    /** Comes when the conference and its members are known. */
-    [CMD.cs_join_txt_channel]: { UID: number };
-  }
-}
-
 /** The text conferences that the user has joined, and how far he has received and read them. */
 export class OVConferenceList {
   readonly root: RootScope;
@@ -139,14 +132,8 @@ export class OVConferenceList {
     const conference = this.get(uid);
     if (!conference) {
       this.#joining = Number(uid);
-      const joined = ({ UID }: { UID: number }) => {
-        // A refused join leaves its callback to the next conference, which nobody may have asked for.
-        if (Number(UID) !== this.#joining) return;
-        this.#joining = undefined;
-        this.#select(UID);
-      };
       const { lockInterface, SessionID } = ovConst;
-      this.root.SendCMDToServer([lockInterface, CMD.cs_join_txt_channel, SessionID, uid, password, joined]);
+      this.root.SendCMDToServer([lockInterface, CMD.cs_join_txt_channel, SessionID, uid, password]);
       return;
     }
     const { info } = conference;
@@ -167,6 +154,13 @@ export class OVConferenceList {
       info.IDMsgRead = ConvID;
       this.root.SendCMDToServer([CMD.cs_conf_read_message, ovConst.SessionID, UID, ConvID]);
     }
+  }
+
+  /** The conference and its members are known: it opens if the user has asked for it, and not if others put him in. */
+  openJoined(uid: Numeric): void {
+    if (Number(uid) !== this.#joining) return;
+    this.#joining = undefined;
+    this.#select(uid);
   }
 
   mediaStatus({ info }: HeldConference): MediaStatus {
