@@ -219,7 +219,8 @@ export class BrowserWindow extends EventEmitter {
   show(): void {
     const wasHidden = this.#isHidden;
     this.#isHidden = false;
-    if (this.#state === "minimized") this.#setState("normal");
+    // Hiding may still be under way.
+    if (this.#state === "minimized" || (wasHidden && this.#page)) this.#setState("normal");
     this.focus();
     if (wasHidden) this.emit("show");
   }
