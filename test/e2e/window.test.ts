@@ -36,13 +36,13 @@ test("once the page asks for it, the cross hides the window, and the tray, a key
       await second.exited;
     },
   ];
-  const isVisible = async (during: () => unknown): Promise<unknown> => {
-    const messages = await told(client, CMD.ec_main_window_state, during);
-    return messages.find((message) => message[0] === CMD.ec_main_window_state)?.[1].state.visible;
-  };
+  const shown = (visible: boolean) =>
+    client.page.waitForFunction((visible) => ovConst.mainWindowSate.visible === visible, visible, { polling: 20 });
   for (const comeBack of ways) {
-    assert.equal(await isVisible(() => client.closeWindow()), false);
-    assert.equal(await isVisible(comeBack), true);
+    await client.closeWindow();
+    await shown(false);
+    await comeBack();
+    await shown(true);
   }
   client.order("tray", "Exit from Orvane");
   await client.page.getByRole("button", { name: "Yes" }).click();

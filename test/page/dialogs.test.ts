@@ -142,16 +142,17 @@ test("what was read before the connection broke stays read, what comes while the
   await page.event("setChatViewAndTools");
   await historyOf(uin);
   root.SetPrivate(-1);
-  page.lookupTime = 300;
-  const requests = () => page.sent.filter((command) => command.startsWith(CMD.cs_get_private_dialogs)).length;
-  const before = requests();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  page.directory = promise;
   page.lose(server);
   const back = page.event("sortDialogsList");
-  await page.until(() => requests() > before);
-  await pause(100);
+  // The list has come, and the names in it are looked up.
+  await page.event("getInfoByUserUINs");
+  const heard = page.event("OnPrivateMessage");
   server.say("boris", "ann", "2");
+  await heard;
+  resolve();
   await back;
-  page.lookupTime = 20;
   assert.deepEqual([dialogWith(uin)?.IDMsgRead, dialogWith(uin)?.IDMsgLast], [1, 2]);
   const marks = () => marksOf(server.hub.store, privateDialog(server.hub.store, ann, uin).id, ann);
   await page.until(() => marks()?.read === 1, marks);
@@ -195,7 +196,8 @@ test("whoever writes for the first time is heard at once when his dialog is open
   await using server = await startServer();
   const boris = server.uin("boris");
   await page.login(server, "ann");
-  page.lookupTime = 500;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  page.directory = promise;
   const [first, second] = [page.event("OnPrivateMessage"), page.event("OnPrivateMessage")];
   for (const text of ["hello", "are you there?"]) server.say("boris", "ann", text);
   await Promise.all([first, second]);
@@ -205,9 +207,9 @@ test("whoever writes for the first time is heard at once when his dialog is open
   await page.event("setChatViewAndTools");
   server.say("boris", "ann", "well");
   await page.until(() => frame().length === 3, frame);
-  await pause(page.lookupTime);
+  resolve();
+  await pause(50);
   assert.deepEqual(frame(), [1, 2, 3]);
-  page.lookupTime = 20;
 });
 
 test("a partner's profile is asked of the server once, until it or the wanted fields change", async () => {
@@ -274,7 +276,10 @@ test("earlier dialogs belong to their user, and who was taken off the list stays
   names = ["Олена Коваль"];
   page.end();
   await page.login(server, "boris");
-  assert.deepEqual(names, []);
+  await page.until(
+    () => names.length === 0,
+    () => names,
+  );
   page.end();
   await page.login(server, "ann");
   await page.until(() => names.length > 0);

@@ -79,7 +79,7 @@ test("server commands wait for their turn, also behind one that fails; answers o
   push(CMD.sc_user_state, { State: 1 });
   assert.deepEqual(order, [1, [7]]);
   push(CMD.sc_user_state, { State: 5 });
-  await pause(50);
+  while (order.at(-1) !== 5) await pause(1);
   assert.deepEqual(order, [1, [7], 2, 3, 4, 5]);
 });
 

@@ -41,8 +41,8 @@ export class PageSession {
   readonly users = new Map<number, UserRecord & { DisplayName: string }>();
   readonly #stopReconnect: () => void;
   readonly #waiting: [name: EventName, resolve: () => void][] = [];
-  /** How long the user directory takes to look somebody up, in milliseconds. */
-  lookupTime = 20;
+  /** The user directory answers no question before this has come. */
+  directory: Promise<void> = Promise.resolve();
   #current: [type: string, id: number] = ["UIN", -1];
 
   constructor() {
@@ -218,7 +218,7 @@ export class PageSession {
     root.$on("getUserSmallInfo", (_event, [uin]) => find(uin));
     root.$on("getInfoByUserUINs", (_event, [uins, done]) => {
       const list = Array.isArray(uins) ? uins : String(uins).split(",");
-      setTimeout(() => done(list.map((uin) => find(uin))), this.lookupTime);
+      void this.directory.then(() => setTimeout(() => done(list.map((uin) => find(uin))), 20));
     });
     root.$on("getConfUins", (_event, [, done]) => done([]));
   }

@@ -58,6 +58,15 @@ export class HostClient {
     return answer;
   }
 
+  /** Pings until the host answers itself, as it does without a connection. */
+  async dropped(): Promise<string> {
+    for (;;) {
+      const answer = this.send(CMD.Ping);
+      if (answer !== undefined) return answer;
+      await new Promise((resolve) => setTimeout(resolve, 10));
+    }
+  }
+
   /** The next command of this code that reaches the page, be it here already or not. */
   next<Data = Record<string, unknown>>(code: ServerCommandCode): Promise<Data> {
     const index = this.records.findIndex(([received]) => received === code);

@@ -67,7 +67,7 @@ test("a line that can't be unpacked or never ends costs the server its connectio
     page.login({ UIN: "ann", Port: server.port });
     await page.next(CMD.sc_get_all_rights);
     server.pushRaw("ann", sent);
-    while (page.send(CMD.Ping) === undefined) await new Promise((resolve) => setTimeout(resolve, 10));
+    await page.dropped();
     assert.ok(!page.unread.includes(CMD.sc_private) && !page.unread.includes(CMD.sc_pong), what);
   }
   assert.match(await page.next<string>(CMD.sc_error), /a line without an end/);

@@ -45,8 +45,7 @@ test("a login by password, then messages both ways", async (t) => {
   await boris.close();
 
   page.send(CMD.cs_quit);
-  await new Promise((resolve) => setTimeout(resolve, 150));
-  assert.equal(page.send(CMD.Ping), `${CMD.Ping}\r{"${CMD.sc_drop_connect}":{}}`);
+  assert.equal(await page.dropped(), `${CMD.Ping}\r{"${CMD.sc_drop_connect}":{}}`);
 });
 
 test("each kind of login names the user in its own way", async (t) => {
@@ -88,10 +87,11 @@ test("a secured login trusts the profile's authority, for the address that was d
   writeFileSync(`${page.folder}/ca.pem`, authority.ca);
   page.login({ UIN: "ann", Port: server.port, Secured: true });
   assert.equal((await page.next(CMD.sc_login)).Nick, "Ann Miller");
+  await page.next(CMD.sc_get_all_rights);
 
   page.login({ UIN: "ann", Port: other.port, Secured: true });
   assert.match(await networkError(page), /127\.0\.0\.1/);
-  assert.deepEqual(page.unread, [CMD.sc_get_all_rights]);
+  assert.deepEqual(page.unread, []);
 });
 
 test("the alternate address is tried when the first has no server", async (t) => {
@@ -134,8 +134,9 @@ test("of two logins at once the page hears only the later one", async (t) => {
   await new Promise((resolve) => setTimeout(resolve, 50));
   page.login({ UIN: "boris", Port: server.port });
   assert.equal((await page.next(CMD.sc_login)).UIN, server.uin("boris"));
+  await page.next(CMD.sc_get_all_rights);
   await new Promise((resolve) => setTimeout(resolve, 150));
-  assert.deepEqual(page.unread, [CMD.sc_get_all_rights]);
+  assert.deepEqual(page.unread, []);
 });
 
 test("a line that slept with the computer is given up at the next word", async (t) => {
