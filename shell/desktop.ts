@@ -64,6 +64,9 @@ interface NotificationOptions {
   icon?: string | NativeImage;
 }
 
+let lastShown: Notification | undefined;
+onOrder("notification", (event: string) => lastShown?.emit(event, {}));
+
 /** The browser shows the notification; it counts as the page's. */
 export class Notification extends EventEmitter {
   static isSupported = () => true;
@@ -79,7 +82,7 @@ export class Notification extends EventEmitter {
   show(): void {
     const { title = "", body = "", silent = false, icon } = this.#options;
     record("Notification.show", this.#options);
-    onOrder("notification", (event: string) => this.emit(event, {}));
+    lastShown = this;
     const picture = icon instanceof NativeImage ? icon.toDataURL() : undefined;
     const [window] = BrowserWindow.getAllWindows();
     window?.webContents.ask("notify", this.#id, title, { body, silent, ...(picture ? { icon: picture } : {}) }).then(

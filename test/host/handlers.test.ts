@@ -59,7 +59,7 @@ async function addServer(host: string): Promise<{ ServerID: number; ID: string }
 
 test("an answer from the network moves no saved server, and names it at most", async () => {
   const { ID, ServerID } = await addServer("127.0.1.255");
-  const hostile = { ServHost: "evil", AltHost: "evil", ID: "x", ServerID: 9, Secured: true, ServPass: true };
+  const hostile = { ServHost: "evil", AltHost: "evil", ID: "x", ServerID: 9, Secured: "1", ServPass: true };
   const network = createSocket({ type: "udp4", reuseAddr: true }).bind(2004, "127.0.1.255");
   await once(network, "listening");
   network.on("message", (_request, { port, address }) => {
@@ -72,7 +72,8 @@ test("an answer from the network moves no saved server, and names it at most", a
   assert.deepEqual([ServHost, AltHost, ServPass, Secured, ServName], ["127.0.1.255", "", "gate word", 0, "New"]);
   assert.equal(list[ID]?.ServerID, ServerID);
   const found = Object.values(list).find(({ Port }) => Port === 2010)!;
-  assert.deepEqual([found.ServHost, found.ServerID, found.ServPass], ["127.0.1.255", undefined, true]);
+  assert.deepEqual([found.ServHost, found.ServerID], ["127.0.1.255", undefined]);
+  assert.ok(found.ServPass && found.Secured, "a password must not be sent in the clear");
   addresses = [];
   assert.deepEqual(Object.keys((await ask(CMD.ce_get_server_list)) as object), Object.keys(list));
 });

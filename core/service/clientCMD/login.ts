@@ -16,8 +16,12 @@ export const LoginMethods: Record<string, (context: LoginContext) => string> = {
     commandLine(
       CMD.cs_login,
       JSON.stringify({
-        ...whoLogsIn(context.login),
+        UIN: -1,
+        Nick: "",
+        Email: "",
         Pass: context.pass,
+        Domain: "",
+        ...whoLogsIn(context.login),
         Style: context.Style || 0,
         onlineState: context.State,
         ServPass: context.ServPass,
@@ -49,14 +53,13 @@ export const LoginMethods: Record<string, (context: LoginContext) => string> = {
 };
 
 /** A login text is a user number, an e-mail address, a nick, or a domain and a name. */
-function whoLogsIn(login: string): { UIN: string | number; Nick: string; Email: string; Domain: string } {
-  const nobody = { UIN: -1, Nick: "", Email: "", Domain: "" };
+function whoLogsIn(login: string): { UIN?: string; Nick?: string; Email?: string; Domain?: string } {
   // One character before the separator makes no domain.
   const separator = ["/", "\\"].find((character) => login.lastIndexOf(character) > 1);
   if (separator) {
     const [Domain = "", Nick = ""] = login.split(separator);
-    return { ...nobody, Domain, Nick };
+    return { Domain, Nick };
   }
-  if (isValidEmailAddress(login)) return { ...nobody, Email: login };
-  return /^\d+$/.test(login) ? { ...nobody, UIN: login } : { ...nobody, Nick: login };
+  if (isValidEmailAddress(login)) return { Email: login };
+  return /^\d+$/.test(login) ? { UIN: login } : { Nick: login };
 }

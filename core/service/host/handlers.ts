@@ -8,7 +8,7 @@ import { error, reason } from "../quorlConsole.ts";
  * How the page's commands are answered. A group of handlers is a function that takes the context and returns a table:
  *
  *     export const serverHandlers = (host: HostContext): HostHandlers => ({
- *       [CMD.ce_del_server]: async ([rowId]) => { await DbWork.do.servers.delServer(rowId); },
+ *       [CMD.ce_del_server]: ([rowId]) => DbWork.do.servers.delServer(rowId),
  *     });
  *
  * A handler returns the data of its command's reply, and the frame sends it; commands without a reply of their own are

@@ -100,7 +100,7 @@ function readAnswer(answer: ServerAnswer): Partial<ServerEntry> {
     ServName: text("ServName"),
     ServDesc: text("ServDesc"),
     ServPass: answer.ServPass === true,
-    Secured: answer.Secured === true || answer.Secured === 1,
+    Secured: Number(answer.Secured) === 1,
     AltHost: text("AltHost"),
     AltPort: Number(answer.AltPort) || undefined,
   };
