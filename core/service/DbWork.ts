@@ -243,16 +243,17 @@ export type SystemRow = Omit<ClientSettings, "client_settings" | "ClientVersion"
   client_settings: string | null;
 };
 
-const systemValue = <Value extends Bindable>(column: keyof SystemRow) => ({
-  get: () => run<Record<string, Value>>(`SELECT ${column} FROM system`)[0]?.[column],
-  set: (value: Value): void => void run(`UPDATE system SET ${column} = ?`, [value]),
+const systemValue = <Value extends Bindable>(column: keyof SystemRow, secret = false) => ({
+  get: () => run<Record<string, Value>>(`SELECT ${column} FROM system`, [], secret)[0]?.[column],
+  set: (value: Value): void => void run(`UPDATE system SET ${column} = ?`, [value], secret),
 });
 
 const system = {
   hardwareID: systemValue<string | null>("hardware_id"),
   downloadFolder: systemValue<string | null>("download_folder"),
   getAllSettings: () => run<SystemRow>("SELECT * FROM system", [], true)[0],
-  setClientSettings: systemValue<string>("client_settings").set,
+  /** The settings hold the passwords of a proxy and the like. */
+  setClientSettings: systemValue<string>("client_settings", true).set,
   setSettingsCRC32: systemValue<Id>("settings_crc32").set,
 
   saveAutoconnect: (remember: Bindable, uin: Id, nick: Bindable): void =>

@@ -166,6 +166,7 @@ test("passwords and tokens never reach the log, not even when a statement fails"
     });
     DbWork.do.servers.saveServer(id, { ...DbWork.do.servers.getList()[0]!, pwd: "SECRET" });
     DbWork.do.system.savePwd("SECRET", "SECRET", "server", 1);
+    DbWork.do.system.setClientSettings('{"NetworkProxyUserPass":"SECRET"}');
     DbWork.do.reconnectToken.set(["server", 1], { token: "SECRET", expired: "", enc: "safe" });
     DbWork.do.userStorage.set([-1, -1, "token"], { value: "SECRET" });
     DbWork.do.userStorage.get(-1, -1, "token");
