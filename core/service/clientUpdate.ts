@@ -25,7 +25,13 @@ export function updateDB(): void {
     log(`Update DB to ver ${next}`);
     if (next === 3) extractFile("images/256x256.png");
   }
+  additions.forEach(runPart);
 }
+
+/** Earlier clients counted a step as done even when a part of it had failed, so each start adds what is missing. */
+const additions = Object.values(updateVersion)
+  .flat()
+  .filter((part) => (typeof part === "string" ? part.includes("IF NOT EXISTS") : "table" in part));
 
 function runPart(part: StepPart): void {
   if (typeof part === "string") run(part);

@@ -81,6 +81,15 @@ test("a failing upgrade leaves version and data as they were, and the next start
   assert.throws(updateDB, /"17" and client: "16"/);
 });
 
+test("what an earlier client's upgrade left out is added", () => {
+  profile.start();
+  DbWork.close();
+  outside("DROP TABLE users_path; ALTER TABLE system DROP COLUMN settings_crc32");
+  profile.start();
+  DbWork.do.userPath.set([1, 1, 2], { path: "/home/ann" });
+  DbWork.do.system.setSettingsCRC32(7);
+});
+
 test("a damaged database and one in use end in a sentence that says what to do", () => {
   const holder = new DatabaseSync(profile.database);
   holder.exec("BEGIN EXCLUSIVE");
