@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import "../../core/client/modules/ovtools/ovService/members.ts";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { DialogRows } from "../../core/client/source/components/dialogs/dialogRows.ts";
+import { previewText } from "../../core/client/source/components/dialogs/preview.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import type { Conference, PrivateDialog } from "../../core/client/source/service/ovDialogsList/records.ts";
 
@@ -104,4 +106,19 @@ test("people without a dialog get no row by coming online", () => {
       [TOM, -1],
     ],
   );
+});
+
+test("the list says what the newest message says, without the signs of styles and names", () => {
+  const { FORMATTED_TEXT, TEXT } = CMD.msgType;
+  const cases = [
+    [TEXT, "Tea <b>\r\n😀 & cake", "Tea <b>\n😀 & cake"],
+    [
+      TEXT,
+      "\u0002>3\u0003Olena\u0002 look: \u0002Ahttp://a.com\u0003Plan\u0002, \u0002F#B\u0003now",
+      "@Olena look: Plan, now",
+    ],
+    [FORMATTED_TEXT, "[p=center][font color=red]Lunch[/font] at [font col", "Lunch at"],
+    [TEXT, "", "..."],
+  ] as const;
+  for (const [type, cut, shown] of cases) assert.equal(previewText(type, cut), shown);
 });

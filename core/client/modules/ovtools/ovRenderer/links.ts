@@ -12,7 +12,7 @@ import { readLink } from "./messageTypes.ts";
 /** Draws an address that was found in a text. Both texts are escaped already. */
 export function drawLink(shown: Markup, href: Markup): Markup {
   const titled = ovService.splitOrvaneLink(href);
-  if (titled) return link(trusted(titled.href), titled.title.text ? titled.title : readable(shown));
+  if (titled) return link(trusted(titled.href), titled.title.text ? titled.title : readable(trusted(titled.href)));
   if (href.text.startsWith(ovConst.ftpPersonal)) return markup`FTP Personal`;
   if (href.text.startsWith(ovConst.ftpPublic)) return markup`FTP Public`;
   if (isOwnPicture(href.text)) {

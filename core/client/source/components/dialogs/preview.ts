@@ -1,8 +1,11 @@
 import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovComponents } from "../../../modules/ovtools/other/ovComponents.ts";
+import { drawFormattedText } from "../../../modules/ovtools/ovRenderer/formattedText.ts";
 import type { MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { drawText, plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { Markup } from "../../ui/markup.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
 
@@ -54,10 +57,11 @@ export function previewText(type: MessageType | -1, cut: string): Content {
   if (kind !== undefined) return typeof kind === "number" ? ovService.Lang(kind) : text(kind);
   // Only people write texts; the body of another kind says nothing to them.
   const isBody = type === msgType.TEXT ? /^\s*\{\s*"type"\s*:/ : /^\s*\{\s*"/;
-  return isBody.test(cut) ? "..." : cut.replace(mention, nameOf) || "...";
+  return (!isBody.test(cut) && plainText(drawn(type, cut))) || "...";
 }
 
-/** The end of the text, and with it the end of a mention, may be cut off. */
-const mention = /\[MENTION\](\d+)(?:\[\/?[A-Z]*\]?)?/g;
-
-const nameOf = (_mention: string, uin: string): string => ovComponents.root.getDisplayName(Number(uin));
+/** The text as the conversation has it, with names and styles in place of their signs. Its last sign may be cut off. */
+function drawn(type: MessageType | -1, cut: string): Markup {
+  if (type === msgType.FORMATTED_TEXT) return drawFormattedText(cut.replace(/\[[^\]]*$/, "")).html;
+  return drawText(cut, ovComponents.root);
+}
