@@ -85,6 +85,8 @@ test("the window's columns, lists and tools are found as they were left", async 
   await page.locator("#arcChannelsListDialogs [aria-expanded=false]").waitFor();
   await page.locator("#btn_CommonContacts[aria-pressed=false]").waitFor();
   assert.equal(await width(page, "#leftSide"), 280);
+  // Whatever is brought into view, the window itself has nowhere to scroll.
+  assert.equal(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight), 0);
 });
 
 test("a page on top and a narrow window put the tool away, and give it back", async () => {
