@@ -1,5 +1,6 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { type DrawnMessage, textOf } from "./drawnMessages.ts";
+import { type DrawnMessage, drawnMessage, textOf } from "./drawnMessages.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Manner } from "./sentTexts.ts";
 
@@ -21,7 +22,8 @@ export interface Quoting {
 }
 
 /** What is written answers a message, or takes its place, until it is sent or given up. */
-export function quoting({ root, input, focus, draw }: Conversation): Quoting {
+export function quoting(conversation: Conversation): Quoting {
+  const { root, input, focus, draw } = conversation;
   let quoted: Quoted | undefined;
   let before = "";
 
@@ -36,6 +38,12 @@ export function quoting({ root, input, focus, draw }: Conversation): Quoting {
     if (quoted) draw();
     quoted = undefined;
   }
+
+  root.$on("addChatMessage", (_event, [{ MsgType }]) => {
+    const isDeletion = MsgType === CMD.msgType.ADM_DELETE_MESSAGE;
+    // Nobody quotes what was taken back.
+    if (quoted && isDeletion && !drawnMessage(conversation.frame, quoted.index)) close();
+  });
 
   return {
     get quoted() {
