@@ -249,6 +249,8 @@ export class OvMessageRender {
   #react(frame: MessageFrame, message: ChatMessageRecord): void {
     this.#queue.flush();
     changeReactions(frame, message, this.#surroundings(frame));
+    // The first one takes a line of its own.
+    if (frame.isShown) this.scrollDown?.(frame.id, { smooth: true });
   }
 
   #delete(frame: MessageFrame, message: ChatMessageRecord): void {
