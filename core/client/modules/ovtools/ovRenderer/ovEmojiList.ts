@@ -43,10 +43,6 @@ export class OvEmojiList {
     return emojiWithPicture;
   }
 
-  getPopularSmileys(): Readonly<EmojiCounts> {
-    return this.#counts;
-  }
-
   /** The rows of the picker that were used most. */
   getFavorites(limit?: number): string[] {
     return Object.entries(this.#counts)

@@ -192,13 +192,10 @@ export function dialogsController(root: RootScope): void {
     if (!ovService.IM(uin)) root.$broadcast("OpenPrivate", [uin]);
   };
   root.$on("unselectAllDialogs", unselect);
-  root.$on("focusChannels", () => state.mode === "split" && focus("conf"));
-  root.$on("focusPrivates", () => state.mode === "split" && focus("priv"));
   root.$on("setActiveTab", (_event, [tab]) => state.mode === "tabs" && actions.showTab(tab));
   root.$on("getDefaultDialogTab", defaultTab);
   root.$on("getChannelsList", () => [...rows.conferences]);
   root.$on("getFirstDialog", () => rows.privates[0]?.UIN ?? 0);
-  root.$on("getUserSequence", (_event, [take]) => take(rows.privates.map(({ UIN }) => UIN)));
   root.$on("isConfOpen", (_event, [id, take]) => take(rows.conferences.some((item) => item.id === id)));
   root.$on("disableContactsDD", () => {
     state.canDrag = false;

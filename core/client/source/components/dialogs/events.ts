@@ -12,18 +12,14 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     selectDialog(id: string, reopen?: boolean): void;
     unselectAllDialogs(): void;
 
-    /** User numbers of the private dialogs as they are listed. */
-    getUserSequence(take: (uins: number[]) => void): void;
-    /** The first of them; 0 when there is none. */
+    /** The partner of the first private dialog; 0 when there is none. */
     getFirstDialog(): number;
     getChannelsList(): ConferenceItem[];
     /** Asked with "dUID-3". */
     isConfOpen(id: string, take: (isOpen: boolean) => void): void;
     updateDialogInfo(uin: number, fields: { DisplayName?: string }): void;
 
-    /** Bring one of the lists forward. */
-    focusChannels(): void;
-    focusPrivates(): void;
+    /** Brings one of the lists forward. */
     setActiveTab(tab: DialogsTab): void;
     /** The list in which something waits. */
     getDefaultDialogTab(): DialogsTab;

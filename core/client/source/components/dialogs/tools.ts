@@ -37,6 +37,7 @@ export function followBoard(root: RootScope, hasBoard: () => boolean): void {
     if (!hasBoard()) return;
     const { EventsPopupOnNewBBS, EventsTrayBBSMsg } = ovConst.ClientSettings;
     if (EventsPopupOnNewBBS) tellHost(CMD.ce_show_on_top);
+    root.$broadcast("playSound", ["BBS"]);
     root.$broadcast("selectDialog", ["BBS"]);
     root.$broadcast("refreshBBS", [Boolean(EventsTrayBBSMsg)]);
   });

@@ -20,7 +20,7 @@ declare module "../ovCmdParser/commands.ts" {
   }
 }
 
-const { ADM_DELETE_MESSAGE, BEEP, CONF_TURN_OUT, PRIVATE_REDIRECT, REACTION, TEXT } = CMD.msgType;
+const { ADM_DELETE_MESSAGE, BEEP, CONF_TURN_OUT, PRIVATE_REDIRECT, REACTION } = CMD.msgType;
 /** Types that don't count as unread, and those that no list shows as the newest message. */
 const uncounted = new Set<MessageType>([ADM_DELETE_MESSAGE, PRIVATE_REDIRECT, BEEP]);
 const unlisted = new Set<MessageType>([...uncounted, REACTION]);
@@ -35,8 +35,6 @@ export interface ConferenceMessages {
   catchUp(conference: HeldConference): void;
   loadOlder(uid: Numeric): void;
   getHistoryMsg(uid: Numeric, index: Numeric): ChatMessageRecord | null;
-  /** The user's last text to the conference. */
-  getMyPrevMessage(uid: Numeric): ChatMessageRecord | undefined;
   /** Another user has other messages. */
   forget(): void;
 }
@@ -45,7 +43,6 @@ export interface ConferenceMessages {
 export function conferenceMessages(list: OVConferenceList, route: RouteMessage): ConferenceMessages {
   const { root } = list;
   const seen = new Map<number, Map<number, string>>();
-  const ownTexts = new Map<number, ChatMessageRecord>();
 
   function take(source: unknown): void {
     const message = messageFrom(source);
@@ -79,7 +76,6 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       Object.assign(info, preview);
       root.$broadcast("updateConfPreview", [info.UID, preview]);
     }
-    if (isOwn && message.MsgType === TEXT) ownTexts.set(info.UID, message);
   }
 
   function authorOf({ info, members }: HeldConference, { UIN }: ChatMessageRecord): string | undefined {
@@ -167,9 +163,8 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       const text = seen.get(Number(uid))?.get(Number(index));
       return text === undefined ? null : (ovService.StringToObj(text) as ChatMessageRecord);
     },
-    getMyPrevMessage: (uid) => ownTexts.get(Number(uid)),
     forget() {
-      for (const messages of [seen, ownTexts]) messages.clear();
+      seen.clear();
     },
   };
 }

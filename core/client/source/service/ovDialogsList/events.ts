@@ -94,9 +94,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** JSON text. */
     getPrivatHistoryMsg(uin: Numeric, index: Numeric): string | null;
     getConfHistoryMsg(uid: Numeric, index: Numeric): ChatMessageRecord | null;
-    /** The own last text of the dialog. */
-    getMyPrevMessagePriv(uin: Numeric): ChatMessageRecord | undefined;
-    getMyPrevMessageConf(uid: Numeric): ChatMessageRecord | undefined;
     on_private_read_notify(mark: PrivateMark): void;
     on_private_got_notify(mark: PrivateMark): void;
     on_conf_read(mark: { UID: Numeric; ID: Numeric }): void;

@@ -124,8 +124,6 @@ export function ovDialogsList(root: RootScope): void {
   });
   root.$on("getPrivatHistoryMsg", (_event, [uin, index]) => privates.messages.getHistoryMsg(uin, index));
   root.$on("getConfHistoryMsg", (_event, [uid, index]) => conferences.messages.getHistoryMsg(uid, index));
-  root.$on("getMyPrevMessagePriv", (_event, [uin]) => privates.messages.getMyPrevMessage(uin));
-  root.$on("getMyPrevMessageConf", (_event, [uid]) => conferences.messages.getMyPrevMessage(uid));
   root.$on("getForwardTargets", (_event, [take]) =>
     take({ privates: privates.getPrivatesSnapshot(), confs: conferences.getActiveConfs() }),
   );

@@ -30,8 +30,6 @@ export interface PrivateMessages {
   door(uin: number): TimelineDoor;
   /** JSON text of a message that was seen. */
   getHistoryMsg(uin: Numeric, index: Numeric): string | null;
-  /** The user's last text to the partner. */
-  getMyPrevMessage(uin: Numeric): ChatMessageRecord | undefined;
   /** Another user has other messages. */
   forget(): void;
   /** Whom to tell of new messages: with the version of the server's list, when the message brought it. */
@@ -45,7 +43,6 @@ const changes = new Set<MessageType>([ADM_DELETE_MESSAGE, REACTION, TEXT_MODIFY]
 export function privateMessages(list: OVPrivatesList, route: RouteMessage): PrivateMessages {
   const { root } = list;
   const seen = new Map<number, Map<number, string>>();
-  const ownTexts = new Map<number, ChatMessageRecord>();
   /** Messages of people without a dialog, while the user directory looks them up. */
   const newcomers = new Map<number, ChatMessageRecord[]>();
   let changed: (listIndex?: number) => void = () => {};
@@ -71,8 +68,6 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     const messages = seen.get(partner) ?? new Map<number, string>();
     seen.set(partner, messages);
     keepMessage(messages, { UIN: message.UINFrom, ...message });
-    const isLive = !message.History && !message.noUpdateCounter;
-    if (isLive && isMe(message.UINFrom) && message.MsgType === CMD.msgType.TEXT) ownTexts.set(partner, message);
   }
 
   /** The next message of a dialog. */
@@ -200,9 +195,8 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     takePage,
     door,
     getHistoryMsg: (uin, index) => seen.get(Number(uin))?.get(Number(index)) ?? null,
-    getMyPrevMessage: (uin) => ownTexts.get(Number(uin)),
     forget() {
-      for (const messages of [seen, ownTexts, newcomers]) messages.clear();
+      for (const messages of [seen, newcomers]) messages.clear();
     },
     onChange(listener) {
       changed = listener;

@@ -304,11 +304,6 @@ export class OvMessageRender {
     if (marks) moveMarks(frame.container, marks);
   }
 
-  /** Whether anyone but the user has written in the frame. */
-  checkAnyMessage({ container }: MessageFrame): boolean {
-    return container.querySelector(":scope > .messageUser") !== null;
-  }
-
   /** The sixteen reactions in the order of the picker, as hexadecimal code points. */
   getReactionCodes(): readonly string[] {
     return reactionCodes;
