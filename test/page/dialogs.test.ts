@@ -215,19 +215,25 @@ test("whoever writes for the first time is heard at once when his dialog is open
 test("a partner's profile is asked of the server once, until it or the wanted fields change", async () => {
   await using server = await startServer();
   const boris = server.uin("boris");
-  server.say("boris", "ann", "hello");
+  for (const name of ["boris", "olena"]) server.say(name, "ann", "hello");
   const profile = async (changeId: number) => {
     const before = page.sent.length;
-    const taken = new Promise<UserProfile>((take) => root.$broadcast("getUserProfile", [boris, changeId, take]));
-    const { DISPLAYNAME } = await taken;
+    const taken: UserProfile[] = [];
+    root.$broadcast("getUserProfile", [boris, changeId, (profile) => void taken.push(profile)]);
+    await page.until(() => taken.length > 0);
     return [
-      DISPLAYNAME,
+      taken[0]?.DISPLAYNAME,
       page.sent.slice(before).filter((command) => command.startsWith(CMD.cs_get_private_info)).length,
     ];
   };
   const name = "Борис Левченко";
   await page.login(server, "ann");
   const { ChangeID = 0 } = page.users.get(boris) ?? {};
+  // Whoever gets no answer takes nobody else's.
+  server.refuse(CMD.cs_get_private_info, 412);
+  const refused = page.event("shortErrorMsg");
+  root.$broadcast("getUserProfile", [server.uin("olena"), 0, () => assert.fail("a refused profile came")]);
+  await refused;
   assert.deepEqual(await profile(ChangeID), [name, 1]);
   assert.deepEqual(await profile(ChangeID), [name, 0]);
   root.$broadcast("clearPrivatesOnReconnect");

@@ -26,6 +26,8 @@ export interface AnswerCallback<T> {
   (answer: T): void;
   /** `cs_media_conf_join`: the conference it waits for. */
   confUID?: number | string;
+  /** `cs_get_private_info`: the person. */
+  uin?: number;
   /** `cs_create_token`: the place and the type of the token it waits for. */
   tokenWhere?: string;
   tokenType?: number;

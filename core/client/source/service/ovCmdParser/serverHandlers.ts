@@ -125,7 +125,11 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     [CMD.sc_remove_users]: ({ UINS }: { UINS?: string }) => {
       if (UINS) send("removeUsers", [UINS]);
     },
-    [CMD.sc_private_info]: unlock(answer([CMD.cs_get_private_info])),
+    // The server may have refused a question before, and then the oldest callback waits for somebody else's profile.
+    [CMD.sc_private_info]: unlock((profile: { UIN?: number | string }) => {
+      const fits = ({ uin }: { uin?: number }) => profile.UIN === undefined || uin === Number(profile.UIN);
+      callbacks.takeFirst(CMD.cs_get_private_info, fits)?.(profile);
+    }),
     [CMD.sc_users_list]: unlock(answer([CMD.cs_get_users_list])),
     [CMD.sc_get_uin_info]: unlock(answer([CMD.cs_get_uin_info])),
     [CMD.sc_get_contacts_list]: unlock(answer([CMD.cs_get_contacts_list])),

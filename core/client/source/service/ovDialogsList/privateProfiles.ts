@@ -55,14 +55,8 @@ export function privateProfiles(list: OVPrivatesList, changed: () => void): Priv
     if (isRight) {
       dialog.profile = profile;
     } else {
-      const loaded = await askServer(UIN, fields);
-      // Answers are told apart by their order alone: one for somebody else must not be kept as his.
-      if (loaded.UIN !== undefined && Number(loaded.UIN) !== UIN) {
-        console.error(`The profile of ${UIN} did not come`);
-        return;
-      }
-      dialog.profile = loaded;
-      tellHost(CMD.ce_profile_save, ...key, changeId, { ...loaded, _fields: fields });
+      dialog.profile = await askServer(UIN, fields);
+      tellHost(CMD.ce_profile_save, ...key, changeId, { ...dialog.profile, _fields: fields });
     }
     root.SendCMDToServer([
       CMD.cs_get_uin_foto,
@@ -77,7 +71,8 @@ export function privateProfiles(list: OVPrivatesList, changed: () => void): Priv
 
   function askServer(uin: number, fields: string): Promise<UserProfile> {
     return new Promise((resolve) => {
-      root.SendCMDToServer([CMD.cs_get_private_info, ovConst.SessionID, uin, fields, resolve]);
+      const take = Object.assign((profile: UserProfile) => resolve(profile), { uin });
+      root.SendCMDToServer([CMD.cs_get_private_info, ovConst.SessionID, uin, fields, take]);
     });
   }
 
