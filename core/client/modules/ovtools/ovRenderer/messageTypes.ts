@@ -2,6 +2,7 @@
  * What stands in `Msg`, by message type. Most bodies are JSON that another client or the server wrote: their fields are
  * brought into form here, so that whoever draws or applies a message meets texts where it expects texts.
  */
+import { ovConst } from "../../../source/service/ovConst.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import type { Reactions } from "./messageRecord.ts";
 
@@ -112,8 +113,12 @@ export const readReply = bodyOf({
 
 export const readSourceCode = bodyOf({ Msg: text, Lang: text });
 
-/** MULTILANG: a text for each language ("EN"), and in `Default` the language for all others. */
-export const readMultilang = inFirstLine((source) => readRecord(source));
+/** MULTILANG, a text for each language ("EN") and in `Default` the language for all others: gives the user's text. */
+export const readMultilang = inFirstLine((source) => {
+  const texts = readRecord(source) ?? {};
+  const languages = [ovConst.Lang.toUpperCase(), text(texts.Default), "EN"];
+  return languages.map((language) => text(texts[language])).find(Boolean) ?? null;
+});
 
 export type TableBody = Body<typeof readTable>;
 export const readTable = bodyOf({

@@ -47,10 +47,7 @@ const drawOldText: Drawer = ({ Msg }, context) => {
 };
 
 const drawMultilang: Drawer = ({ Msg }, context) => {
-  const texts = readMultilang(Msg) ?? {};
-  const languages = [ovConst.Lang.toUpperCase(), String(texts.Default), "EN"];
-  const found = languages.map((language) => texts[language]).find((text) => text && typeof text === "string");
-  return written(found ? String(found) : `Incorrect Multilang message: ${Msg.split("\r\n", 1)[0]}`, context);
+  return written(readMultilang(Msg) ?? `Incorrect Multilang message: ${Msg.split("\r\n", 1)[0]}`, context);
 };
 
 function written(text: string, context: DrawContext): Drawn {

@@ -1,6 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import { readReply, readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+import { readMultilang, readReply, readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
@@ -47,10 +47,12 @@ export function keepMessage(messages: Map<number, string>, message: ChatMessageR
   messages.set(edit.Idx, JSON.stringify({ ...(JSON.parse(edited) as ChatMessageRecord), Msg: edit.MsgNew, Mod }));
 }
 
-/** What a list shows of a message; of an answer, its own text. */
+/** What a list shows of a message: of an answer its own text, of several languages the user's. */
 export function previewOf({ MsgType, Msg }: ChatMessageRecord): string {
-  const text = MsgType === msgType.REPLY ? (readReply(Msg)?.Reply?.Msg ?? Msg) : Msg;
-  return text.slice(0, previewLength);
+  let text: string | null | undefined;
+  if (MsgType === msgType.REPLY) text = readReply(Msg)?.Reply?.Msg;
+  if (MsgType === msgType.MULTILANG) text = readMultilang(Msg);
+  return (text ?? Msg).slice(0, previewLength);
 }
 
 export function wholeNumber(value: unknown): number | undefined {
