@@ -33,6 +33,11 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   ]);
   await page.keyboard.press("Enter");
   await dialog(page, "Noah Fischer").waitFor();
+  // The arrow goes past the groups, to the first person who was found.
+  await page.locator("#treeContactsCommonContacts input").fill("priya");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await dialog(page, "Priya Nair").waitFor();
 
   // Noah is not there.
   await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { GeneralOnlyOnlineInCommonContacts: 1 }));

@@ -124,13 +124,13 @@ export class ContactTree {
 
   /** The first person in view, for Enter in the field above. */
   openFirst(): void {
-    this.#activate(this.#list.items.find(({ node }) => !node.IsGroup)?.node);
+    this.#activate(this.#list.items[this.#firstPerson]?.node);
   }
 
-  /** For the arrow down in the field above. */
+  /** For the arrow down in the field above. Who searches looks for a person. */
   focusRows(): void {
     this.#list.element.focus();
-    if (this.#selectedIndex < 0) this.#select(0);
+    if (this.#selectedIndex < 0) this.#select(this.#words.length ? this.#firstPerson : 0);
   }
 
   toggle(group: ContactGroup, open = !this.#isOpen(group)): void {
@@ -160,6 +160,10 @@ export class ContactTree {
 
   #inside(group: ContactGroup | undefined): readonly ContactNode[] {
     return this.#filtered ? (this.#filtered.left.get(group) ?? []) : (group?.data ?? this.#roots);
+  }
+
+  get #firstPerson(): number {
+    return this.#list.items.findIndex(({ node }) => !node.IsGroup);
   }
 
   get #selectedIndex(): number {
