@@ -81,7 +81,10 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
     openMenu({ currentTarget }) {
       if (dialog) openDialogMenu(root, dialog, currentTarget as Element, conversation.focus);
     },
-    scrollDown: () => scroll.toEnd(true),
+    scrollDown() {
+      scroll.toEnd(true);
+      conversation.focus();
+    },
     closeQuoted() {
       quotes.close();
       conversation.focus();
