@@ -27,6 +27,7 @@ async function told(client: Client, last: HostMessage[0], during: () => unknown)
 
 test("once the page asks for it, the cross hides the window, and the tray, a key and a start bring it back", async () => {
   await using client = await startClient();
+  await client.page.locator("#loginField").waitFor();
   await client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code, false]), CMD.ce_hide_or_close_by_x);
   const ways: (() => unknown)[] = [
     () => client.order("tray"),
