@@ -38,6 +38,8 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     },
     _messageUserName: (name) => root.userActions.userMenu?.(name),
     quoteUserName(author) {
+      // A forwarded answer quotes what was said where it comes from.
+      if (author.closest(".messageText")?.querySelector(".fwdBadge")) return;
       const quoted = drawnMessage(conversation.frame, Number(author.getAttribute("Idx")))?.element;
       quoted?.scrollIntoView({ behavior: "smooth", block: "center" });
       quoted?.classList.add("quotedMsgHighlight");
