@@ -7,8 +7,10 @@ import { type Person, personOf } from "./people.ts";
 
 const { msgType, userStates } = CMD;
 
-/** Records that nobody answers: changes of other messages, and the outcomes of calls. */
+/** Records that nobody answers: changes of other messages, news of a conference, and the outcomes of calls. */
 const SILENT = new Set<number>([
+  msgType.CONF_INVITED,
+  msgType.CONF_TURN_OUT,
   msgType.TEXT_MODIFY,
   msgType.ADM_DELETE_MESSAGE,
   msgType.REACTION,
