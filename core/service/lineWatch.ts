@@ -2,7 +2,7 @@
  * Tells whether the server is still there. A cable that is pulled or a server that vanishes closes no socket, and the
  * system needs a quarter of an hour to notice; what is written meanwhile goes nowhere. So when nothing has been heard for a
  * while, the page's next ping becomes one that the server answers. Only a server that has answered one before is given up
- * over its silence.
+ * over its silence; the first ping finds that out, since a busy server may never be quiet until it vanishes.
  */
 
 const quietTime = 20_000;
@@ -13,6 +13,7 @@ export type PingKind = "ping" | "question" | "dead";
 export class LineWatch {
   private lastHeard: number;
   private askedAt: number | undefined;
+  private hasAsked = false;
   private serverAnswers = false;
   /** Whose questions wait for an answer, in order: answers carry no name. */
   private readonly askers: ("host" | "page")[] = [];
@@ -29,7 +30,8 @@ export class LineWatch {
   /** What the ping that is due now should be. */
   nextPing(now: number = Date.now()): PingKind {
     if (this.askedAt !== undefined) return this.serverAnswers && now - this.askedAt >= patience ? "dead" : "ping";
-    if (now - this.lastHeard < quietTime) return "ping";
+    if (this.hasAsked && now - this.lastHeard < quietTime) return "ping";
+    this.hasAsked = true;
     this.askedAt = now;
     this.askers.push("host");
     return "question";

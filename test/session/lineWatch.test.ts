@@ -18,12 +18,14 @@ function pings(seconds: number, heard: (second: number, asked: boolean) => boole
 }
 
 test("a server that vanishes is noticed within a minute, one that never answers pings is left in peace", () => {
-  assert.ok(!pings(600, () => true).includes("question"));
+  assert.equal(pings(600, () => true).lastIndexOf("question"), 0);
   assert.ok(!pings(600, (_second, asked) => asked).includes("dead"));
   assert.ok(!pings(600, () => false).includes("dead"));
-  const vanished = pings(600, (second, asked) => asked && second < 100);
-  assert.equal(vanished.at(-1), "dead");
-  assert.ok(vanished.length <= 16, vanished.join(" "));
+  for (const isBusy of [false, true]) {
+    const vanished = pings(600, (second, asked) => (asked || isBusy) && second < 100);
+    assert.equal(vanished.at(-1), "dead");
+    assert.ok(vanished.length <= 16, vanished.join(" "));
+  }
 });
 
 test("each answer goes to whoever asked", () => {

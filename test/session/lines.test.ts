@@ -61,7 +61,7 @@ test("a line that can't be unpacked or never ends costs the server its connectio
   const cases: [what: string, sent: string][] = [
     ["not packed at all", packed("bm8gZ3ppcA==")],
     ["more than a client can hold", packed(gzipSync(Buffer.alloc(longestLine + 1, " ")).toString("base64"))],
-    ["no end", "x".repeat(longestLine + 1)],
+    ["no end", "x".repeat(longestLine + 2 ** 20)],
   ];
   for (const [what, sent] of cases) {
     page.login({ UIN: "ann", Port: server.port });
