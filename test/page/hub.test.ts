@@ -220,12 +220,17 @@ test("an update that can't be installed keeps nobody from logging in", () => {
   assert.deepEqual(raised("ErrorMsg"), []);
 });
 
-test("a session that an error ends takes its connection along", () => {
+test("a session that an error ends takes its connection along, and leaves nothing to the next user", (t) => {
+  const reload = t.mock.fn();
+  Object.assign(globalThis, { location: { reload } });
   root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
   for (const step of loginSteps) step();
   push(CMD.sc_error, { ErrNum: 15, Params: ["12"] });
   assert.equal(ovConst.LoggedIn, false);
   assert.deepEqual(sent.at(-1), [CMD.ce_drop_connect]);
+  const [, , , closed] = raised("ErrorMsg")[0] as [unknown, unknown, unknown, () => void];
+  closed();
+  assert.equal(reload.mock.callCount(), 1);
 });
 
 test("a finished login counts as a session, though its database is still opening", () => {

@@ -106,6 +106,7 @@ export class PageSession {
   /** Logs in as the first start does, and waits until the dialogs are loaded. */
   async login(server: DemoServer, login: string): Promise<void> {
     this.#current = ["UIN", -1];
+    this.#forget();
     const { ctrlServersManager } = root.UNIT;
     const address = { ServHost: "127.0.0.1", Port: server.port };
     if (ovConst.ServerInfo.Port !== server.port) {
@@ -117,6 +118,18 @@ export class PageSession {
     const ready = this.event("sortDialogsList");
     root.SendCMDToServer([CMD.Login, login, login, "", false]);
     await ready;
+  }
+
+  /** Each test has a server of its own, and the page knows people and conferences by their numbers. */
+  #forget(): void {
+    const { UIN } = ovConst.UserInfo;
+    root.$broadcast("clearPrivatesOnReconnect");
+    root.$broadcast("getForwardTargets", [
+      ({ confs }) => {
+        for (const { UID } of confs) root.$broadcast("confLeaveUser", [{ UID, UIN }]);
+      },
+    ]);
+    this.frames.clear();
   }
 
   /** Breaks the connection, and has the page notice it as soon as the host has, instead of at its next ping. */

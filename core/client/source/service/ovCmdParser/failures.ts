@@ -11,10 +11,6 @@ const { NetworkError, Disconnected, WrongServerVersion, ConnectionLimit } = CMD.
 /** Errors that end a session that is under way; before the login is through, every error does. */
 const fatalErrors = new Set([3, 4, 14, 15, 21, 23, 24, 44, 60, 71, 79, 80, 81, 82, 92]);
 
-function isFatalError(number: number): boolean {
-  return !ovConst.LoggedIn || fatalErrors.has(number);
-}
-
 /** Told in passing: a message was not forwarded, or the update that the server offers can't be installed here. */
 const isPassingError = (number: number) => number === 147 || (number >= 412 && number <= 416);
 
@@ -33,8 +29,11 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       return;
     }
 
+    // Until the local database is open a finished login does not count as logged in; to the user it is one.
+    const inSession = ovConst.LoggedIn || (root.LoginIsFinished && !root.restoreConnection);
     const act = () => root.ErrorActions[number]?.(params);
-    if (act() || isFatalError(number)) root.$broadcast("StopPingTimer");
+    const isTheEnd = act() || !inSession || fatalErrors.has(number);
+    if (isTheEnd) root.$broadcast("StopPingTimer");
     const show = (closed: () => void) => root.$broadcast("ErrorMsg", [number, text, params, closed]);
     const forgetLogin = () => {
       root.$broadcast("hidelockInterface", ["all"]);
@@ -43,7 +42,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       if (number !== NetworkError) root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
     };
 
-    // The action may have ended the session or brought the login form back.
+    // The action may have brought the login form back.
     if (root.restoreConnection && !ovConst.LoggedIn) {
       const inVain = !root.loginFormHidden || number === WrongServerVersion || number === ConnectionLimit;
       if (!inVain) {
@@ -56,11 +55,10 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
         forgetLogin();
         location.reload();
       });
-    } else if (ovConst.LoggedIn || !root.loginFormHidden) {
-      if (number === NetworkError && (root.loginFormHidden || context.registered)) return;
+    } else if (inSession ? !isTheEnd : !root.loginFormHidden) {
+      if (number === NetworkError && (inSession || context.registered)) return;
       show(() => {
-        if (!ovConst.LoggedIn) root.$broadcast("enableLogin");
-        else if (isFatalError(number)) location.reload();
+        if (!inSession) root.$broadcast("enableLogin");
         root.$broadcast("hidelockInterface", ["all"]);
         act();
         root.$broadcast("focusToEnterChat");
@@ -68,14 +66,14 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     } else {
       show(() => {
         forgetLogin();
-        if (ovConst.LoggedIn) location.reload();
+        // Whoever logs in next must not meet this user's dialogs and drafts.
+        if (inSession) location.reload();
         else root.$broadcast("showLogin");
       });
     }
   }
 
   function onDrop(): void {
-    // Until the local database is open a finished login does not count as logged in; to the user it is one.
     const inSession = ovConst.LoggedIn || (ovConst.PingTimer && (root.restoreConnection || root.LoginIsFinished));
     ovConst.confsGrants = {};
     root.LoginIsFinished = false;

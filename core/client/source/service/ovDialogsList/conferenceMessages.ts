@@ -35,8 +35,6 @@ export interface ConferenceMessages {
   catchUp(conference: HeldConference): void;
   loadOlder(uid: Numeric): void;
   getHistoryMsg(uid: Numeric, index: Numeric): ChatMessageRecord | null;
-  /** Another user has other messages. */
-  forget(): void;
 }
 
 /** The messages of conferences: what arrives, and what the server's history brings. */
@@ -162,9 +160,6 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     getHistoryMsg(uid, index) {
       const text = seen.get(Number(uid))?.get(Number(index));
       return text === undefined ? null : (ovService.StringToObj(text) as ChatMessageRecord);
-    },
-    forget() {
-      seen.clear();
     },
   };
 }

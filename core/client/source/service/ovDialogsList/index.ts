@@ -40,19 +40,10 @@ export function ovDialogsList(root: RootScope): void {
   partnerNews(privates);
 
   // A session begins: what the one before still waited for never comes.
-  let owner = "";
   root.$on("setPrivatDialogsIdx", (_event, [index]) => {
     loader.setDialogIdx(index);
     for (const { info, messages } of privates.all()) messages.restart(info.IDMsgGot);
     for (const { messages } of conferences.all()) messages.restart();
-    const { ServerInfo, UserInfo } = ovConst;
-    const now = `${UserInfo.ServID ?? ServerInfo.ID}/${UserInfo.UIN}`;
-    if (owner && owner !== now) {
-      privates.forgetAll();
-      conferences.forgetAll();
-      historyDialogs.forget();
-    }
-    owner = now;
   });
 
   // Private dialogs

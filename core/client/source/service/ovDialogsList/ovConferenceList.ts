@@ -215,10 +215,4 @@ export class OVConferenceList {
   dropUnconfirmed(): void {
     for (const conference of this.all()) if (!conference.isConfirmed) this.drop(conference);
   }
-
-  /** Another user is in other conferences. */
-  forgetAll(): void {
-    this.messages.forget();
-    for (const conference of this.all()) this.drop(conference);
-  }
 }

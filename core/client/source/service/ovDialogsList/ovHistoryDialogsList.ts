@@ -1,7 +1,6 @@
 import { within } from "../../../modules/controllers/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { ovConst } from "../ovConst.ts";
 import type { HistoryDialog, Numeric } from "./records.ts";
 
 /** A save without an answer must not hold up the next one. */
@@ -19,17 +18,9 @@ export class OVHistoryDialogsList {
     this.#root = root;
   }
 
-  /** Another user has another list. */
-  forget(): void {
-    this.#dialogs = new Map();
-    this.#changed = new Map();
-    this.#root.$broadcast("dListFillHistory", [{}]);
-  }
-
   async load(): Promise<void> {
-    const owner = ovConst.UserInfo.UIN;
     const stored = ovService.StringToObj(await this.#root.Storage.historyDialogs.load());
-    if (owner !== ovConst.UserInfo.UIN || !ovService.isObject(stored) || ovService.isObjectEmpty(stored)) return;
+    if (!ovService.isObject(stored) || ovService.isObjectEmpty(stored)) return;
     // Who wrote while the list was on its way is newer than what it says.
     this.#dialogs = new Map([...Object.entries(stored as Record<string, HistoryDialog>), ...this.#dialogs]);
     this.#root.$broadcast("dListFillHistory", [this.getHistoryList()]);

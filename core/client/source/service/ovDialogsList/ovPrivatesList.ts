@@ -156,14 +156,6 @@ export class OVPrivatesList {
     this.#dialogs.clear();
   }
 
-  /** Another user has other dialogs. */
-  forgetAll(): void {
-    this.messages.forget();
-    const uins = this.all().map(({ info }) => info.UIN);
-    this.clearPrivates();
-    for (const uin of uins) this.root.$broadcast("removePrivateFromDialogs", [uin]);
-  }
-
   removePrivate(uin: Numeric): void {
     const dialog = this.get(uin);
     if (!dialog) return;

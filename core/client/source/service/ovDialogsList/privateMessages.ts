@@ -30,8 +30,6 @@ export interface PrivateMessages {
   door(uin: number): TimelineDoor;
   /** JSON text of a message that was seen. */
   getHistoryMsg(uin: Numeric, index: Numeric): string | null;
-  /** Another user has other messages. */
-  forget(): void;
   /** Whom to tell of new messages: with the version of the server's list, when the message brought it. */
   onChange(changed: (listIndex?: number) => void): void;
 }
@@ -195,9 +193,6 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     takePage,
     door,
     getHistoryMsg: (uin, index) => seen.get(Number(uin))?.get(Number(index)) ?? null,
-    forget() {
-      for (const messages of [seen, newcomers]) messages.clear();
-    },
     onChange(listener) {
       changed = listener;
     },
