@@ -115,10 +115,6 @@ export class OvFramesList {
     parent.append(...[...this.#frames.values()].map(({ element }) => element));
   }
 
-  hasFrame(id: string): boolean {
-    return this.#frames.has(id);
-  }
-
   /** The frame of a dialog such as "UIN-12", which is made unless it is only looked for. */
   get(id: string): MessageFrame;
   get(id: string, noCreate: true): MessageFrame | undefined;
