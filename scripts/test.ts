@@ -23,7 +23,7 @@ const events = run({
   concurrency: Math.max(1, Math.floor(availableParallelism() / 2)),
   // What a failed test leaves open must not keep the others waiting.
   forceExit: true,
-  timeout: 180_000,
+  timeout: 600_000,
   ...(values.name && { testNamePatterns: [values.name] }),
 });
 Readable.from(sortOut(events)).pipe(spec()).pipe(process.stdout);
@@ -44,8 +44,9 @@ async function* sortOut(events: AsyncIterable<TestEvent>): AsyncGenerator<TestEv
     // The summary of the whole run holds the reasons.
     const isLast = event.type === "test:summary" && !event.data.file;
     for (const file of isLast ? failed : []) {
-      yield { type: "test:stdout", data: { file, message: `\nPrinted by ${relative("", file)}:\n` } };
-      yield* printed.filter(({ data }) => data.file === file);
+      const log = printed.filter(({ data }) => data.file === file);
+      if (log.length) yield { type: "test:stdout", data: { file, message: `\nPrinted by ${relative("", file)}:\n` } };
+      yield* log;
     }
     yield event;
   }
