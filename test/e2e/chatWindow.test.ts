@@ -6,11 +6,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { startOrganisation } from "../../demo/organisation/start.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
-import { logIn } from "./fixtures/session.ts";
-
-declare global {
-  var ovComponents: typeof import("../../core/client/modules/ovtools/other/ovComponents.ts").ovComponents;
-}
+import { logIn, stored } from "./fixtures/session.ts";
 
 /** No colleague puts in a word while a test counts and steps. */
 const quiet = { pace: 1000 };
@@ -55,7 +51,8 @@ test("unread counters rise with messages and fall when the dialog is opened", as
   assert.equal(await page.locator(".ov-rows [aria-selected=true]").count(), 1);
   server.say("maya", EVERYONE, "And this you don't");
   await row(page, "Everyone").locator(".ov-badge").getByText("1", { exact: true }).waitFor();
-  await page.waitForTimeout(100); // steps that follow each other at once count as one
+  // Steps that follow each other at once count as one.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)));
   await page.keyboard.press("Control+PageUp");
   await openRow(page, "Everyone").waitFor();
   await page.locator("#arcChannelsListDialogs .ov-badge").waitFor({ state: "detached" });
@@ -74,8 +71,9 @@ test("the window's columns, lists and tools are found as they were left", async 
     await page.locator("#btn_CommonContacts[aria-pressed=true]").click();
     await page.locator("#arcChannelsListDialogs [aria-expanded]").click();
     await row(page, "Everyone").waitFor({ state: "detached" });
-    await page.waitForTimeout(500); // the changes of a moment are written together
     assert.equal(await width(page, "#leftSide"), 280);
+    for (const part of ['"leftWidth":280', '"notShowRightSide":true']) await stored(client, "MAIN_OPTIONS", part);
+    await stored(client, "DIALOGOPT", '"conf":false');
   }
   await using client = await startClient({ home });
   const { page } = client;

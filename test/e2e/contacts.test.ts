@@ -6,7 +6,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { startOrganisation } from "../../demo/organisation/start.ts";
 import { startClient } from "./fixtures/client.ts";
-import { logIn } from "./fixtures/session.ts";
+import { logIn, stored } from "./fixtures/session.ts";
 
 const rows = (page: Page) => page.locator(".ov-contact:visible");
 const row = (page: Page, name: string) => rows(page).filter({ hasText: name });
@@ -94,7 +94,7 @@ test("the user's own groups are made, filled, renamed and deleted, and stay clos
     await page.getByRole("button", { name: "Delete" }).click();
     await row(page, "Next door").waitFor({ state: "hidden" });
     await page.locator("#pinPersonalContacts").click();
-    await page.waitForTimeout(500); // the window's options are written together
+    await stored(client, "MAIN_OPTIONS", '"pinTool":"PersonalContacts"');
   }
   await using client = await startClient({ home });
   await logIn(client, "ann");

@@ -144,21 +144,18 @@ test("older messages come in above what is read, each once", async () => {
   // Who reads old messages stays there, who has come back to the end is taken along.
   server.say("boris", "ann", "Are you there?");
   await message(ann, "Are you there?").waitFor();
-  const atEnd = () =>
-    page.evaluate(() => {
-      const frame = document.querySelector(".ov-frame:not([data-away])") as HTMLElement;
-      return frame.scrollHeight - frame.scrollTop - frame.clientHeight < 2;
-    });
-  assert.equal(await atEnd(), false);
+  const atEnd = () => {
+    const frame = document.querySelector(".ov-frame:not([data-away])") as HTMLElement;
+    return frame.scrollHeight - frame.scrollTop - frame.clientHeight < 2;
+  };
+  assert.equal(await page.evaluate(atEnd), false);
   await page.locator("#scrollDownButton").click();
   await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
   server.say("boris", "ann", "Hello?");
   await message(ann, "Hello?").waitFor();
-  await page.waitForTimeout(500);
-  assert.equal(await atEnd(), true);
+  await page.waitForFunction(atEnd);
   await page.setViewportSize({ width: 1000, height: 400 });
-  await page.waitForTimeout(100);
-  assert.equal(await atEnd(), true);
+  await page.waitForFunction(atEnd);
 
   // A cleared window stays empty, although it stands at its head now.
   await page.locator("#btnTopContextMenu").click();
@@ -186,13 +183,14 @@ test("a connection that breaks while something is sent loses no message and doub
   // The server takes the next one, but nothing comes back any more; what follows does not even reach it.
   const [line] = server.clients("ann");
   assert.ok(line);
-  line.send = () => {};
+  const taken = new Promise<void>((resolve) => {
+    line.send = (code) => void (code === CMD.sc_private && resolve());
+  });
   await write(ann, "So does this");
-  await page.waitForTimeout(100);
+  await taken;
   server.lose(CMD.cs_private_msg, 2);
   await write(ann, "Not this");
   await write(ann, "nor this");
-  await page.waitForTimeout(100);
   await server.close();
   await page.getByText("Restoring connection!").waitFor();
 

@@ -70,9 +70,9 @@ test("a damaged, a newer and a blocked database cost the cache, not the login", 
       if (!isBlocked) opening.result.close();
       ovConst.ClientSettings.NetworkReconnectTime = 1;
     }, isBlocked);
+    const session = await client.page.evaluate(() => ovConst.SessionID);
     server.cut("ann");
-    await client.page.waitForFunction(() => !ovConst.LoggedIn);
-    await loggedIn(client);
+    await loggedIn(client, session);
     await named(client, boris, "Борис Левченко");
     assert.equal(await stored(client), isBlocked ? undefined : 3);
   }

@@ -21,7 +21,7 @@ test("Alt+X asks, takes leave of the server and ends the program, even when the 
   assert.equal(server.clients("ann").length, 1);
   await page.keyboard.press("Enter");
   assert.equal(await client.exited, 0);
-  assert.equal(server.clients("ann").length, 0);
+  while (server.clients("ann").length) await new Promise(setImmediate);
 });
 
 test("a client that is ended during its login ends, though the page has just asked for hiding", async () => {

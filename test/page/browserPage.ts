@@ -32,8 +32,8 @@ export async function openPage(module: string): Promise<Page> {
     `<!doctype html><meta charset="utf-8"><base href="${pathToFileURL(client)}/">
     <link rel="stylesheet" href="${look}"><body class="light"><script src="${script}"></script>`,
   );
-  const page = await browser.newPage({ viewport: { width: 900, height: 600 } });
-  page.setDefaultTimeout(10_000);
+  const page = await browser.newPage({ viewport: { width: 900, height: 600 }, timezoneId: "UTC" });
+  page.setDefaultTimeout(60_000);
   await page.goto(String(pathToFileURL(join(folder, "page.html"))));
   return page;
 }

@@ -117,6 +117,8 @@ const bodies: [type: unknown, body: string | object, text: string, element?: str
 ];
 
 const page = await openPage("messagesPage.ts");
+// Days of other years are written with their year.
+await page.clock.setFixedTime("2026-06-01");
 // Pictures would come from the chat server.
 await page.route("http://**", (route) => route.abort());
 

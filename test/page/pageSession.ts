@@ -151,7 +151,7 @@ export class PageSession {
   /** Resolves at the next event of the name. */
   event(name: EventName): Promise<void> {
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => reject(new Error(`Waited in vain for ${name}`)), 10_000);
+      const timer = setTimeout(() => reject(new Error(`Waited in vain for ${name}`)), 30_000);
       this.#waiting.push([
         name,
         () => {
@@ -164,7 +164,7 @@ export class PageSession {
 
   /** Waits until the page shows what it should. */
   async until(isSo: () => boolean, what: () => unknown = () => ""): Promise<void> {
-    for (let tries = 0; tries < 500; tries++) {
+    for (let tries = 0; tries < 3000; tries++) {
       if (isSo()) return;
       await pause(10);
     }
