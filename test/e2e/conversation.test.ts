@@ -163,6 +163,11 @@ test("older messages come in above what is read, each once", async () => {
   await messages(ann).first().waitFor({ state: "detached" });
   await page.waitForTimeout(500);
   assert.equal(await messages(ann).count(), 0);
+  // Who wants the history back finds its end first.
+  await page.locator(".ov-frame:not([data-away])").hover();
+  await page.mouse.wheel(0, -100);
+  await message(ann, "Hello?").waitFor();
+  assert.equal(await atEnd(), true);
 });
 
 test("a connection that breaks while something is sent loses no message and doubles none", async (t) => {

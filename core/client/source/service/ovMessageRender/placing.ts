@@ -71,7 +71,7 @@ function placeAbove({ element, container }: MessageFrame, items: Item[]): void {
   place(container, items, below);
   // The first day's date is above its messages already, when these are of the same day.
   if (below?.nextElementSibling) settle(below.nextElementSibling);
-  if (below) element.scrollTop = element.scrollHeight - fromEnd;
+  element.scrollTop = element.scrollHeight - fromEnd;
 }
 
 function place(container: HTMLElement, items: Item[], below: Element | null = null): void {
