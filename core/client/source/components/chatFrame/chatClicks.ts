@@ -35,6 +35,7 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     emjClick(picture) {
       const message = messageAround(picture);
       if (message) menu.react(message, picture.getAttribute("code") ?? "");
+      conversation.focus();
     },
     _messageUserName: (name) => root.userActions.userMenu?.(name),
     quoteUserName(author) {
