@@ -84,7 +84,7 @@ export function loginController(root: RootScope): void {
   }
 
   function focusField(): void {
-    const first = state.login ? "passwordField" : "loginField";
+    const first = state.page === "register" ? "regLoginField" : state.login ? "passwordField" : "loginField";
     setTimeout(() => document.getElementById(first)?.focus(), 10);
   }
 
@@ -132,6 +132,7 @@ export function loginController(root: RootScope): void {
     },
     chooseLanguage(lang: string): void {
       root.$broadcast("ChangLanguage", ovService.detectLang(lang));
+      focusField();
     },
   };
 
