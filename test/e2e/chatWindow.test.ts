@@ -65,9 +65,13 @@ test("the window's columns, lists and tools are found as they were left", async 
   {
     await using client = await startClient({ server, home });
     const { page } = client;
+    await page.setViewportSize({ width: 1000, height: 600 });
     await logInWithTool(client);
     await page.locator("#leftSideResizer").focus();
     await page.keyboard.press("ArrowRight");
+    await page.locator("#rightSideResizer").focus();
+    for (let step = 0; step < 12; step++) await page.keyboard.press("ArrowLeft");
+    assert.ok(((await width(page, "#wrapperCenter")) ?? 0) > 290, "the conversation keeps the room that it needs");
     await page.locator("#btn_CommonContacts[aria-pressed=true]").click();
     await page.locator("#arcChannelsListDialogs [aria-expanded]").click();
     await row(page, "Everyone").waitFor({ state: "detached" });

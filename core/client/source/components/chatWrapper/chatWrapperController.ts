@@ -30,13 +30,16 @@ export function chatWrapperController(root: RootScope): void {
   let isLeftHidden = false;
   let saving: ReturnType<typeof setTimeout> | undefined;
 
+  const leftTaken = () => (state.leftShown ? state.leftWidth : 0);
   const draw = drawSoon(() => window && drawWrapper(window, root, state, actions));
   const { reset } = frames(root, right, draw);
 
   const actions: WrapperActions = {
     resize(side, width) {
       const [min, max] = limits[side];
-      state[`${side}Width`] = Math.round(Math.min(Math.max(width, min), max));
+      const other = side === "right" ? leftTaken() : right.isNarrow ? 0 : state.rightWidth;
+      const room = root.wndSize.width - toolbarWidth - other - ovConst.minChatFrameWidth - 1;
+      state[`${side}Width`] = Math.round(Math.max(Math.min(width, max, room), min));
       options.keep({ [`${side}Width`]: state[`${side}Width`] });
       draw();
     },
@@ -57,7 +60,7 @@ export function chatWrapperController(root: RootScope): void {
 
   /** The right side gives way when it leaves the conversation too little room. */
   function fit(): void {
-    const taken = (state.leftShown ? state.leftWidth : 0) + state.rightWidth + toolbarWidth;
+    const taken = leftTaken() + state.rightWidth + toolbarWidth;
     const needed = ovConst.minChatFrameWidth + (right.isNarrow ? spareWidth : 0);
     right.refresh(root.visibleFrame(), root.wndSize.width - taken <= needed);
     draw();
