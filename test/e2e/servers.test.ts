@@ -46,6 +46,18 @@ test("servers are tested, added, refused where they are known, changed and delet
 
   await page.keyboard.press("Escape");
   await logIn(client, "ann");
+  await page.waitForFunction(() => ovConst.ClientSettings.ServID);
+  await page.reload();
+
+  // The server of the last login is chosen, until the user takes another one.
+  await page.locator("#toggleServerInfo").click();
+  await press(page, "Add");
+  await fill(page, "servHost", "new.lan");
+  await press(page, "Save");
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "українська" }).click();
+  await page.getByRole("tab", { name: "Вхід" }).waitFor();
+  assert.equal(await page.evaluate(() => ovConst.ServerInfo.Host), "new.lan");
 });
 
 test("a server that is found on the network is used with its password, and saved after the login", async () => {

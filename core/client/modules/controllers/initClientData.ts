@@ -141,7 +141,8 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
     const record = await ask(CMD.ce_get_client_settings);
     if (record) takeSettings(record, root);
     const { ServID } = ovConst.ClientSettings;
-    servers.setCurrentServerByID(servers.getServerIdByServID(ServID));
+    // Who changes the language may have chosen another server than the last one.
+    if (!ovConst.ServerInfo.ID) servers.setCurrentServerByID(servers.getServerIdByServID(ServID));
     if (ServID === null) ovConst.LoginInfo.rm = false;
     void readUsers(root);
   }
