@@ -42,6 +42,26 @@ test("a private dialog of 120 messages opens with its newest page and pages back
   assert.deepEqual(frame(), range(1, 121));
 });
 
+test("a dialog that the server grants late stays behind the one that the user has gone on to", async () => {
+  await using server = await startServer();
+  const [boris, olena] = [server.uin("boris"), server.uin("olena")];
+  const conference = addConference(server.hub.store, { name: "Team", owner: boris, members: [server.uin("ann")] }).id;
+  await page.login(server, "ann");
+  const open = async (uin: number) => {
+    const granted = page.event("OpenPrivateRequest");
+    root.$broadcast("OpenPrivate", [uin]);
+    await granted;
+  };
+  await open(boris);
+  const late = open(olena);
+  root.$broadcast("OpenPrivate", [boris]);
+  root.$broadcast("OpenConf", [conference]);
+  await late;
+  assert.equal(root.GetChatTypeID(), `UID-${conference}`);
+  await Promise.all([open(boris), open(olena)]);
+  assert.equal(root.GetChatTypeID(), `UIN-${olena}`);
+});
+
 test("what was said while the connection was lost stands in its place, once", async () => {
   await using server = await startServer();
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];

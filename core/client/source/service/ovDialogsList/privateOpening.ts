@@ -30,6 +30,8 @@ export interface PrivateOpening {
 export function privateOpening(list: OVPrivatesList): PrivateOpening {
   const { root } = list;
   const callbacks = new Map<number, OpenedCallback[]>();
+  /** Whose dialogs the server was asked for, each with what was in view when the user wanted it; nothing for earlier ones. */
+  const asked = new Map<number, string | undefined>();
 
   function open(uin: Numeric, opened?: OpenedCallback): void {
     if (isMe(uin)) return;
@@ -40,8 +42,22 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       callbacks.set(Number(uin), [...others, opened]);
     }
     const dialog = list.get(uin);
-    if (dialog?.isOpen) show(dialog);
-    else root.SendCMDToServer([CMD.cs_private_request, ovConst.SessionID, uin, ovConst.Lang]);
+    if (dialog?.isOpen) {
+      show(dialog);
+      return;
+    }
+    for (const earlier of asked.keys()) asked.set(earlier, undefined);
+    asked.set(Number(uin), root.GetChatTypeID());
+    root.SendCMDToServer([CMD.cs_private_request, ovConst.SessionID, uin, ovConst.Lang]);
+  }
+
+  /** Who has gone on to another dialog meanwhile may be writing there: a late answer must not take him away from it. */
+  function isStillWanted(uin: number): boolean {
+    if (!asked.has(uin)) return true;
+    const before = asked.get(uin);
+    const now = root.GetChatTypeID();
+    asked.delete(uin);
+    return before !== undefined && (before === now || !/^UI[ND]-\d/.test(now));
   }
 
   function waitingFor(uin: number): OpenedCallback[] {
@@ -62,6 +78,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       list.historyDialogs.addOrUpdateUser(dialog.info, ovService.formatDate(new Date(), "dd.mm.yyyy.hh.nn.ss"));
       list.messages.release(UIN);
     }
+    if (!isStillWanted(UIN)) return;
     if (dialog.info.DisplayName) {
       show(dialog);
     } else {
@@ -127,6 +144,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     open,
     grant,
     resume() {
+      asked.clear();
       const current = list.all().find(({ info }) => list.isCurrent(info.UIN));
       if (!current) return;
       markRead(current);
