@@ -24,8 +24,11 @@ test("names, changes and pictures are there at the next login without a question
     server.say("boris", "ann", "hello");
     await shows(client, boris, picture);
     changePicture(server.hub.store, boris, newPicture);
-    const changed = { ...directoryRecord(server.hub.store, boris), DisplayName: "Boris Brown" };
-    server.push("ann", CMD.sc_users_changeid_data, [changed]);
+    const changed = Object.entries({ ...directoryRecord(server.hub.store, boris), DisplayName: "Boris Brown" });
+    // Numbers may come as texts.
+    server.push("ann", CMD.sc_users_changeid_data, [
+      Object.fromEntries(changed.map(([name, value]) => [name, typeof value === "number" ? `${value}` : value])),
+    ]);
     await shows(client, boris, newPicture);
     await client.page.locator("#dialogsListDialogs").getByText("Boris Brown").waitFor();
     server.push("ann", CMD.sc_remove_users, { UINS: `${olena}` });

@@ -31,6 +31,7 @@ export class KnownUsers {
   /** Brings in the news about a user. Who has no name yet stays unknown, so that the server is asked when it is needed. */
   merge(news: UserRecord): void {
     if (news?.UIN === undefined) return;
+    for (const field of numbers) if (typeof news[field] === "string") news[field] = Number(news[field]);
     const uin = Number(news.UIN);
     const held = this.#users.get(uin);
     const DisplayName = nameOf(news) ?? held?.DisplayName;
@@ -49,6 +50,9 @@ export class KnownUsers {
     this.lastChange = 0;
   }
 }
+
+/** The server may send them as texts, by which nobody would find a picture or a change again. */
+const numbers = ["Avatar", "Sex", "ChangeID"] as const;
 
 function nameOf({ UIN, DisplayName, Nick, ChangeID }: UserRecord): string | undefined {
   return DisplayName || Nick || (ChangeID === deletedChange ? deletedName(UIN) : undefined);
