@@ -1,7 +1,11 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { enter, loggedIn, logIn } from "./fixtures/session.ts";
@@ -55,4 +59,31 @@ test("a lost server is found again, and who breaks it off logs in by hand", asyn
   await page.getByText("Break").click();
   await page.locator("#passwordField input").waitFor();
   assert.equal(await page.locator("#loginField input").inputValue(), "ann");
+});
+
+test("a remembered login that breaks off is repeated until the server is back", async (t) => {
+  const home = mkdtempSync(join(tmpdir(), "orvane-session-"));
+  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const file = join(home, "server.db");
+  const server = await startServer({ file });
+  t.after(() => server.close());
+  {
+    await using client = await startClient({ server, home });
+    await client.page.getByRole("checkbox", { name: "Connect automatically" }).check();
+    await logIn(client, "ann");
+    await client.logged("stored password cleared");
+    await client.quit();
+  }
+  server.lose(CMD.cs_login_by_token);
+  await using client = await startClient({ home });
+  await client.logged("login by token");
+  await client.page.evaluate(() => {
+    ovConst.ClientSettings.NetworkReconnectTime = 1;
+    setInterval(() => ovConst.SessionID && window.ovComponents.root.SendCMDToServer(["ping", ovConst.SessionID]), 200);
+  });
+  await server.close();
+  await client.page.getByText("Restoring connection!").waitFor();
+  await client.logged("network error");
+  await using _again = await startServer({ file, port: server.port });
+  await loggedIn(client);
 });

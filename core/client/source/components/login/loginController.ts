@@ -6,7 +6,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { ask, askText, toast } from "../../ui/overlays.ts";
 import { restrictedSymbols } from "../main/constants.ts";
-import { repeatLogin, restoringMessage } from "../main/keepAlive.ts";
+import { repeatLogin, showReconnectNotice } from "../main/keepAlive.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
 import { drawLogin, type LoginField, type LoginState } from "./view.ts";
 
@@ -91,10 +91,8 @@ export function loginController(root: RootScope): void {
   /** A remembered login needs no form; the host holds what stands for the password. */
   function logInAgain(restoring: boolean): void {
     root.loginFormHidden = true;
-    if (restoring) {
-      root.$broadcast("ErrorMsg", ["223", restoringMessage(), [], () => root.$broadcast("showLogin")]);
-    }
-    setTimeout(repeatLogin, restoring ? 500 : 10, root);
+    if (restoring) showReconnectNotice(root, true);
+    else setTimeout(repeatLogin, 10, root);
   }
 
   const draw = drawSoon(() => {

@@ -81,11 +81,8 @@ export function showReconnectNotice(root: RootScope, forget: boolean): void {
     if (forget) ovService.ClearSessionSettings(true, true);
     location.reload();
   };
-  root.$broadcast("ErrorMsg", [CMD.Errors.Disconnected, restoringMessage(), [], stop, ovService.Lang(540)]);
-}
-
-export function restoringMessage(): string {
-  return `${ovService.Error(CMD.Errors.Disconnected)}\n${ovService.Lang(539)}`;
+  const message = `${ovService.Error(CMD.Errors.Disconnected)}\n${ovService.Lang(539)}`;
+  root.$broadcast("ErrorMsg", [CMD.Errors.Disconnected, message, [], stop, ovService.Lang(540)]);
 }
 
 /** Logs in as the last time. */
