@@ -216,12 +216,13 @@ test("a name that is not known yet comes later", async () => {
   const later = await page.evaluate(async (MsgType) => {
     const { root, draw, outline } = globalThis as unknown as MessagesPage;
     const asked: unknown[] = [];
+    const { promise: answered, resolve } = Promise.withResolvers<void>();
     root.$on("getInfoByUserUINs", (_event, [uins, done]) => {
       asked.push(uins);
-      setTimeout(() => done([{ UIN: 8, DisplayName: "<b>Leo" }]));
+      setTimeout(() => resolve(done([{ UIN: 8, DisplayName: "<b>Leo" }])));
     });
     const first = draw({ Idx: 1, MsgType, Msg: `{"UINS":"3,8"}` }, { Idx: 2, MsgType, Msg: `{"UINS":"8"}` });
-    await new Promise((resolve) => setTimeout(resolve, 50));
+    await answered;
     return { first: first.slice(1), asked, last: outline().slice(1) };
   }, types.CONF_INVITED);
   const invited = (...names: string[]) => names.map((name) => `${name} was invited to the conference`);
