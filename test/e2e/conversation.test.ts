@@ -54,10 +54,16 @@ test("two people talk: marks, answers, changes, reactions and deletions reach bo
   await asked.locator(".messageRead").waitFor();
 
   await ann.page.keyboard.press("ArrowUp");
+  await ann.page.keyboard.press("Escape");
+  assert.equal(await input(ann).inputValue(), "");
+  await ann.page.keyboard.press("ArrowUp");
   assert.equal(await input(ann).inputValue(), "Tea 🙂 at five?");
   await write(ann, " Or six?");
   const changed = message(boris, "Or six?");
   await changed.locator(".emojiSize[alt='🙂']").waitFor();
+  // Where Esc has nothing else to do it hides the window.
+  const devTools = await ann.page.context().newCDPSession(ann.page);
+  assert.equal((await devTools.send("Browser.getWindowForTarget")).bounds.windowState, "normal");
 
   await changed.click({ button: "right" });
   await boris.page.locator(".ov-menu-reactions [value='1F44D']").click();

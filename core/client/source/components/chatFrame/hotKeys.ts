@@ -84,14 +84,6 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   const anywhere: HotkeyBinding[] = [
     { key: keys.end, ctrlKey: true, func: () => conversation.isVisible && scrollDown() },
     {
-      key: keys.esc,
-      func: () => {
-        if (!quotes.quoted) return letPass;
-        quotes.close();
-        return conversation.focus();
-      },
-    },
-    {
       key: keys.f4,
       ctrlKey: true,
       func: () => {

@@ -39,6 +39,12 @@ export function quoting(conversation: Conversation): Quoting {
     quoted = undefined;
   }
 
+  input.addEventListener("keydown", (event) => {
+    if (event.key !== "Escape" || !quoted) return;
+    // Further out, the key hides the window.
+    event.stopPropagation();
+    close();
+  });
   root.$on("addChatMessage", (_event, [{ MsgType }]) => {
     const isDeletion = MsgType === CMD.msgType.ADM_DELETE_MESSAGE;
     // Nobody quotes what was taken back.
