@@ -173,7 +173,7 @@ test("older messages come in above what is read, each once", async () => {
   await page.locator(".ov-frame:not([data-away])").hover();
   await page.mouse.wheel(0, -100);
   await message(ann, "Hello?").waitFor();
-  assert.equal(await atEnd(), true);
+  await page.waitForFunction(atEnd);
 });
 
 test("a connection that breaks while something is sent loses no message and doubles none", async (t) => {
