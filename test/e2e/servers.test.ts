@@ -44,7 +44,7 @@ test("servers are tested, added, refused where they are known, changed and delet
   await added.getByText("Demo").waitFor();
   assert.equal(await servers(page).count(), 1);
 
-  await page.keyboard.press("Escape");
+  await page.locator("#applyServerBtnServerManager").press("Escape");
   await logIn(client, "ann");
   await page.waitForFunction(() => ovConst.ClientSettings.ServID);
   await page.reload();
@@ -54,7 +54,7 @@ test("servers are tested, added, refused where they are known, changed and delet
   await press(page, "Add");
   await fill(page, "servHost", "new.lan");
   await press(page, "Save");
-  await page.keyboard.press("Escape");
+  await page.locator("#applyServerBtnServerManager").press("Escape");
   await page.getByRole("button", { name: "українська" }).click();
   await page.getByRole("tab", { name: "Вхід" }).waitFor();
   assert.equal(await page.evaluate(() => ovConst.ServerInfo.Host), "new.lan");
