@@ -211,6 +211,19 @@ test("no short message fills the page", async () => {
   assert.ok((size[0] as number) < 12_000 && (size[1] as number) < 20_000, `${size}`);
 });
 
+test("code gets its colours and keeps its size", async () => {
+  await clear();
+  await draw({
+    Idx: 1,
+    MsgType: types.SOURCE_CODE,
+    Msg: JSON.stringify({ Msg: "if (a < 1) {\n  return;\n}", Lang: "" }),
+  });
+  const code = page.locator(".code_snippet");
+  const plain = await code.boundingBox();
+  await code.locator("[class^='hljs-']").first().waitFor();
+  assert.deepEqual(await code.boundingBox(), plain);
+});
+
 test("a name that is not known yet comes later", async () => {
   await clear();
   const later = await page.evaluate(async (MsgType) => {

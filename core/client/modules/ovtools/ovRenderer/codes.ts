@@ -1,5 +1,6 @@
 /** BARCODE: QR codes and the barcodes of goods, drawn from what they say. */
-import JsBarcode from "jsbarcode";
+// @ts-expect-error: only the whole library has types, and it is ten times as large
+import * as encoders from "jsbarcode/bin/barcodes/EAN_UPC";
 import { create as createQR } from "qrcode";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import type { Drawer } from "./drawing.ts";
@@ -12,14 +13,25 @@ export const drawBarcode: Drawer = ({ Msg }) => {
   return { html: html || markup`<br>---- Incorrect Barcode Data ----<br><br>`, isBlock: true };
 };
 
-const goods: Record<string, string> = { upca: "UPC", ean13: "EAN13", ean8: "EAN8" };
+interface Encoder {
+  valid(): boolean;
+  /** The bars, as ones and zeros. */
+  encode(): { data: string };
+}
+
+const goods: Record<string, new (data: string, options: { flat: true }) => Encoder> = {
+  upca: encoders.UPC,
+  ean13: encoders.EAN13,
+  ean8: encoders.EAN8,
+};
 
 function drawCode(format: string, data: string): Markup | false {
   try {
     if (format === "qrcode") return drawQR(data);
-    if (format in goods) return drawBars(data, goods[format] as string);
+    const Goods = goods[format];
+    if (Goods) return drawBars(data, new Goods(data, { flat: true }));
   } catch {
-    // Too long, or not a number of that kind of goods.
+    // Too long.
   }
   return false;
 }
@@ -34,11 +46,9 @@ function drawQR(data: string): Markup {
     <path d="${path}"/></svg>`;
 }
 
-function drawBars(data: string, format: string): Markup {
-  const drawn: { encodings?: { data: string }[] } = {};
-  JsBarcode(drawn, data, { format, flat: true });
-  const bars = (drawn.encodings ?? []).map((part) => part.data).join("");
-  if (!bars) throw new Error(`No ${format}: ${data}`);
+function drawBars(data: string, code: Encoder): Markup | false {
+  if (!code.valid()) return false;
+  const bars = code.encode().data;
   const path = [...bars.matchAll(/1+/g)]
     .map((bar) => `M${bar.index} 0h${bar[0].length}v40h-${bar[0].length}z`)
     .join("");

@@ -1,46 +1,18 @@
-/** Colours the code in messages. The language is found by trying, which takes its time, so it waits until there is some. */
-import hljs from "highlight.js/lib/core";
-import bash from "highlight.js/lib/languages/bash";
-import cpp from "highlight.js/lib/languages/cpp";
-import csharp from "highlight.js/lib/languages/csharp";
-import css from "highlight.js/lib/languages/css";
-import delphi from "highlight.js/lib/languages/delphi";
-import ini from "highlight.js/lib/languages/ini";
-import java from "highlight.js/lib/languages/java";
-import javascript from "highlight.js/lib/languages/javascript";
-import json from "highlight.js/lib/languages/json";
-import php from "highlight.js/lib/languages/php";
-import powershell from "highlight.js/lib/languages/powershell";
-import python from "highlight.js/lib/languages/python";
-import sql from "highlight.js/lib/languages/sql";
-import xml from "highlight.js/lib/languages/xml";
+/** Colours the code in messages, a moment after they are drawn. The worker is started for the first of them. */
+let worker: Worker | undefined;
 
-const languages = {
-  bash,
-  cpp,
-  csharp,
-  css,
-  delphi,
-  ini,
-  java,
-  javascript,
-  json,
-  php,
-  powershell,
-  python,
-  sql,
-  xml,
-};
-for (const [name, language] of Object.entries(languages)) hljs.registerLanguage(name, language);
-
-/** Longer texts stay plain: they would hold the window up. */
+/** Longer texts stay plain: finding out their language takes too long. */
 const longest = 20_000;
 
 export function colorCode(node: Element): void {
   const place = node.querySelector(".code_snippet");
   const code = place?.textContent ?? "";
   if (!place || !code || code.length > longest) return;
-  requestIdleCallback(() => {
-    place.innerHTML = hljs.highlightAuto(code).value;
-  });
+  const { port1: answer, port2: question } = new MessageChannel();
+  answer.onmessage = ({ data }: MessageEvent<string>) => {
+    place.innerHTML = data;
+    answer.close();
+  };
+  worker ??= new Worker("build/codeColors.worker.js");
+  worker.postMessage(code, [question]);
 }
