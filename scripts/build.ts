@@ -35,7 +35,7 @@ const options: BuildOptions = {
   legalComments: "linked",
   minifySyntax: true,
   minifyWhitespace: true,
-  loader: { ".woff2": "file", ".woff": "empty", ".ttf": "empty", ".eot": "empty", ".svg": "file" },
+  loader: { ".woff2": "file", ".woff": "empty", ".ttf": "empty", ".eot": "empty", ".svg": "empty" },
   assetNames: "fonts/[name]-[hash]",
   // Pictures that the styles name lie beside the page, not in the build.
   external: ["electron", "*.png", "*.jpg"],
@@ -65,6 +65,11 @@ function withoutUsageStatistics(): Plugin {
   };
 }
 
+/** The browser keeps a script with a single character beyond Latin-1, say in a pattern, in twice the memory. */
+function inOneByte(script: string): string {
+  return script.replace(/[^\0-\xff]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`);
+}
+
 /** Replaces only files whose content changed, each in one step: a client may be starting from them meanwhile. */
 function writeChanges(): Plugin {
   return {
@@ -72,7 +77,8 @@ function writeChanges(): Plugin {
     setup(build) {
       build.onEnd(async ({ outputFiles = [], errors }) => {
         if (errors.length) return;
-        for (const { path, contents } of outputFiles) {
+        for (const { path, text, contents: built } of outputFiles) {
+          const contents = path.endsWith(".js") ? Buffer.from(inOneByte(text)) : built;
           const present = await readFile(path).catch(() => undefined);
           if (present?.equals(contents)) continue;
           await mkdir(dirname(path), { recursive: true });
