@@ -6,8 +6,7 @@ import { median, type Subject } from "./subject.ts";
 
 export const subject: Subject = {
   name: "a server command of the page and its answer",
-  against: "a limit of",
-  atMost: 1,
+  atMost: 5,
   async measure() {
     await using server = await startServer();
     await using client = await startClient({ server });
@@ -30,6 +29,6 @@ export const subject: Subject = {
       },
       [CMD.cs_ping2, CMD.sc_pong] as const,
     );
-    return { measured: await median(times.length, () => times.pop() ?? 0), limit: 5, unit: "ms" };
+    return { measured: median(times), unit: "ms" };
   },
 };

@@ -7,8 +7,7 @@ const inFlight = 50;
 
 export const subject: Subject = {
   name: "a host command and its answer, 50 in flight",
-  against: "5,000 a second:",
-  atMost: 1,
+  atMost: 0.2,
   async measure() {
     await using client = await startClient();
     const measured = await client.page.evaluate(
@@ -31,6 +30,6 @@ export const subject: Subject = {
       },
       [CMD.ce_get_client_settings, CMD.ec_get_client_settings, count, inFlight] as const,
     );
-    return { measured, limit: 1000 / 5000, unit: "ms" };
+    return { measured, unit: "ms" };
   },
 };

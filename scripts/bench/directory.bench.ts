@@ -19,18 +19,18 @@ export const subject: Subject = {
       await client.page.evaluate(writeRows);
       await client.quit();
     }
-    const reading: number[] = [];
-    const measured = await median(5, async () => {
+    const logins: number[] = [];
+    const readings: number[] = [];
+    for (let run = 0; run < 5; run++) {
       await using client = await startClient({ server, home });
       await client.page.locator("#loginField input").waitFor();
       const login = client.page.evaluate(timeOfLogin);
       await enter(client, "ann");
-      const time = await login;
+      logins.push(await login);
       await client.page.getByText("Welcome").waitFor();
-      reading.push(await client.page.evaluate(timeOfRows));
-      return time;
-    });
-    return { measured, limit: await median(reading.length, () => reading.pop() ?? 0), unit: "ms" };
+      readings.push(await client.page.evaluate(timeOfRows));
+    }
+    return { measured: median(logins), least: median(readings), unit: "ms" };
   },
 };
 

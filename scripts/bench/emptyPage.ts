@@ -4,10 +4,12 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { Browser } from "../../shell/browser.ts";
 
-/** When the largest thing on a page was painted: the login form, or the one word of the empty page. */
-export const painted = `new Promise((resolve) => new PerformanceObserver((list) =>
-  resolve(performance.timeOrigin + list.getEntries().at(-1).startTime))
-  .observe({ type: "largest-contentful-paint", buffered: true }))`;
+/** When the page painted this element, which must be the largest on it. */
+export const painted = (selector: string) => `new Promise((resolve, reject) => new PerformanceObserver((list) => {
+    const { element, startTime } = list.getEntries().at(-1);
+    if (element?.matches("${selector}")) resolve(performance.timeOrigin + startTime);
+    else reject(new Error("The page painted something else last."));
+  }).observe({ type: "largest-contentful-paint", buffered: true }))`;
 
 export function temporaryFolder(): { path: string } & Disposable {
   const path = mkdtempSync(join(tmpdir(), "orvane-bench-"));
@@ -28,7 +30,7 @@ export async function openEmptyPage(folder: string): Promise<{ browser: Browser;
     });
   });
   await browser.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
-  const options = { expression: painted, awaitPromise: true, returnByValue: true };
+  const options = { expression: painted("body"), awaitPromise: true, returnByValue: true };
   const { result } = await browser.send("Runtime.evaluate", options, await loaded);
   return { browser, painted: result.value };
 }

@@ -3,7 +3,6 @@ import { once } from "node:events";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { makeLoginContext } from "../../core/service/loginContext.ts";
 import { directSendWindowClient, KILL_ALL_CONNECTION, MakeClientConnection } from "../../core/service/ovconnect.ts";
-import { logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
 import { payloads } from "./linePayloads.ts";
 import { median, type Subject } from "./subject.ts";
 
@@ -12,17 +11,17 @@ export const subject: Subject = {
   against: "JSON.parse of their payloads",
   atMost: 1.5,
   async measure() {
-    SetLogLevel(logLevel.ERROR);
     const server = fork(new URL("./lineServer.ts", import.meta.url));
     const [{ port }] = await once(server, "message");
     // In turns, so that both meet the machine in the same state.
     const parsing: number[] = [];
-    const measured = await median(25, () => {
+    const reading: number[] = [];
+    for (let run = 0; run < 25; run++) {
       parsing.push(parsePayloads());
-      return readLines(port);
-    });
+      reading.push(await readLines(port));
+    }
     server.disconnect();
-    return { measured, limit: await median(parsing.length, () => parsing.pop() ?? 0), unit: "ms" };
+    return { measured: median(reading), least: median(parsing), unit: "ms" };
   },
 };
 

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout as wait } from "node:timers/promises";
 import { startServer } from "../../demo/server.ts";
-import { startClient } from "../../test/e2e/fixtures/client.ts";
+import { startClient, startHost } from "../../test/e2e/fixtures/client.ts";
 import { logIn } from "../../test/e2e/fixtures/session.ts";
 import { close, openEmptyPage, temporaryFolder } from "./emptyPage.ts";
 import type { Subject } from "./subject.ts";
@@ -15,19 +15,26 @@ export const subject: Subject = {
   atMost: 1.5,
   async measure() {
     await using server = await startServer();
-    await using client = await startClient({ server });
-    await logIn(client, "ann");
+    using folder = temporaryFolder();
+    const home = folder.path;
+    {
+      await using client = await startClient({ server, home });
+      await client.page.getByRole("checkbox", { name: "Connect automatically" }).check();
+      await logIn(client, "ann");
+      await client.logged("stored password cleared");
+      await client.quit();
+    }
+    // This one logs in by itself: whoever drives a page adds to its memory.
+    await using client = await startHost({ home });
+    await client.logged("OK, login by token");
+    const bare = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"]);
+    const { browser } = await openEmptyPage(home);
     await wait(settling);
     const measured = memoryOf(client.pids.host) + memoryOfPages(client.pids.browser);
-
-    using folder = temporaryFolder();
-    const bare = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"]);
-    const { browser } = await openEmptyPage(folder.path);
-    await wait(settling);
-    const limit = memoryOf(bare.pid) + memoryOfPages(browser.pid);
+    const least = memoryOf(bare.pid) + memoryOfPages(browser.pid);
     bare.kill();
     await close(browser);
-    return { measured, limit, unit: "MB" };
+    return { measured, least, unit: "MB" };
   },
 };
 

@@ -2,7 +2,7 @@ import type { ovComponents as Components } from "../../core/client/modules/ovtoo
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "../../test/e2e/fixtures/client.ts";
 import { logIn } from "../../test/e2e/fixtures/session.ts";
-import type { Subject } from "./subject.ts";
+import { median, type Subject } from "./subject.ts";
 
 const texts = [
   "Good morning everyone",
@@ -68,8 +68,7 @@ export const subject: Subject = {
     const runs = [];
     for (let run = 0; run < 10; run++) runs.push(await measure());
     runs.shift(); // the first one compiles
-    const middle = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1] ?? 0;
-    const measured = middle(runs.map(({ drawn }) => drawn));
-    return { measured, limit: middle(runs.map(({ inserted }) => inserted)), unit: "ms" };
+    const measured = median(runs.map(({ drawn }) => drawn));
+    return { measured, least: median(runs.map(({ inserted }) => inserted)), unit: "ms" };
   },
 };

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { startHost } from "../../test/e2e/fixtures/client.ts";
 import { close, openEmptyPage, painted, temporaryFolder } from "./emptyPage.ts";
 import { median, type Subject } from "./subject.ts";
@@ -7,9 +8,9 @@ async function timeOfClient(home: string): Promise<number> {
   await using client = await startHost({ home });
   // Whoever looks at the page meanwhile holds it up.
   await client.logged("login form expected");
+  await wait(1000);
   await client.openPage();
-  await client.page.locator("#loginField").waitFor();
-  return (await client.page.evaluate<number>(painted)) - start;
+  return (await client.page.evaluate<number>(painted(".ov-login-logo"))) - start;
 }
 
 async function timeOfEmptyPage(folder: string): Promise<number> {
@@ -25,11 +26,15 @@ export const subject: Subject = {
   atMost: 2,
   async measure() {
     using folder = temporaryFolder();
-    // The first start makes the profile.
+    // The first ones make the profiles. After that in turns, so that both meet the machine in the same state.
     await timeOfClient(folder.path);
-    const measured = await median(5, () => timeOfClient(folder.path));
     await timeOfEmptyPage(folder.path);
-    const limit = await median(5, () => timeOfEmptyPage(folder.path));
-    return { measured, limit, unit: "ms" };
+    const clients: number[] = [];
+    const pages: number[] = [];
+    for (let run = 0; run < 7; run++) {
+      clients.push(await timeOfClient(folder.path));
+      pages.push(await timeOfEmptyPage(folder.path));
+    }
+    return { measured: median(clients), least: median(pages), unit: "ms" };
   },
 };

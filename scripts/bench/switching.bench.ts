@@ -1,14 +1,13 @@
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "../../test/e2e/fixtures/client.ts";
 import { logIn } from "../../test/e2e/fixtures/session.ts";
-import type { Subject } from "./subject.ts";
+import { median, type Subject } from "./subject.ts";
 
 const rows = "#dialogsListDialogs .ov-item";
 
 export const subject: Subject = {
   name: "switching between two open dialogs",
-  against: "the limit",
-  atMost: 1,
+  atMost: 50,
   async measure() {
     await using server = await startServer();
     await Promise.all(["boris", "olena"].map((login) => server.flood(login, "ann", 1000, 50)));
@@ -35,7 +34,6 @@ export const subject: Subject = {
       }
       return times;
     }, rows);
-    const measured = times.sort((a, b) => a - b)[times.length >> 1] ?? 0;
-    return { measured, limit: 50, unit: "ms" };
+    return { measured: median(times), unit: "ms" };
   },
 };
