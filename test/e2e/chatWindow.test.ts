@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startOrganisation } from "../../demo/organisation/start.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { logIn, stored } from "./fixtures/session.ts";
@@ -56,6 +57,29 @@ test("unread counters rise with messages and fall when the dialog is opened", as
   await page.keyboard.press("Control+PageUp");
   await openRow(page, "Everyone").waitFor();
   await page.locator("#arcChannelsListDialogs .ov-badge").waitFor({ state: "detached" });
+});
+
+test("a conference that others end takes nobody to other people in the middle of writing", async () => {
+  await using server = await startOrganisation(quiet);
+  await using client = await startClient({ server });
+  const { page } = client;
+  await logIn(client, "ann");
+  const end = (UID: number) => server.push("ann", CMD.sc_kill_txt_ch, { UID });
+  await row(page, "Maya Lindqvist").click();
+  await openRow(page, "Maya Lindqvist").waitFor();
+  end(EVERYONE);
+  await row(page, "Everyone").waitFor({ state: "detached" });
+  assert.equal(await openRow(page, "Maya Lindqvist").count(), 1);
+
+  await row(page, "Alder").click();
+  await openRow(page, "Alder").waitFor();
+  await page.keyboard.type("Between ");
+  const ended = await page.locator(".ov-rows .ov-item", { hasText: "Alder" }).getAttribute("id");
+  end(Number(ended?.match(/\d+/)));
+  await row(page, "Alder").waitFor({ state: "detached" });
+  await page.keyboard.type("us");
+  assert.equal(await page.locator(".ov-rows [aria-selected=true]").count(), 0);
+  assert.equal(await page.locator("textarea:visible").count(), 0);
 });
 
 test("the window's columns, lists and tools are found as they were left", async (t) => {

@@ -177,8 +177,11 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
   root.$on("fillChatFrame", (_event, [title, topic]) => open(currentDialog(root, title, topic)));
   root.$on("removeFrameChat", (_event, [type, id]) => {
     const closed = `${type}-${id}`;
-    if (closed === dialog?.id) open(undefined);
+    const isOpen = closed === dialog?.id;
+    const isWriting = isOpen && input.value !== "";
+    if (isOpen) open(undefined);
     frames.remove(closed);
+    return isWriting;
   });
   root.$on("syncHistoryDone", (_event, [id]) => {
     if (id !== dialog?.id) return;

@@ -3,8 +3,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /** Opens the dialog that is the current one. */
     fillChatFrame(title: string, topic: string, media?: { UID: number; State: number; Invoker?: number }): void;
-    /** The messages of a dialog that was closed go with it. */
-    removeFrameChat(type: "UIN" | "UID", id: number): void;
+    /** The messages of a dialog that was closed go with it. True when the user was writing there. */
+    removeFrameChat(type: "UIN" | "UID", id: number): boolean;
     /** How many dialogs have unread messages. */
     setUniBadge(count: number): void;
     /** A page of history has arrived, or there is none, for a dialog such as "UIN-12". */

@@ -86,10 +86,13 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
   root.$on("removeConfFromDialogs", (_event, [uid]) => {
     const id = conferenceId(uid);
     if (!rows.find(id)) return;
+    const wasOpen = rows.selected === id;
     rows.remove(id);
     changed();
-    root.$broadcast("removeFrameChat", ["UID", uid]);
-    openAny();
+    const wasWriting = root.$broadcast("removeFrameChat", ["UID", uid]);
+    // Others can end a conference at any moment: what is being written must not go on in front of other people.
+    if (wasWriting) openNone();
+    else if (wasOpen || !(rows.conferences.length || rows.privates.length)) openAny();
   });
   root.$on("clearAllDialogsMessages", () => {
     for (const { UIN } of [...rows.privates]) {
@@ -105,10 +108,11 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
   /** The first dialog that is left; without any, the place where one begins. */
   function openAny(): void {
     const next = rows.conferences[0] ?? rows.privates[0];
-    if (next) {
-      panel.open(next);
-      return;
-    }
+    if (next) panel.open(next);
+    else openNone();
+  }
+
+  function openNone(): void {
     rows.selected = "";
     root.SetPrivate(-1);
     root.showWelcome();
