@@ -17,11 +17,12 @@ import { bringForward, nextStartArguments } from "./service/host/program.ts";
 import { type CommandHost, createCommandHost } from "./service/hostCMD.ts";
 import { hostState } from "./service/hostState.ts";
 import { getHardwareID } from "./service/net.ts";
-import { GetFirstSID, setRestartApp } from "./service/ovconnect.ts";
+import { directSendWindowClient, GetFirstSID } from "./service/ovconnect.ts";
 import { getProfilePath, profileFolder, testProfile } from "./service/Profile.ts";
 import { DublicateToFile, err, immediately, log, reason } from "./service/quorlConsole.ts";
-import { InitOVPathes, OVPathes } from "./service/records.ts";
+import { InitOVPathes, jPackage, OVPathes } from "./service/records.ts";
 import { formatDate, Get_CMD } from "./service/text.ts";
+import { setRestartApp } from "./service/tokenChain.ts";
 import { setSafeStorage } from "./service/tokenStore.ts";
 import { UniversalParser } from "./service/web_client_connect.ts";
 import { callRunningInstance, listenForStarts } from "./singleInstance.ts";
@@ -73,6 +74,7 @@ async function startClient(): Promise<void> {
   setInterval(refreshLogFile, 60_000);
   checkDir(`${profile}/logs/`);
   checkDir(`${profile}/updates/temp/`);
+  log(`Client version: ${jPackage.version}, build ${jPackage.buildNumber}`);
   log(`Path to client: ${process.argv.join(",")}`);
   log(`ABI version: ${process.versions.modules}`);
   log("======================================================");
@@ -137,12 +139,8 @@ function openWindow(): void {
     app.relaunch({ args: nextStartArguments(process.argv.slice(1), CMD.normalStart) });
     close();
   });
-  commandHost = createCommandHost({
-    shell,
-    window,
-    send: sendToPage,
-    sendServerCommand: (command) => sendToWindow("sc_CMD", command),
-  });
+  directSendWindowClient((command) => sendToWindow("sc_CMD", command));
+  commandHost = createCommandHost({ shell, window, send: sendToPage });
   window.webContents.session.setSpellCheckerLanguages(["en-US", "ru", "uk"]);
   if (!needsOneInstance) showWindow();
   // Last, as it may hide the window.

@@ -13,7 +13,7 @@ import { type LiveLogin, storageHandlers } from "./host/storageHandlers.ts";
 import { loadTexts, ovError, ovLang } from "./host/texts.ts";
 import { windowHandlers } from "./host/windowHandlers.ts";
 import { attachContextMenu, guardNavigation, guardRequests } from "./host/windowHooks.ts";
-import { directSendWindowClient, GetConnection } from "./ovconnect.ts";
+import { GetConnection } from "./ovconnect.ts";
 import { log } from "./quorlConsole.ts";
 import { Tray } from "./Tray.ts";
 import * as tokenStore from "./tokenStore.ts";
@@ -31,12 +31,9 @@ export interface CommandHostOptions {
   shell: Shell;
   window: BrowserWindow;
   send: SendToPage;
-  /** Takes one server command: its code as the only key, its payload as the value. */
-  sendServerCommand: (command: Record<string, unknown>) => void;
 }
 
-export function createCommandHost(options: CommandHostOptions): CommandHost {
-  const { shell, window, send } = options;
+export function createCommandHost({ shell, window, send }: CommandHostOptions): CommandHost {
   const program = createProgram(shell, window);
   const tray = new Tray(shell, program.showProgram);
   const openLink = (address: string): void => handleRedirect(address, shell.shell.openExternal);
@@ -50,7 +47,6 @@ export function createCommandHost(options: CommandHostOptions): CommandHost {
     },
   };
   log(`Hardware ID: ${host.settings.hardware_id}`);
-  directSendWindowClient(options.sendServerCommand);
 
   if (process.platform === "darwin") shell.Menu.setApplicationMenu(applicationMenu(shell, program));
   attachContextMenu(shell, window);

@@ -5,12 +5,11 @@ import { isSecretCMD } from "../client/modules/cmd/secretCommands.ts";
 import { redactSecrets } from "./crypto.ts";
 import { errorText } from "./errorTexts.ts";
 import type { ServerHello } from "./hello.ts";
-import { TInBufData } from "./inBuffer.ts";
 import { LineWatch } from "./lineWatch.ts";
 import type { LoginContext } from "./loginContext.ts";
 import { ProbeError, testServerConnect } from "./probe.ts";
-import { error, GetLogLevel, important, info, log, logLevel, reason, warn } from "./quorlConsole.ts";
-import { jPackage, OVServer } from "./records.ts";
+import { error, GetLogLevel, important, log, logLevel, reason, warn } from "./quorlConsole.ts";
+import { OVServer } from "./records.ts";
 import { secureSocket } from "./secureSocket.ts";
 import { ServToClientCMD } from "./serverCMD.ts";
 import { isObject, StringToObj, versionToInt } from "./text.ts";
@@ -18,17 +17,18 @@ import type { TokenRequest } from "./tokenChain.ts";
 import { cancelForConnection } from "./tokenStore.ts";
 import { codeOf, commandLine, convertToEntities, LineCutter, longestLine, numberLine, splitLine } from "./wireLine.ts";
 
-export { clientInformation, getServerHWID, tryUpdateClient } from "./hello.ts";
-export { directSendWindowClient } from "./inBuffer.ts";
-export { getNT } from "./profileKey.ts";
-export { setRestartApp } from "./tokenChain.ts";
-
 /** The page pings every ten seconds, so a line that is silent this long is dead. */
 const silenceTime = 200_000;
 
 const readSize = 65_536;
 
 let currentConnect: ClientConnect | null = null;
+let sendToPage: (command: Record<string, unknown>) => void = () => {};
+
+/** Gives the connections their road to the page. It takes one server command: its code as the only key. */
+export function directSendWindowClient(send: typeof sendToPage): void {
+  sendToPage = send;
+}
 
 /**
  * Starts a session. An earlier one lives on until its server ends it; a login that was still under way is given up, so
@@ -68,7 +68,8 @@ export class ClientConnect {
   readonly tokenRequests: TokenRequest[] = [];
   readonly watch = new LineWatch();
 
-  private UsersInBuffer: TInBufData | null;
+  /** Nothing more of this session may reach the page. */
+  private isDropped = false;
   private socket: Socket | undefined;
   /** Lines may be sent: the opening, and the handshake behind it, are through. */
   private isOpen = false;
@@ -84,7 +85,6 @@ export class ClientConnect {
     }
     this.UserInfo = context;
     this.SessionID = context.sessionID;
-    this.UsersInBuffer = new TInBufData(context.sessionID);
   }
 
   /** Looks for the server at its address, then at the alternate one, and connects to the one that answers. */
@@ -177,10 +177,7 @@ export class ClientConnect {
       this.closeOnError(failureText(failure));
       important(`Socket error: ${failureText(failure)}`);
     });
-    socket.on("end", () => {
-      this.UsersInBuffer?.save();
-      important('"End" connections to Orvane server');
-    });
+    socket.on("end", () => important('"End" connections to Orvane server'));
     socket.on("close", () => {
       important(`Client disconnected. Close sID: ${this.SessionID}`);
       this.CloseConnection();
@@ -271,7 +268,7 @@ export class ClientConnect {
   }
 
   push(code: string, data: unknown): void {
-    this.UsersInBuffer?.AddDataToInBuf({ [code]: data });
+    if (!this.isDropped) sendToPage({ [code]: data });
   }
 
   /** Tells the page an error of the host's own. A session that was left must not disturb the one after it. */
@@ -291,8 +288,7 @@ export class ClientConnect {
     this.probing.abort();
     cancelForConnection(this);
     this.onDisconnect?.();
-    this.UsersInBuffer?.ClearInBufData();
-    if (drop) this.UsersInBuffer = null;
+    this.isDropped ||= drop;
     if (!this.socket) return;
     if (drop) this.socket.destroy();
     else this.socket.end();
@@ -347,6 +343,3 @@ function failureText(failure: unknown): string {
   // To an untrusted certificate Node.js adds an advice for programmers.
   return message.replace(/; if the root CA .*/, "") || code || "unknown connection error";
 }
-
-info(`Client version: ${OVServer.ClientVersion}`);
-info(`Client Build: ${jPackage.buildNumber}`);

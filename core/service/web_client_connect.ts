@@ -2,7 +2,6 @@ import { CMD } from "../client/modules/cmd/cmd.ts";
 import { isSecretCMD } from "../client/modules/cmd/secretCommands.ts";
 import type { Argument } from "./clientCMD/rows.ts";
 import { buildCommand, ClientToServCMD } from "./clientCMD.ts";
-import { getFromErrorBuffer } from "./inBuffer.ts";
 import { makeLoginContext, passwordsForPage } from "./loginContext.ts";
 import { GetConnection, MakeClientConnection } from "./ovconnect.ts";
 import { error, log, logLevel } from "./quorlConsole.ts";
@@ -47,7 +46,7 @@ function sendDataFromClient(code: string, texts: string[], reply: Reply | undefi
   const connection = GetConnection();
   if (!connection) {
     error(`No client connection, receive CMD: ${code}`);
-    reply?.(`${CMD.Ping}\r${JSON.stringify({ ...getFromErrorBuffer(), [CMD.sc_drop_connect]: {} })}`);
+    reply?.(`${CMD.Ping}\r${JSON.stringify({ [CMD.sc_drop_connect]: {} })}`);
     return;
   }
   if (code === CMD.cs_ping) {

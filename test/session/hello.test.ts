@@ -2,9 +2,9 @@ import assert from "node:assert/strict";
 import type { NetworkInterfaceInfo } from "node:os";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
-import { macAddress, receiveHello } from "../../core/service/hello.ts";
+import { macAddress, receiveHello, tryUpdateClient } from "../../core/service/hello.ts";
 import { makeLoginContext } from "../../core/service/loginContext.ts";
-import { ClientConnect, tryUpdateClient } from "../../core/service/ovconnect.ts";
+import { ClientConnect } from "../../core/service/ovconnect.ts";
 
 test("a machine is known by an address of its own, not by that of the loopback", () => {
   const network = (mac: string, internal = false) => [{ mac, internal } as NetworkInterfaceInfo];

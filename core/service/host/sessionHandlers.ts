@@ -1,7 +1,8 @@
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { defaultWebServices } from "../../client/modules/cmd/webServices.ts";
 import { Decrypt, EncryptBase64 } from "../crypto.ts";
-import { clientInformation, GetConnection, getServerHWID, KILL_ALL_CONNECTION } from "../ovconnect.ts";
+import { clientInformation, getServerHWID } from "../hello.ts";
+import { GetConnection, KILL_ALL_CONNECTION } from "../ovconnect.ts";
 import { profileKey } from "../profileKey.ts";
 import { err, reason } from "../quorlConsole.ts";
 import { keys, OVServer } from "../records.ts";
