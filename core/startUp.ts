@@ -1,6 +1,5 @@
-import { mkdirSync, readFileSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import type { Server } from "node:net";
-import { release, type } from "node:os";
 import * as shell from "electron";
 import { app, type BrowserWindow, dialog, ipcMain, safeStorage } from "electron";
 import type { HostToPage } from "./client/modules/cmd/bridge.ts";
@@ -9,14 +8,13 @@ import { createMainWindow, desktopSources } from "./mainWindow.ts";
 import { watchPower } from "./powerEvents.ts";
 import { loadBounds } from "./savedBounds.ts";
 import { updateDB } from "./service/clientUpdate.ts";
-import { RandomHash } from "./service/crypto.ts";
 import { DbWork, isDatabaseInUse } from "./service/DbWork.ts";
 import { checkDir } from "./service/files.ts";
 import type { SendToPage } from "./service/host/handlers.ts";
 import { bringForward, nextStartArguments } from "./service/host/program.ts";
 import { type CommandHost, createCommandHost } from "./service/hostCMD.ts";
 import { hostState } from "./service/hostState.ts";
-import { getHardwareID } from "./service/net.ts";
+import { installationId, systemName } from "./service/machine.ts";
 import { directSendWindowClient, GetFirstSID } from "./service/ovconnect.ts";
 import { getProfilePath, profileFolder, testProfile } from "./service/Profile.ts";
 import { DublicateToFile, err, immediately, log, reason } from "./service/quorlConsole.ts";
@@ -87,8 +85,7 @@ async function startClient(): Promise<void> {
     return;
   }
   updateDB();
-  hostState.linuxName = linuxName();
-  log(`OS ver: ${hostState.linuxName || `${type()} ${release()}`}`);
+  log(`OS ver: ${systemName()}`);
   hostState.myHWND = await installationId(`${profile}/logs/`);
   openWindow();
   if (needsOneInstance) listener = await listenForStarts(pidPath, hostState.myHWND, showWindow);
@@ -196,26 +193,4 @@ async function giveUp(failure: unknown): Promise<void> {
 /** Each day has a log file of its own. */
 function refreshLogFile(): void {
   DublicateToFile(`${OVPathes.History}${formatDate(new Date(), "yyyy/mm/dd")}/node.log`);
-}
-
-/** Made once for each profile, and kept. Clients on one machine differ in the random part, which follows a dot. */
-async function installationId(cacheFolder: string): Promise<string> {
-  const { hardwareID } = DbWork.do.system;
-  const kept = hardwareID.get();
-  if (kept?.includes(".")) return kept;
-  const id = `${await getHardwareID(cacheFolder)}.${RandomHash(7)}`;
-  hardwareID.set(id);
-  return id;
-}
-
-/** The name that Linux gives itself; the server shows it beside the user. */
-function linuxName(): string {
-  if (process.platform !== "linux") return "";
-  try {
-    const name = /^PRETTY_NAME=(.+)$/im.exec(readFileSync("/etc/os-release", "utf8"))?.[1];
-    return (name ?? `${type()} ${release()}`).replaceAll(/["']/g, "").trim();
-  } catch (failure) {
-    log(`Load linux version name error: ${(failure as Error).message}`);
-    return "";
-  }
 }

@@ -1,9 +1,10 @@
-import { hostname, type NetworkInterfaceInfo, networkInterfaces, release, type } from "node:os";
+import { hostname } from "node:os";
 import type { ClientInformation, Numeric } from "../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../client/modules/cmd/cmd.ts";
 import { hostState } from "./hostState.ts";
+import { macAddress, systemName } from "./machine.ts";
 import type { ClientConnect } from "./ovconnect.ts";
-import { error, GetLogLevel, info, log, logLevel, reason } from "./quorlConsole.ts";
+import { GetLogLevel, info, log, logLevel } from "./quorlConsole.ts";
 import { OVServer } from "./records.ts";
 import { versionToInt } from "./text.ts";
 import { resolveTokenLogin } from "./tokenChain.ts";
@@ -92,11 +93,11 @@ function helloLine({ UserInfo, protocolVersion }: ClientConnect): string {
     ProtocolVer: protocolVersion,
     Client: ClientType,
     Packed: true,
-    MAC: macAddress(listInterfaces()),
+    MAC: macAddress(),
     HardwareID: `${ClientType}-${hostState.myHWND}`,
     NetName: hostname(),
     Ver: OVServer.ClientVersion,
-    OS: hostState.linuxName || `${type()} ${release()}`,
+    OS: systemName(),
     Secured: Secured || "",
     UTC: 0,
     NodeRemoteIP: "",
@@ -108,27 +109,4 @@ function helloLine({ UserInfo, protocolVersion }: ClientConnect): string {
   if (GetLogLevel() >= logLevel.L_High) log(JSON.stringify(hello), logLevel.L_High);
   hostState.isBrodcast = false;
   return commandLine(CMD.cs_hello, JSON.stringify(hello));
-}
-
-/** Some sandboxes keep the network's interfaces from a program, which can log in all the same. */
-function listInterfaces(): NodeJS.Dict<NetworkInterfaceInfo[]> {
-  try {
-    return networkInterfaces();
-  } catch (failure) {
-    error(reason(failure));
-    return {};
-  }
-}
-
-const usualName: Partial<Record<string, string>> = { win32: "Ethernet", darwin: "en0" };
-
-/** The machine's MAC address, by which a server can also block it: never that of the loopback, which all share. */
-export function macAddress(
-  interfaces: NodeJS.Dict<NetworkInterfaceInfo[]>,
-  platform: string = process.platform,
-): string {
-  const usual = interfaces[usualName[platform] ?? "eth0"];
-  const addresses = [usual, ...Object.values(interfaces)].flatMap((list) => list?.[0] ?? []);
-  const real = addresses.find(({ internal, mac }) => !internal && mac !== "00:00:00:00:00:00") ?? addresses[0];
-  return (real?.mac ?? "").toUpperCase().replaceAll(":", "-");
 }

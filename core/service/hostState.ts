@@ -6,6 +6,4 @@ export const hostState = {
   isBrodcast: false,
   /** Id of this installation; the chat server knows it as the hardware id. */
   myHWND: "",
-  /** Name of the Linux distribution as people know it; empty on other systems. */
-  linuxName: "",
 };

@@ -1,14 +1,9 @@
-import { execFile } from "node:child_process";
-import { createHash, randomUUID } from "node:crypto";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
-import { readFile } from "node:fs/promises";
 import { createServer } from "node:net";
-import { networkInterfaces } from "node:os";
+import { type NetworkInterfaceInfo, networkInterfaces } from "node:os";
 import { setTimeout as wait } from "node:timers/promises";
-import { promisify } from "node:util";
-import { WriteFile } from "./files.ts";
-import { info, log, logLevel, reason } from "./quorlConsole.ts";
+import { error, info, log, logLevel, reason } from "./quorlConsole.ts";
 import { isObject } from "./text.ts";
 
 /** Servers listen for requests on the first port and answer to the second. */
@@ -103,38 +98,17 @@ export interface NetworkInterface {
 
 /** The machine's IPv4 addresses, without those that only the machine itself reaches. */
 export const getNetworkInterfacesList = (): NetworkInterface[] =>
-  Object.values(networkInterfaces())
+  Object.values(listInterfaces())
     .flatMap((addresses) => addresses ?? [])
     .filter(({ family, internal }) => family === "IPv4" && !internal)
     .map(({ address, mac }) => ({ ip: address, mac }));
 
-/**
- * A text that stays the same on this machine. The system's own id is not to be shown on a network, so a digest of it is
- * used. A machine without one gets a random id, kept in the given folder.
- */
-export async function getHardwareID(folder: string): Promise<string> {
-  const own = await systemId().catch(() => "");
-  return own ? createHash("sha256").update(`orvane ${own}`).digest("hex").slice(0, 32) : keptId(`${folder}machine-id`);
-}
-
-async function systemId(platform: string = process.platform): Promise<string> {
-  const run = promisify(execFile);
-  if (platform === "win32") {
-    const key = ["query", "HKLM\\SOFTWARE\\Microsoft\\Cryptography", "/v", "MachineGuid", "/reg:64"];
-    const { stdout } = await run(`${process.env.SystemRoot}\\System32\\reg.exe`, key, { windowsHide: true });
-    return /REG_SZ\s+(\S+)/.exec(stdout)?.[1] ?? "";
+/** Some sandboxes keep the network's interfaces from a program, which can log in all the same. */
+export function listInterfaces(): NodeJS.Dict<NetworkInterfaceInfo[]> {
+  try {
+    return networkInterfaces();
+  } catch (failure) {
+    error(reason(failure));
+    return {};
   }
-  if (platform === "darwin") {
-    const { stdout } = await run("/usr/sbin/ioreg", ["-rd1", "-c", "IOPlatformExpertDevice"]);
-    return /"IOPlatformUUID" = "([^"]+)"/.exec(stdout)?.[1] ?? "";
-  }
-  return (await readFile("/etc/machine-id", "utf8")).trim();
-}
-
-async function keptId(path: string): Promise<string> {
-  const kept = await readFile(path, "utf8").catch(() => "");
-  if (kept) return kept;
-  const id = randomUUID().replaceAll("-", "");
-  await WriteFile(path, id);
-  return id;
 }

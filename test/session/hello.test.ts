@@ -2,8 +2,9 @@ import assert from "node:assert/strict";
 import type { NetworkInterfaceInfo } from "node:os";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
-import { macAddress, receiveHello, tryUpdateClient } from "../../core/service/hello.ts";
+import { receiveHello, tryUpdateClient } from "../../core/service/hello.ts";
 import { makeLoginContext } from "../../core/service/loginContext.ts";
+import { macAddress } from "../../core/service/machine.ts";
 import { ClientConnect } from "../../core/service/ovconnect.ts";
 
 test("a machine is known by an address of its own, not by that of the loopback", () => {

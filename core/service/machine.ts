@@ -1,0 +1,80 @@
+import { execFile } from "node:child_process";
+import { createHash, randomUUID } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { type NetworkInterfaceInfo, release, type } from "node:os";
+import { promisify } from "node:util";
+import { RandomHash } from "./crypto.ts";
+import { DbWork } from "./DbWork.ts";
+import { WriteFile } from "./files.ts";
+import { listInterfaces } from "./net.ts";
+import { log } from "./quorlConsole.ts";
+
+/** How a chat server knows this computer, and the client on it. */
+
+/** The system's name as people know it; the server shows it beside the user. */
+export function systemName(): string {
+  const general = `${type()} ${release()}`;
+  if (process.platform !== "linux") return general;
+  try {
+    const name = /^PRETTY_NAME=(.+)$/im.exec(readFileSync("/etc/os-release", "utf8"))?.[1] ?? general;
+    return name.replaceAll(/["']/g, "").trim();
+  } catch (failure) {
+    log(`Load linux version name error: ${(failure as Error).message}`);
+    return general;
+  }
+}
+
+const usualName: Partial<Record<string, string>> = { win32: "Ethernet", darwin: "en0" };
+
+/** The machine's MAC address, by which a server can also block it: never that of the loopback, which all share. */
+export function macAddress(
+  interfaces: NodeJS.Dict<NetworkInterfaceInfo[]> = listInterfaces(),
+  platform: string = process.platform,
+): string {
+  const usual = interfaces[usualName[platform] ?? "eth0"];
+  const addresses = [usual, ...Object.values(interfaces)].flatMap((list) => list?.[0] ?? []);
+  const real = addresses.find(({ internal, mac }) => !internal && mac !== "00:00:00:00:00:00") ?? addresses[0];
+  return (real?.mac ?? "").toUpperCase().replaceAll(":", "-");
+}
+
+/** Made once for each profile, and kept. Clients on one machine differ in the random part, which follows a dot. */
+export async function installationId(cacheFolder: string): Promise<string> {
+  const { hardwareID } = DbWork.do.system;
+  const kept = hardwareID.get();
+  if (kept?.includes(".")) return kept;
+  const id = `${await getHardwareID(cacheFolder)}.${RandomHash(7)}`;
+  hardwareID.set(id);
+  return id;
+}
+
+/**
+ * A text that stays the same on this machine. The system's own id is not to be shown on a network, so a digest of it is
+ * used. A machine without one gets a random id, kept in the given folder.
+ */
+async function getHardwareID(folder: string): Promise<string> {
+  const own = await systemId().catch(() => "");
+  return own ? createHash("sha256").update(`orvane ${own}`).digest("hex").slice(0, 32) : keptId(`${folder}machine-id`);
+}
+
+async function systemId(): Promise<string> {
+  const run = promisify(execFile);
+  if (process.platform === "win32") {
+    const key = ["query", "HKLM\\SOFTWARE\\Microsoft\\Cryptography", "/v", "MachineGuid", "/reg:64"];
+    const { stdout } = await run(`${process.env.SystemRoot}\\System32\\reg.exe`, key, { windowsHide: true });
+    return /REG_SZ\s+(\S+)/.exec(stdout)?.[1] ?? "";
+  }
+  if (process.platform === "darwin") {
+    const { stdout } = await run("/usr/sbin/ioreg", ["-rd1", "-c", "IOPlatformExpertDevice"]);
+    return /"IOPlatformUUID" = "([^"]+)"/.exec(stdout)?.[1] ?? "";
+  }
+  return (await readFile("/etc/machine-id", "utf8")).trim();
+}
+
+async function keptId(path: string): Promise<string> {
+  const kept = await readFile(path, "utf8").catch(() => "");
+  if (kept) return kept;
+  const id = randomUUID().replaceAll("-", "");
+  await WriteFile(path, id);
+  return id;
+}
