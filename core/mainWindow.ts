@@ -2,7 +2,7 @@ import { pathToFileURL } from "node:url";
 import { BrowserWindow, desktopCapturer, type Session, screen } from "electron";
 import type { DesktopSource } from "./client/modules/cmd/bridge.ts";
 import { choosePlace, defaultSize, type SavedBounds } from "./savedBounds.ts";
-import { err, reason } from "./service/quorlConsole.ts";
+import { error, messageOf, reason } from "./service/quorlConsole.ts";
 import { OVPathes } from "./service/records.ts";
 
 const startPage = `${OVPathes.Index}/client/index.html`;
@@ -32,13 +32,13 @@ export function createMainWindow(saved: SavedBounds, giveUp: (failure: unknown) 
     try {
       window.setBounds(place);
     } catch (failure) {
-      err(`setBounds: ${(failure as Error).message}`);
+      error(`setBounds: ${messageOf(failure)}`);
     }
   }
   guardPermissions(window.webContents.session);
   window.webContents.on("did-fail-load", (_event, code, text, url) => {
     // Links into the server's services carry the login behind the question mark.
-    err(`Can't load ${url.split("?")[0]}: ${text} (${code})`);
+    error(`Can't load ${url.split("?")[0]}: ${text} (${code})`);
   });
   window.loadFile(startPage).catch((failure: NodeJS.ErrnoException) => {
     // Closing the window or loading the page anew also ends the load.
@@ -72,7 +72,7 @@ function guardPermissions(session: Session): void {
         : [];
       answer(first ? { video: first } : null);
     } catch (failure) {
-      err(`No screen or window can be captured: ${reason(failure)}`);
+      error(`No screen or window can be captured: ${reason(failure)}`);
       answer(null);
     }
   });

@@ -1,6 +1,6 @@
 import type { Rectangle } from "electron";
 import { DbWork } from "./service/DbWork.ts";
-import { err, reason } from "./service/quorlConsole.ts";
+import { error, reason } from "./service/quorlConsole.ts";
 
 export const defaultSize = { width: 1000, height: 600 };
 
@@ -20,7 +20,7 @@ export function saveBounds(name: BoundsName, value: number[]): void {
   try {
     DbWork.do.userStorage.set([-1, -1, name], { value: JSON.stringify(value) });
   } catch (failure) {
-    err(reason(failure));
+    error(reason(failure));
   }
 }
 
@@ -51,7 +51,7 @@ function load(name: BoundsName): Pair | undefined {
     return pair;
   } catch (failure) {
     // The client is of use without the last place of its window.
-    err(reason(failure));
+    error(reason(failure));
     return undefined;
   }
 }

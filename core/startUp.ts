@@ -17,7 +17,7 @@ import { hostState } from "./service/hostState.ts";
 import { installationId, systemName } from "./service/machine.ts";
 import { directSendWindowClient, GetFirstSID } from "./service/ovconnect.ts";
 import { getProfilePath, profileFolder, testProfile } from "./service/Profile.ts";
-import { DublicateToFile, err, immediately, log, reason } from "./service/quorlConsole.ts";
+import { DublicateToFile, error, immediately, log, messageOf, reason } from "./service/quorlConsole.ts";
 import { InitOVPathes, jPackage, OVPathes } from "./service/records.ts";
 import { formatDate, Get_CMD } from "./service/text.ts";
 import { setRestartApp } from "./service/tokenChain.ts";
@@ -60,7 +60,7 @@ function keepPageDataInProfile(): void {
     app.setPath("userData", folder);
   } catch (failure) {
     // A profile that can't be written ends the start later, with a message.
-    err(`The page's data can't be kept in the profile: ${reason(failure)}`);
+    error(`The page's data can't be kept in the profile: ${reason(failure)}`);
   }
 }
 
@@ -180,12 +180,12 @@ function takeLeave(): void {
 
 /** A client without its profile or its page can do nothing; it says why, and ends. */
 async function giveUp(failure: unknown): Promise<void> {
-  err(reason(failure));
+  error(reason(failure));
   await dialog.showMessageBox({
     type: "error",
     title: "Orvane Client",
     message: "Orvane can't start",
-    detail: failure instanceof Error ? failure.message : String(failure),
+    detail: messageOf(failure),
   });
   app.exit(1);
 }

@@ -4,7 +4,7 @@ import { CMD } from "./client/modules/cmd/cmd.ts";
 import { saveBounds } from "./savedBounds.ts";
 import type { SendToPage } from "./service/host/handlers.ts";
 import { hostState } from "./service/hostState.ts";
-import { err, immediately, log } from "./service/quorlConsole.ts";
+import { error, immediately, log, messageOf } from "./service/quorlConsole.ts";
 
 const settleTime = 300;
 const showWindowKey = "Super+F12";
@@ -61,7 +61,7 @@ export function registerShowKey(show: () => void): void {
   try {
     log(`${showWindowKey} is ${globalShortcut.register(showWindowKey, show) ? "passed!" : "busy"}`);
   } catch (failure) {
-    err((failure as Error).message);
+    error(messageOf(failure));
   }
 }
 

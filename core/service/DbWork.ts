@@ -2,7 +2,7 @@ import { accessSync, constants, existsSync } from "node:fs";
 import { dirname } from "node:path";
 import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 import type { ClientSettings } from "../client/modules/cmd/channelRecords.ts";
-import { GetLogLevel, immediately, log, logLevel, reason } from "./quorlConsole.ts";
+import { GetLogLevel, immediately, log, logLevel, messageOf, reason } from "./quorlConsole.ts";
 
 const sqlite = process.getBuiltinModule("node:sqlite");
 if (!sqlite) {
@@ -35,7 +35,7 @@ function connect(): void {
   } catch (failure) {
     opened?.close();
     const advice = adviceFor[kindOf(failure)] ?? "";
-    throw new Error(`The profile database "${path}" can't be opened: ${(failure as Error).message}. ${advice}`, {
+    throw new Error(`The profile database "${path}" can't be opened: ${messageOf(failure)}. ${advice}`, {
       cause: failure,
     });
   }
@@ -71,7 +71,7 @@ function close(): void {
   try {
     closing?.close();
   } catch (failure) {
-    immediately((failure as Error).message);
+    immediately(messageOf(failure));
   }
 }
 
@@ -90,7 +90,7 @@ export function run<Row extends object>(sql: string, params: readonly Bindable[]
     }
     return rows;
   } catch (failure) {
-    immediately(`${told()}\n${secret ? (failure as Error).message : reason(failure)}`);
+    immediately(`${told()}\n${secret ? messageOf(failure) : reason(failure)}`);
     throw new Error(`(DBWork) Error occured at sql: ${oneLine(sql)}`, { cause: failure });
   }
 }

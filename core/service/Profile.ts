@@ -3,7 +3,7 @@ import { createRequire } from "node:module";
 import { homedir } from "node:os";
 import { dirname } from "node:path";
 import type AdmZip from "adm-zip";
-import { error, immediately } from "./quorlConsole.ts";
+import { error, immediately, messageOf } from "./quorlConsole.ts";
 
 const database = "db/main.db";
 
@@ -30,7 +30,7 @@ export function testProfile(programFolder: string, executable: string): void {
     for (const entry of entries.filter(({ entryName }) => entryName !== database)) extract(entry);
     extract(entries.find(({ entryName }) => entryName === database));
   } catch (failure) {
-    throw new Error(`The profile "${profile}" can't be made: ${(failure as Error).message}`, { cause: failure });
+    throw new Error(`The profile "${profile}" can't be made: ${messageOf(failure)}`, { cause: failure });
   }
 }
 
@@ -42,7 +42,7 @@ export function extractFile(pathInProfile: string): void {
   try {
     extract(openTemplate().getEntry(pathInProfile) ?? undefined);
   } catch (failure) {
-    immediately(`"${pathInProfile}" can't be taken from the profile's template: ${(failure as Error).message}`);
+    immediately(`"${pathInProfile}" can't be taken from the profile's template: ${messageOf(failure)}`);
   }
 }
 

@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { warn } from "./quorlConsole.ts";
+import { messageOf, warn } from "./quorlConsole.ts";
 import { OVPathes, OVServer } from "./records.ts";
 import { myReplace } from "./text.ts";
 
@@ -14,7 +14,7 @@ function readTexts(): Record<string, string> {
   try {
     return JSON.parse(readFileSync(path, "utf8"));
   } catch (failure) {
-    warn(`Errors of the server are logged without their texts: ${(failure as Error).message}`);
+    warn(`Errors of the server are logged without their texts: ${messageOf(failure)}`);
     return {};
   }
 }

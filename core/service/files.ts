@@ -1,7 +1,7 @@
 import type { Stats } from "node:fs";
 import { mkdirSync } from "node:fs";
 import { readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
-import { err, info, logLevel, reason } from "./quorlConsole.ts";
+import { error, info, logLevel, messageOf, reason } from "./quorlConsole.ts";
 import { ExtractPath } from "./text.ts";
 
 const largestText = 50_000_000;
@@ -14,14 +14,14 @@ export async function LoadFile(path: string, charset: "utf8" | "win1251" = "utf8
   try {
     const { size } = await stat(path);
     if (size > largestText) {
-      err(`Log file ${path} too large: ${size}`);
+      error(`Log file ${path} too large: ${size}`);
       return `FFFF|Log file ${path} is too large for view, size: ${size} bite|||`;
     }
     const text = new TextDecoder(charset === "utf8" ? "utf-8" : "windows-1251").decode(await readFile(path));
     info(`Loaded file: "${path}"`, logLevel.L_Full);
     return text;
   } catch (failure) {
-    err(`Failed Load ${path}\n${reason(failure)}`, true);
+    error(`Failed Load ${path}\n${reason(failure)}`, true);
     return undefined;
   }
 }
@@ -33,7 +33,7 @@ export async function WriteFile(path: string, data: string | Uint8Array): Promis
     await rename(`${path}.tmp`, path);
     return true;
   } catch (failure) {
-    err(`Service.WriteFile ${reason(failure)}`);
+    error(`Service.WriteFile ${reason(failure)}`);
     await rm(`${path}.tmp`, { force: true }).catch(() => {});
     return false;
   }
@@ -46,7 +46,7 @@ export function checkDir(path: string): string {
     mkdirSync(folder || "/", { recursive: true });
     return folder;
   } catch (failure) {
-    err(`Path not found: ${folder} (${(failure as Error).message})`);
+    error(`Path not found: ${folder} (${messageOf(failure)})`);
     return "./";
   }
 }

@@ -8,7 +8,7 @@ import { RandomHash } from "./crypto.ts";
 import { DbWork } from "./DbWork.ts";
 import { WriteFile } from "./files.ts";
 import { listInterfaces } from "./net.ts";
-import { log } from "./quorlConsole.ts";
+import { log, messageOf } from "./quorlConsole.ts";
 
 /** How a chat server knows this computer, and the client on it. */
 
@@ -20,7 +20,7 @@ export function systemName(): string {
     const name = /^PRETTY_NAME=(.+)$/im.exec(readFileSync("/etc/os-release", "utf8"))?.[1] ?? general;
     return name.replaceAll(/["']/g, "").trim();
   } catch (failure) {
-    log(`Load linux version name error: ${(failure as Error).message}`);
+    log(`Load linux version name error: ${messageOf(failure)}`);
     return general;
   }
 }

@@ -4,7 +4,7 @@ import { createServer } from "node:net";
 import { type NetworkInterfaceInfo, networkInterfaces } from "node:os";
 import { setTimeout as wait } from "node:timers/promises";
 import { error, info, log, logLevel, reason } from "./quorlConsole.ts";
-import { isObject } from "./text.ts";
+import { readRecord } from "./text.ts";
 
 /** Servers listen for requests on the first port and answer to the second. */
 const discoveryPort = 2004;
@@ -81,14 +81,9 @@ export function findOrvaneServer(
 }
 
 function readAnswer(datagram: Buffer): ServerAnswer | undefined {
-  try {
-    const answer: unknown = JSON.parse(datagram.toString());
-    if (!isObject(answer)) return undefined;
-    const Port = Number(answer.Port);
-    return Number.isInteger(Port) && Port > 0 && Port < 65_536 ? { ...answer, Port } : undefined;
-  } catch {
-    return undefined;
-  }
+  const answer = readRecord(datagram.toString());
+  const Port = Number(answer?.Port);
+  return Number.isInteger(Port) && Port > 0 && Port < 65_536 ? { ...answer, Port } : undefined;
 }
 
 export interface NetworkInterface {

@@ -8,11 +8,11 @@ import type { ServerHello } from "./hello.ts";
 import { LineWatch } from "./lineWatch.ts";
 import type { LoginContext } from "./loginContext.ts";
 import { ProbeError, testServerConnect } from "./probe.ts";
-import { error, GetLogLevel, important, log, logLevel, reason, warn } from "./quorlConsole.ts";
+import { error, GetLogLevel, important, log, logLevel, messageOf, reason, warn } from "./quorlConsole.ts";
 import { OVServer } from "./records.ts";
 import { secureSocket } from "./secureSocket.ts";
 import { ServToClientCMD } from "./serverCMD.ts";
-import { isObject, StringToObj, versionToInt } from "./text.ts";
+import { isObject, readRecord, versionToInt } from "./text.ts";
 import type { TokenRequest } from "./tokenChain.ts";
 import { cancelForConnection } from "./tokenStore.ts";
 import { codeOf, commandLine, convertToEntities, LineCutter, longestLine, numberLine, splitLine } from "./wireLine.ts";
@@ -107,8 +107,8 @@ export class ClientConnect {
   private async tryAddress(host: string, port: number | string): Promise<void> {
     log(`Test connect, host: ${host}:${port}`);
     const answer = await testServerConnect(host, port, this.probing.signal);
-    const server = StringToObj(answer.slice("ovtest".length));
-    if (!isObject(server)) throw new ProbeError("the server's answer can't be read");
+    const server = readRecord(answer.slice("ovtest".length));
+    if (!server) throw new ProbeError("the server's answer can't be read");
     if (this.isClosed) return;
     OVServer.ipNode = host;
     if (server.ProtocolVer) this.protocolVersion = String(server.ProtocolVer);
@@ -314,7 +314,7 @@ function unpack(payload: string): string {
   try {
     return gunzipSync(Buffer.from(payload, "base64"), { maxOutputLength: longestLine }).toString();
   } catch (failure) {
-    throw new PackingError((failure as Error).message);
+    throw new PackingError(messageOf(failure));
   }
 }
 
@@ -323,9 +323,9 @@ function parse(code: string, text: string): unknown {
   if (!text) return text;
   try {
     return JSON.parse(text);
-  } catch (failure) {
-    // The parser's message quotes the text.
-    error(`StringToObj: ${isSecretCMD(code) ? `the payload of ${code} is not JSON` : (failure as Error).message}`);
+  } catch {
+    // The parser's message quotes the text, which may be a secret.
+    error(`The payload of ${code} is not JSON`);
     return text;
   }
 }
@@ -336,8 +336,8 @@ const refusalOf = (failure: unknown): string | undefined =>
 
 function failureText(failure: unknown): string {
   const refusal = refusalOf(failure);
-  const record = refusal && StringToObj(splitLine(refusal).payload);
-  const text = isObject(record) && errorText(record.ErrNum, record.Params);
+  const record = refusal && readRecord(splitLine(refusal).payload);
+  const text = record && errorText(record.ErrNum, record.Params);
   if (text) return text;
   const { message, code } = failure as NodeJS.ErrnoException;
   // To an untrusted certificate Node.js adds an advice for programmers.

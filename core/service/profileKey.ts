@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { RandomHash } from "./crypto.ts";
 import { getProfilePath } from "./Profile.ts";
-import { error } from "./quorlConsole.ts";
+import { error, messageOf } from "./quorlConsole.ts";
 
 const keyLength = 267;
 let key: string | undefined;
@@ -34,7 +34,7 @@ function makeKey(): string {
   try {
     writeFileSync(path(), text, { mode: 0o600 });
   } catch (failure) {
-    error(`Remembered passwords will be asked for again after a restart: ${(failure as Error).message}`);
+    error(`Remembered passwords will be asked for again after a restart: ${messageOf(failure)}`);
   }
   return text;
 }

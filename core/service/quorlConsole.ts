@@ -30,11 +30,13 @@ export const log = (text: string, level?: LineLevel): void => line("log", text, 
 export const info = (text: string, level?: LineLevel): void => line("info", text, level);
 export const warn = (text: string, level?: LineLevel): void => line("warn", text, level);
 export const error = (text: string, level?: LineLevel): void => line("err", text, level);
-export const err = error;
 export const important = (text: string, level?: LineLevel): void => line("important", text, level);
 
 /** Written whatever the current rank. */
 export const immediately = (text: string): void => line("now", text, true);
+
+/** The text of something caught. */
+export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));
 
 /** What to log of something caught: its stack where it has one, else its text. */
 export const reason = (failure: unknown): string =>

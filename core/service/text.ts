@@ -1,4 +1,3 @@
-import { err } from "./quorlConsole.ts";
 import { OVServer } from "./records.ts";
 
 /** Cuts a message of the page into its command and its data, which follow the first CR. */
@@ -17,14 +16,14 @@ export function myReplace(source: string, items: unknown, term = "%s"): string {
   return pieces.reduce((text, piece) => text + (rest.length ? String(rest.shift()) : term) + piece);
 }
 
-/** The value of a JSON text. A record passes as it is, and so does a text that is not JSON, with a line in the log. */
-export function StringToObj(value: unknown): unknown {
+/** The record in a JSON text, or given as it is; nothing when there is none. */
+export function readRecord(value: unknown): Record<string, unknown> | undefined {
   if (isObject(value)) return value;
   try {
-    return JSON.parse(String(value));
-  } catch (failure) {
-    err(`StringToObj: ${(failure as Error).message}`);
-    return value;
+    const parsed: unknown = JSON.parse(String(value));
+    return isObject(parsed) ? parsed : undefined;
+  } catch {
+    return undefined;
   }
 }
 

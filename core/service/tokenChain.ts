@@ -3,7 +3,7 @@ import { TOKEN_WHERE } from "./clientCMD/login.ts";
 import { buildCommand } from "./clientCMD.ts";
 import { DbWork } from "./DbWork.ts";
 import type { ClientConnect } from "./ovconnect.ts";
-import { error, immediately, important, info, warn } from "./quorlConsole.ts";
+import { error, immediately, important, info, messageOf, warn } from "./quorlConsole.ts";
 import * as tokenStore from "./tokenStore.ts";
 
 /**
@@ -15,7 +15,6 @@ const TOKEN_LIFE_DAYS = 30;
 const TOKEN_REUSABLE = 1;
 
 const rows = DbWork.do.reconnectToken;
-const message = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));
 
 let restartApp: (() => void) | undefined;
 let isRestarting = false;
@@ -37,8 +36,8 @@ export function resolveTokenLogin(connection: ClientConnect): boolean {
   try {
     UserInfo.Token = readToken(connection);
   } catch (failure) {
-    info(`(token) resolve: token unusable, reason - ${message(failure)}`);
-    return !dropTokenAndRestart(message(failure));
+    info(`(token) resolve: token unusable, reason - ${messageOf(failure)}`);
+    return !dropTokenAndRestart(messageOf(failure));
   }
   UserInfo.authType = CMD.cs_login_by_token;
   info("(token) resolve: OK, login by token");
@@ -66,7 +65,7 @@ export function dropTokenAndRestart(reason: string): boolean {
   try {
     dropAllTokens();
   } catch (failure) {
-    immediately(`FATAL (token) can't delete dead token: ${message(failure)}`);
+    immediately(`FATAL (token) can't delete dead token: ${messageOf(failure)}`);
     return false;
   }
   isRestarting = true;
@@ -101,7 +100,7 @@ export function processReconnectToken(connection: ClientConnect): void {
     if (!connection.UserInfo.RM || tokenStore.isBusy() || tokenStore.isGivenUp()) return;
     orderToken(connection, servId, uin);
   } catch (failure) {
-    tokenStore.noteFailure(`sc_login token chain: ${message(failure)}`);
+    tokenStore.noteFailure(`sc_login token chain: ${messageOf(failure)}`);
   }
 }
 
@@ -177,7 +176,7 @@ function storeToken({ servId, uin, expired }: tokenStore.TokenOrder, token: stri
     info("(token) stored password cleared");
     tokenStore.noteSuccess();
   } catch (failure) {
-    error(`(token) store failed: ${message(failure)}`);
+    error(`(token) store failed: ${messageOf(failure)}`);
     tokenStore.noteFailure("store chain");
   }
 }

@@ -4,8 +4,8 @@ import type { Argument } from "./clientCMD/rows.ts";
 import { buildCommand, ClientToServCMD } from "./clientCMD.ts";
 import { makeLoginContext, passwordsForPage } from "./loginContext.ts";
 import { GetConnection, MakeClientConnection } from "./ovconnect.ts";
-import { error, log, logLevel } from "./quorlConsole.ts";
-import { isObject } from "./text.ts";
+import { error, log, logLevel, messageOf } from "./quorlConsole.ts";
+import { readRecord } from "./text.ts";
 import { notePageRequest } from "./tokenChain.ts";
 
 /** Sends one text back to the page, on "scPostParser". */
@@ -26,20 +26,12 @@ export function UniversalParser(code: string, data = "", reply?: Reply): void {
 
 /** The page gets its session id at once; how the login went it learns from the server's commands. */
 function logIn(authType: string, data: string, reply: Reply | undefined): void {
-  const { UserInfo } = MakeClientConnection(makeLoginContext(authType, readRecord(data)));
+  const record = readRecord(data);
+  // The text itself holds the password.
+  if (!record) error("The login of the page can't be read");
+  const { UserInfo } = MakeClientConnection(makeLoginContext(authType, record ?? {}));
   if (reply) reply([authType, UserInfo.sessionID, ...passwordsForPage(UserInfo)].join("\r"));
   else error(`Not assigned CallBack on CMD:${authType}`);
-}
-
-function readRecord(data: string): Record<string, unknown> {
-  try {
-    const record: unknown = JSON.parse(data);
-    if (isObject(record)) return record;
-  } catch {
-    // The parser's message would quote the text, and with it the password.
-  }
-  error("StringToObj: the login of the page can't be read");
-  return {};
 }
 
 function sendDataFromClient(code: string, texts: string[], reply: Reply | undefined): void {
@@ -69,6 +61,6 @@ function sendDataFromClient(code: string, texts: string[], reply: Reply | undefi
     if (code === CMD.cs_ping2) connection.watch.pageAsks();
     connection.SendDataToServer(line);
   } catch (failure) {
-    error(`The command ${code} was not sent: ${(failure as Error).message}`);
+    error(`The command ${code} was not sent: ${messageOf(failure)}`);
   }
 }

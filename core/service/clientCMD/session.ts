@@ -1,6 +1,6 @@
 import { usageCounters } from "../../client/modules/cmd/usageCounters.ts";
 import { error, info } from "../quorlConsole.ts";
-import { isObject } from "../text.ts";
+import { readRecord } from "../text.ts";
 import { type CommandRows, wholeNumber } from "./rows.ts";
 
 /** Keeping and ending a session, the user's own account, and reports of the client. The logins are in login.ts. */
@@ -53,13 +53,10 @@ const reportDefaults: Record<string, unknown> = {
 };
 
 function statistics(text: unknown): object | undefined {
-  let counters: unknown;
-  try {
-    counters = JSON.parse(String(text));
-  } catch {
+  const counters = readRecord(text);
+  if (!counters) {
     error("STAT ERROR. Incorrect data");
     return undefined;
   }
-  const known = isObject(counters) ? counters : {};
-  return Object.fromEntries(Object.entries(reportDefaults).map(([name, value]) => [name, known[name] || value]));
+  return Object.fromEntries(Object.entries(reportDefaults).map(([name, value]) => [name, counters[name] || value]));
 }

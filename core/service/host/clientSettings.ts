@@ -4,9 +4,9 @@ import type { ClientSettings, WindowSettings } from "../../client/modules/cmd/ch
 import { defaultWebServices } from "../../client/modules/cmd/webServices.ts";
 import { DbWork, type SystemRow } from "../DbWork.ts";
 import { hostState } from "../hostState.ts";
-import { err, log, reason } from "../quorlConsole.ts";
+import { error, log, reason } from "../quorlConsole.ts";
 import { HOME_DIR, OVServer } from "../records.ts";
-import { isObject } from "../text.ts";
+import { readRecord } from "../text.ts";
 
 /** Reads the stored settings. Whatever of them is damaged or can't be read is replaced by its default. */
 export function loadClientSettings(): ClientSettings {
@@ -33,20 +33,15 @@ function readRow(): Partial<SystemRow> {
   try {
     return DbWork.do.system.getAllSettings() ?? {};
   } catch (failure) {
-    err(reason(failure));
+    error(reason(failure));
     return {};
   }
 }
 
 function parseSettings(text: string | null | undefined): WindowSettings {
-  try {
-    const settings: unknown = JSON.parse(text || "{}");
-    if (isObject(settings)) return settings;
-  } catch {
-    // Told below, like any text that holds no settings.
-  }
-  err("The stored client settings are damaged; the defaults take their place");
-  return {};
+  const settings = readRecord(text || "{}");
+  if (!settings) error("The stored client settings are damaged; the defaults take their place");
+  return settings ?? {};
 }
 
 function createDownloadFolder(folder: string): void {
@@ -55,6 +50,6 @@ function createDownloadFolder(folder: string): void {
     DbWork.do.system.downloadFolder.set(folder);
     log(`Set default folder: ${folder}`);
   } catch (failure) {
-    err(`The download folder "${folder}" can't be prepared: ${reason(failure)}`);
+    error(`The download folder "${folder}" can't be prepared: ${reason(failure)}`);
   }
 }

@@ -2,7 +2,7 @@ import type { ClientSettings, ServerEntry } from "../../client/modules/cmd/chann
 import type { HostAnswer, HostCommands, HostMessage, HostMessages } from "../../client/modules/cmd/channels.ts";
 import { acknowledged, announcedReplies, hostReplies } from "../../client/modules/cmd/channels.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
-import { error, reason } from "../quorlConsole.ts";
+import { error, messageOf, reason } from "../quorlConsole.ts";
 
 /**
  * How the page's commands are answered. A group of handlers is a function that takes the context and returns a table:
@@ -76,7 +76,5 @@ export async function runHostCommand(
 }
 
 /** The text of what began a failure: people learn more from a full disk than from the statement that met it. */
-function causeOf(failure: unknown): string {
-  if (!(failure instanceof Error)) return String(failure);
-  return failure.cause ? causeOf(failure.cause) : failure.message;
-}
+const causeOf = (failure: unknown): string =>
+  failure instanceof Error && failure.cause ? causeOf(failure.cause) : messageOf(failure);

@@ -1,4 +1,4 @@
-import { err, reason, warn } from "../quorlConsole.ts";
+import { error, reason, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
 import { stripHost } from "../tools/netGuard.ts";
 
@@ -12,7 +12,7 @@ export function handleRedirect(address: string, openExternal: OpenExternal): voi
   const { protocol = "", host = "" } = URL.parse(address) ?? {};
   if (outsideProtocols.includes(protocol)) {
     // The whole link may carry a login.
-    openExternal(address).catch((failure) => err(`The system can't open ${protocol}//${host}: ${reason(failure)}`));
+    openExternal(address).catch((failure) => error(`The system can't open ${protocol}//${host}: ${reason(failure)}`));
   } else {
     warn(`A link of the kind "${protocol}" stays closed`);
   }

@@ -1,6 +1,6 @@
 import type { BrowserWindow, Notification } from "electron";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
-import { error, warn } from "../quorlConsole.ts";
+import { error, messageOf, warn } from "../quorlConsole.ts";
 import { OVPathes } from "../records.ts";
 import type { Tray } from "../Tray.ts";
 import type { HostContext } from "./handlers.ts";
@@ -55,7 +55,7 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
     try {
       shell.app.dock?.setBadge(msgCount ? String(msgCount) : "");
     } catch (failure) {
-      warn(`The dock shows no count: ${(failure as Error).message}`);
+      warn(`The dock shows no count: ${messageOf(failure)}`);
     }
   };
 

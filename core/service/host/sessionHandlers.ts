@@ -4,7 +4,7 @@ import { Decrypt, EncryptBase64 } from "../crypto.ts";
 import { clientInformation, getServerHWID } from "../hello.ts";
 import { GetConnection, KILL_ALL_CONNECTION } from "../ovconnect.ts";
 import { profileKey } from "../profileKey.ts";
-import { err, reason } from "../quorlConsole.ts";
+import { error, reason } from "../quorlConsole.ts";
 import { keys, OVServer } from "../records.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 import type { Notices } from "./notices.ts";
@@ -50,7 +50,7 @@ function decryptRemembered(password: string): string {
   try {
     return Decrypt(profileKey(), password);
   } catch (failure) {
-    err(`${reason(failure)}\nNote: string maybe not encrypted`);
+    error(`${reason(failure)}\nNote: string maybe not encrypted`);
     return password;
   }
 }

@@ -2,9 +2,9 @@ import type { AutoconnectRecord, WindowSettings } from "../../client/modules/cmd
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { Decrypt, Encrypt } from "../crypto.ts";
 import { atomic, DbWork } from "../DbWork.ts";
-import { error, info, log, reason } from "../quorlConsole.ts";
+import { error, info, log, messageOf, reason } from "../quorlConsole.ts";
 import { keys, OVServer } from "../records.ts";
-import { isObject, StringToObj } from "../text.ts";
+import { readRecord } from "../text.ts";
 import { convertToEntities } from "../wireLine.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 
@@ -24,8 +24,8 @@ export function settingsHandlers({ settings, setLanguage }: HostContext, tokens:
     [CMD.ce_get_client_settings]: () => settings,
 
     [CMD.ce_set_client_settings]: ([sent]) => {
-      const record = StringToObj(sent);
-      if (!isObject(record)) throw new Error("The page sent settings that are no record");
+      const record = readRecord(sent);
+      if (!record) throw new Error("The page sent settings that are no record");
       const text = convertToEntities(JSON.stringify(record));
       const merged: WindowSettings = Object.assign(settings.client_settings, record);
       settings.settings_crc32 = merged.CRC32;
@@ -86,7 +86,7 @@ function hasToken(): boolean {
   try {
     return DbWork.do.reconnectToken.get().length > 0;
   } catch (failure) {
-    error(`(token) can't read reconnect_token, falling back to password: ${(failure as Error).message}`);
+    error(`(token) can't read reconnect_token, falling back to password: ${messageOf(failure)}`);
     return false;
   }
 }

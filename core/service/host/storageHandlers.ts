@@ -1,8 +1,8 @@
 import type { ListId, Numeric, UserKey } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { DbWork } from "../DbWork.ts";
-import { err, warn } from "../quorlConsole.ts";
-import { formatDate, isObject, StringToObj } from "../text.ts";
+import { error, warn } from "../quorlConsole.ts";
+import { formatDate, isObject, readRecord } from "../text.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 import { findIdx, getServerID } from "./serverList.ts";
 
@@ -72,8 +72,8 @@ export function storageHandlers(
       return text && isObject(parse(text)) ? text : "";
     },
     [CMD.ce_history_set_dialogs]: ([, , , sent]) => {
-      const entries = StringToObj(sent);
-      if (!isObject(entries)) throw new Error("The page sent a list of dialogs that is no record");
+      const entries = readRecord(sent);
+      if (!entries) throw new Error("The page sent a list of dialogs that is no record");
       const key = dialogsKey();
       if (!key[0] || !key[1]) return warn("The list of dialogs is not kept: its server is not saved yet");
       const stored = parse(dialogsHistory.get(...key)?.history);
@@ -96,7 +96,7 @@ function parse(text: string | null | undefined, discard?: () => void): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    err("A stored value is damaged and counts as missing");
+    error("A stored value is damaged and counts as missing");
     discard?.();
     return null;
   }

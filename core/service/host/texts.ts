@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { err } from "../quorlConsole.ts";
+import { error, messageOf } from "../quorlConsole.ts";
 import { OVPathes } from "../records.ts";
 import { myReplace } from "../text.ts";
 
@@ -29,7 +29,7 @@ function load(name: string): Texts | undefined {
   try {
     return JSON.parse(readFileSync(path, "utf8"));
   } catch (failure) {
-    err(`Fail load ${path}: ${(failure as Error).message}`);
+    error(`Fail load ${path}: ${messageOf(failure)}`);
     return undefined;
   }
 }

@@ -1,5 +1,5 @@
 import type { BrowserWindow, ContextMenuParams, MenuItemConstructorOptions } from "electron";
-import { err, reason, warn } from "../quorlConsole.ts";
+import { error, reason, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
 import { isAllowedRequest, isEmbedUrl, isNetworkUrl, responseVerdict } from "../tools/netGuard.ts";
 import type { HostContext } from "./handlers.ts";
@@ -58,7 +58,7 @@ function failClosed<Verdict extends { cancel?: boolean }>(
   try {
     return judge();
   } catch (failure) {
-    err(reason(failure));
+    error(reason(failure));
     logGuardOnce(url, "error");
     return { cancel: true };
   }
