@@ -1,12 +1,11 @@
 import { html, type TemplateResult } from "lit";
 import { ovComponents } from "../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
-import { colorPalette } from "../components/main/constants.ts";
 import { type AvatarSize, avatar, icon } from "./pieces.ts";
 
-/** The colour that a user or a conference has everywhere. */
+/** The colour that a user or a conference has everywhere: one of the 48 in styles/userColors.css. */
 export function colorOf(id: number): string {
-  return colorPalette[Math.abs(id) % colorPalette.length] as string;
+  return `var(--user-color-${String(Math.abs(id) % 48).padStart(2, "0")})`;
 }
 
 /** A person's picture by number and name; with the online state also the presence. */

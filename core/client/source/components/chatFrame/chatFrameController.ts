@@ -5,6 +5,7 @@ import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { closeMenu } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
+import type { DialogType } from "../chatWrapper/currentChat.ts";
 import { registerView } from "../chatWrapper/views.ts";
 import { listenToClicks } from "./chatClicks.ts";
 import { openDialogMenu } from "./dialogMenu.ts";
@@ -155,7 +156,7 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
     queueMicrotask(checkLostTexts);
   }
 
-  function rename(type: "UIN" | "UID", id: number, title = dialog?.title, topic = ""): void {
+  function rename(type: DialogType, id: number, title = dialog?.title, topic = ""): void {
     if (!dialog || !title || `${type}-${id}` !== dialog.id) return;
     dialog = { ...dialog, title, topic };
     draw();

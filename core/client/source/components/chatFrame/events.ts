@@ -1,10 +1,12 @@
+import type { DialogType } from "../chatWrapper/currentChat.ts";
+
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the conversation view. What a frame shows, the message renderer answers itself. */
   interface PageEvents {
     /** Opens the dialog that is the current one. */
     fillChatFrame(title: string, topic: string, media?: { UID: number; State: number; Invoker?: number }): void;
     /** The messages of a dialog that was closed go with it. True when the user was writing there. */
-    removeFrameChat(type: "UIN" | "UID", id: number): boolean;
+    removeFrameChat(type: DialogType, id: number): boolean;
     /** How many dialogs have unread messages. */
     setUniBadge(count: number): void;
     /** A page of history has arrived, or there is none, for a dialog such as "UIN-12". */
@@ -16,5 +18,3 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     focusToEnterChat(caret?: number): void;
   }
 }
-
-export {};

@@ -4,7 +4,6 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
-import { chatAliases } from "../main/constants.ts";
 import { frames } from "./frames.ts";
 import { guardClipboard, guardDrops } from "./guards.ts";
 import { followLogout } from "./ownHead.ts";
@@ -78,7 +77,7 @@ export function chatWrapperController(root: RootScope): void {
       return;
     }
     window = document.createElement("div");
-    window.id = chatAliases.ChatWrapper;
+    window.id = "ChatWrapper";
     document.body.append(window);
     // The views that come next need their containers.
     drawWrapper(window, root, state, actions);
@@ -109,7 +108,7 @@ export function chatWrapperController(root: RootScope): void {
     draw();
   });
   root.$on("hideTool", (_event, [tool]) => {
-    if (tool !== chatAliases.ReceiveFiles) return;
+    if (tool !== "ReceiveFiles") return;
     right.endReceiving(root.visibleFrame());
     draw();
   });
@@ -138,7 +137,7 @@ export function chatWrapperController(root: RootScope): void {
       saving = setTimeout(() => void root.Storage.saveWndSize(), saveDelay);
     },
   ]);
-  root.registerRightsCheck(`setRights${chatAliases.ChatWrapper}`, async () => {
+  root.registerRightsCheck("setRightsChatWrapper", async () => {
     mayHaveDialogs = ovService.checkRights(RS.QCommonAllowDialogs);
     tellHost(CMD.ce_content_protection, ovService.checkRights(RS.QSecurityAllowInterfaceScreenShots));
     showLeft();

@@ -1,7 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { chatAliases } from "../main/constants.ts";
+import { ovConst } from "../../service/ovConst.ts";
 import type { FrameName, ToolName } from "./views.ts";
 
 interface Tool {
@@ -18,9 +18,8 @@ interface Tool {
 }
 
 const { RS } = CMD;
-const { UIN, UID, Verla } = chatAliases;
-const isConference = (root: RootScope) => root.GetChatType() === UID;
-const isPerson = (root: RootScope) => root.GetChatType() === UIN && root.GetChatTypeID() !== Verla;
+const isConference = (root: RootScope) => root.GetChatType() === "UID";
+const isPerson = (root: RootScope) => root.GetChatType() === "UIN" && Number(root.GetChatID()) !== ovConst.VerlaUIN;
 
 /** The tools of the right side, in the order of their buttons. */
 export const tools: Readonly<Record<ToolName, Tool>> = {

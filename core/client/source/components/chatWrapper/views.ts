@@ -4,7 +4,6 @@
  */
 import type { EventName, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import type { ChatAlias } from "../main/constants.ts";
 
 const { left, center, right } = ovConst.containers;
 
@@ -36,7 +35,7 @@ export const viewContainers = {
   MediaConfUsers: right,
   CommonFiles: right,
   ReceiveFiles: right,
-} as const satisfies Partial<Record<ChatAlias, string>>;
+} as const;
 
 export type ViewName = keyof typeof viewContainers;
 type In<C extends string> = { [V in ViewName]: (typeof viewContainers)[V] extends C ? V : never }[ViewName];

@@ -5,7 +5,6 @@ import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { readDialogId } from "../chatWrapper/currentChat.ts";
 import { registerView } from "../chatWrapper/views.ts";
-import { chatAliases } from "../main/constants.ts";
 import { type DialogItem, DialogRows } from "./dialogRows.ts";
 import type { DialogsTab } from "./events.ts";
 import { openPrivateMenu } from "./itemMenu.ts";
@@ -59,7 +58,7 @@ export function dialogsController(root: RootScope): void {
       state.mode = mode;
       state.updateAvailable = root.$broadcast("getUpdateAvailable") ?? false;
       const keys = root.hotKeyDispatcher;
-      if (!keys.isRegistered(chatAliases.Dialogs)) keys.addPreset(chatAliases.Dialogs, dialogKeys(step), document);
+      if (!keys.isRegistered("Dialogs")) keys.addPreset("Dialogs", dialogKeys(step), document);
       chooseTabSoon();
       draw();
     },
@@ -141,7 +140,7 @@ export function dialogsController(root: RootScope): void {
     createConference() {
       unselect();
       state.canDrag = true;
-      root.$broadcast("setChatViewAndTools", [{ frame: chatAliases.CreateConf }]);
+      root.$broadcast("setChatViewAndTools", [{ frame: "CreateConf" }]);
     },
     update: () => void root.$broadcast("startUpdateFromChat"),
   };
@@ -183,8 +182,7 @@ export function dialogsController(root: RootScope): void {
     const item = rows.find(`d${dialog.type}-${dialog.id}`);
     if (!item) return;
     // The window and the conversation view tell of what is open already: that is only marked.
-    const isInView =
-      root.GetChatTypeID() === `${dialog.type}-${dialog.id}` && root.visibleFrame() === chatAliases.ChatFrame;
+    const isInView = root.GetChatTypeID() === `${dialog.type}-${dialog.id}` && root.visibleFrame() === "ChatFrame";
     if (isInView && !reopen) mark(item);
     else open(item);
   });
@@ -205,7 +203,7 @@ export function dialogsController(root: RootScope): void {
     state.updateAvailable = available;
     draw();
   });
-  root.registerRightsCheck(`setRights${chatAliases.Dialogs}`, () => {
+  root.registerRightsCheck("setRightsDialogs", () => {
     state.tools = toolItems(root);
     state.canFind = ovService.checkRights(RS.QAllowBrowseTextConfList) && root.$isAnswered("showConfManager");
     state.canCreate = ovService.checkRights(RS.QTxtChCreate) && root.$isAnswered("showCreateConf");

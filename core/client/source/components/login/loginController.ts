@@ -5,7 +5,6 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { ask, askText, toast } from "../../ui/overlays.ts";
-import { restrictedSymbols } from "../main/constants.ts";
 import { repeatLogin, showReconnectNotice } from "../main/keepAlive.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
 import { drawLogin, type LoginField, type LoginState } from "./view.ts";
@@ -24,6 +23,9 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     addServerHostToList(servers: Record<string, ServerEntry>): void;
   }
 }
+
+/** What a login chosen at registration may not contain. */
+const restrictedSymbols = '"/\\[]:;|=,+*?<>';
 
 /** The first screen: who logs in, to which server, in which language. */
 export function loginController(root: RootScope): void {

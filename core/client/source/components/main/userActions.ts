@@ -2,7 +2,6 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { chatAliases } from "./constants.ts";
 import type { UserActions } from "./rootMembers.ts";
 
 /** The first of the actions that a click on drawn markup can start. */
@@ -14,7 +13,7 @@ export function userActions(root: RootScope): UserActions {
       if (!ovService.checkRights(CMD.RS.QAllowViewRemoteUserProfile) || ovConst.UserInfo.hasInvite) return;
       // Without its page the click would only put the conversation away.
       if (!root.$isAnswered("showUserProfile")) return;
-      root.$broadcast("setChatViewAndTools", [{ frame: chatAliases.UserProfile, params: uin }]);
+      root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile", params: uin }]);
     },
     refreshUserProcess(icon) {
       icon.classList.add("fa-spin");

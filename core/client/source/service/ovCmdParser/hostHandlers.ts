@@ -1,5 +1,4 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { chatAliases } from "../../components/main/constants.ts";
 import { ovConst } from "../ovConst.ts";
 import type { HostHandlers, HubContext } from "./hub.ts";
 
@@ -46,12 +45,12 @@ export function hostHandlers(context: HubContext): HostHandlers {
       if (itemID) send("selectDialog", [String(itemID)]);
     },
     [CMD.ec_open_local_kanban]: (url) => {
-      send("selectDialog", [chatAliases.Kanban]);
+      send("selectDialog", ["Kanban"]);
       send("openKanbanUrl", [url]);
     },
     [CMD.ec_open_local_forum]: (url) => {
       send("openForumUrl", [url]);
-      send("selectDialog", [chatAliases.Forum]);
+      send("selectDialog", ["Forum"]);
     },
     [CMD.ec_grant_access_media]: (access) => send("grant_access_media", [access]),
 

@@ -4,7 +4,6 @@ import type { EventArgs, EventName } from "../../../modules/ovtools/other/ovComp
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { FrameName } from "../../components/chatWrapper/views.ts";
-import { chatAliases } from "../../components/main/constants.ts";
 import { ovConst } from "../ovConst.ts";
 import { joinHandlers } from "./conferenceJoin.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
@@ -51,11 +50,11 @@ export function serverHandlers(context: HubContext): ServerHandlers {
   const places: Record<number, (id: number) => void> = {
     1: (uin) => send("OpenPrivate", [uin]),
     2: (uid) => send("OpenConf", [uid]),
-    3: () => open(chatAliases.Forum, root.SetForum),
-    4: () => open(chatAliases.Kanban, root.SetKanban),
-    5: () => open(chatAliases.BBS, root.SetBBS),
-    6: () => open(chatAliases.SendBroadcast, root.SetSendBroadcast),
-    8: () => open(chatAliases.CreateConf),
+    3: () => open("Forum", root.SetForum),
+    4: () => open("Kanban", root.SetKanban),
+    5: () => open("BBS", root.SetBBS),
+    6: () => open("SendBroadcast", root.SetSendBroadcast),
+    8: () => open("CreateConf"),
     9: () => send("showConfManager"),
   };
 

@@ -2,7 +2,6 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import type { StateReply } from "../../../modules/ovtools/ovService/ovServiceStatusTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { chatAliases } from "../../components/main/constants.ts";
 import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
 import { type HeldConference, memberFrom } from "./conference.ts";
@@ -47,7 +46,7 @@ export function conferenceMembers(
   /** The list of members beside the conversation shows the open conference. */
   function isListed(uid: number): boolean {
     const open = Number(root.GetChatID());
-    return root.GetChatType() === chatAliases.UID && (open === uid || open === -1);
+    return root.GetChatType() === "UID" && (open === uid || open === -1);
   }
 
   function join(uid: Numeric, users: (UserRecord | undefined)[], uins: string | Numeric[], replace = false): void {

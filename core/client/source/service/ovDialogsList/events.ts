@@ -1,6 +1,7 @@
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import type { StateReply } from "../../../modules/ovtools/ovService/ovServiceStatusTools.ts";
+import type { DialogType } from "../../components/chatWrapper/currentChat.ts";
 import type { ConferenceRecord, PrivateMark, UserRecord } from "../ovCmdParser/serverRecords.ts";
 import type {
   ActiveWindow,
@@ -80,17 +81,17 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** Loads the newest page of a private dialog. */
     getPrivateHistory(uin: Numeric, count?: number): void;
     /** Loads the next older page of a dialog. */
-    getHistoryMsgRange(id: Numeric, type: string): void;
+    getHistoryMsgRange(id: Numeric, type: DialogType): void;
     /** Pages of history that nobody waits for. */
     drawHistoryMessages(history: PlainRecord): void;
     onConfHistory(history: PlainRecord): void;
     /** Calls back once no history of the dialog is waited for: what was missed is here by then. */
-    afterHistory(id: Numeric, type: string, done: () => void): void;
+    afterHistory(id: Numeric, type: DialogType, done: () => void): void;
     /** Takes the messages out of the window, all but the newest `keep`. With `clearWindow` they stay away. */
     clearPrivHistory(uin: Numeric, keep?: number, clearWindow?: boolean): void;
     clearConfHistory(uid: Numeric, keep?: number, clearWindow?: boolean): void;
     /** The lowest index held of a private dialog, or the newest one of any dialog. */
-    getFirstLastMsg(id: Numeric, first?: boolean, type?: string): number;
+    getFirstLastMsg(id: Numeric, first?: boolean, type?: DialogType): number;
     /** JSON text. */
     getPrivatHistoryMsg(uin: Numeric, index: Numeric): string | null;
     getConfHistoryMsg(uid: Numeric, index: Numeric): ChatMessageRecord | null;

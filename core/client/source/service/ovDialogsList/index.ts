@@ -1,6 +1,5 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { chatAliases } from "../../components/main/constants.ts";
 import { ovConst } from "../ovConst.ts";
 import { conferenceMembers } from "./conferenceMembers.ts";
 import { ignoreList } from "./ignoreList.ts";
@@ -59,7 +58,7 @@ export function ovDialogsList(root: RootScope): void {
     conferences.dropUnconfirmed();
     if (!(await loader.load())) return;
     opening.resume();
-    const open = root.GetChatType() === chatAliases.UID ? conferences : privates;
+    const open = root.GetChatType() === "UID" ? conferences : privates;
     await open.get(root.GetChatID())?.messages.idle();
     if (ovConst.SessionID === session) done?.();
   });
@@ -96,12 +95,12 @@ export function ovDialogsList(root: RootScope): void {
   // Messages
   root.$on("getPrivateHistory", (_event, [uin, count]) => opening.loadNewest(uin, count));
   root.$on("getHistoryMsgRange", (_event, [id, type]) =>
-    type === chatAliases.UIN ? opening.loadOlder(id) : conferences.messages.loadOlder(id),
+    type === "UIN" ? opening.loadOlder(id) : conferences.messages.loadOlder(id),
   );
   root.$on("drawHistoryMessages", (_event, [history]) => privates.messages.takePage(history));
   root.$on("onConfHistory", (_event, [history]) => conferences.messages.takePage(history));
   root.$on("afterHistory", (_event, [id, type, done]) => {
-    void (type === chatAliases.UID ? conferences : privates).get(id)?.messages.idle().then(done);
+    void (type === "UID" ? conferences : privates).get(id)?.messages.idle().then(done);
   });
   root.$on("clearPrivHistory", (_event, [uin, keep, clearWindow]) =>
     privates.get(uin)?.messages.clear(privates.getLastIdx(uin), keep, clearWindow),
@@ -111,7 +110,7 @@ export function ovDialogsList(root: RootScope): void {
   );
   root.$on("getFirstLastMsg", (_event, [id, first, type]) => {
     if (first) return privates.getFirstIdx(id);
-    return type === chatAliases.UID ? conferences.getLastMsgIdx(id) : privates.getLastIdx(id);
+    return type === "UID" ? conferences.getLastMsgIdx(id) : privates.getLastIdx(id);
   });
   root.$on("getPrivatHistoryMsg", (_event, [uin, index]) => privates.messages.getHistoryMsg(uin, index));
   root.$on("getConfHistoryMsg", (_event, [uid, index]) => conferences.messages.getHistoryMsg(uid, index));

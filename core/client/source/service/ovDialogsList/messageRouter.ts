@@ -2,7 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { readConfTurnOut } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
-import { chatAliases } from "../../components/main/constants.ts";
+import type { DialogType } from "../../components/chatWrapper/currentChat.ts";
 import { ovConst } from "../ovConst.ts";
 import { isMe } from "./messageFields.ts";
 import type { OVConferenceList } from "./ovConferenceList.ts";
@@ -21,7 +21,7 @@ const receiptDelay = 11;
  * dialog. A mark covers every message before it.
  */
 export function messageRouter(root: RootScope, models: Models): RouteMessage {
-  const isOpen = (type: string, id: number) =>
+  const isOpen = (type: DialogType, id: number) =>
     ovConst.isWindowFocused && root.GetChatType() === type && Number(root.GetChatID()) === id;
 
   const tell = (command: MarkCommand, id: number, index: number) =>
@@ -32,7 +32,7 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     const { Idx } = message;
     if (conferences.hasMessage(uid, Idx)) return;
     root.$broadcast("addChatMessage", [message]);
-    const open = isOpen(chatAliases.UID, uid);
+    const open = isOpen("UID", uid);
     // Who was turned out has no marks in the conference any more.
     if (!isMe(message.UIN) && !turnsMeOut(message)) {
       if (Idx > conferences.getLastMsgIdx(uid)) tell(CMD.cs_conf_got_message, uid, Idx);
@@ -49,7 +49,7 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     if (!isNew) return;
     root.$broadcast("addChatMessage", [message]);
     if (privates.hasPrivate(from)) {
-      const open = isOpen(chatAliases.UIN, from);
+      const open = isOpen("UIN", from);
       if (Idx > privates.getGotIdx(from)) tell(CMD.cs_private_msg_got, from, Idx);
       if (open && Idx > privates.getReadIdx(from)) tell(CMD.cs_private_msg_read, from, Idx);
       privates.addMessage(from, Idx, open);
@@ -104,7 +104,7 @@ export function listenToMarks(root: RootScope, { privates, conferences }: Models
 
   root.$on("on_mainWindowFocused", () => {
     const id = root.GetChatID();
-    if (root.GetChatType() === chatAliases.UIN) privates.setAllMsgRead(id);
-    else if (root.GetChatType() === chatAliases.UID) conferences.setAllMsgRead(id);
+    if (root.GetChatType() === "UIN") privates.setAllMsgRead(id);
+    else if (root.GetChatType() === "UID") conferences.setAllMsgRead(id);
   });
 }

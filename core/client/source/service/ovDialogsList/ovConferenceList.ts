@@ -2,7 +2,6 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { chatAliases } from "../../components/main/constants.ts";
 import { ovConst } from "../ovConst.ts";
 import { conferenceFields, type HeldConference, newConference } from "./conference.ts";
 import { type ConferenceMessages, conferenceMessages } from "./conferenceMessages.ts";
@@ -114,7 +113,7 @@ export class OVConferenceList {
     const isLoggingIn = this.root.skipInitialDialogOpen && !ovConst.UserInfo.hasInvite;
     const opensNow = ovService.convertIntToBool(source.OpenNow) || (this.#conferences.size === 1 && !isLoggingIn);
     if (this.isCurrent(UID)) this.showConf(UID);
-    else if (opensNow && this.root.GetChatType() !== chatAliases.BBS) this.#select(UID);
+    else if (opensNow && this.root.GetChatType() !== "BBS") this.#select(UID);
   }
 
   #hold(info: Conference): HeldConference {
@@ -141,9 +140,9 @@ export class OVConferenceList {
     this.root.SetConf(UID);
     this.root.$broadcast("setChatViewAndTools", [
       {
-        frame: chatAliases.ChatFrame,
+        frame: "ChatFrame",
         params: `UID-${UID}`,
-        tool: chatAliases.ConfUserList,
+        tool: "ConfUserList",
         fillArgs: [ConfName, ConfTopic, this.mediaStatus(conference)],
       },
     ]);
@@ -169,7 +168,7 @@ export class OVConferenceList {
 
   /** Of the conference, or of the open one. */
   getConfMediaStatus(uid?: Numeric): Partial<MediaStatus> {
-    const open = this.root.GetChatType() === chatAliases.UID ? this.root.GetChatID() : undefined;
+    const open = this.root.GetChatType() === "UID" ? this.root.GetChatID() : undefined;
     const conference = this.get(uid ?? open);
     return conference ? this.mediaStatus(conference) : {};
   }

@@ -2,7 +2,6 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/controllers/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { chatAliases } from "../../components/main/constants.ts";
 import { ovConst } from "../ovConst.ts";
 import { isMe, wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
@@ -104,9 +103,9 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     root.needFoto = Boolean(info.Avatar);
     root.$broadcast("setChatViewAndTools", [
       {
-        frame: chatAliases.ChatFrame,
+        frame: "ChatFrame",
         params: `UIN-${UIN}`,
-        tool: chatAliases.PrivateInfo,
+        tool: "PrivateInfo",
         fillArgs: [info.DisplayName, ""],
       },
     ]);

@@ -7,7 +7,6 @@ import { readBundle } from "../../../modules/ovtools/ovRenderer/messageTypes.ts"
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { chatAliases } from "../../components/main/constants.ts";
 import { ovConst } from "../ovConst.ts";
 import type { Numeric } from "../ovDialogsList/records.ts";
 import { type MessageFrame, OvFramesList } from "../ovFramesList.ts";
@@ -231,7 +230,7 @@ export class OvMessageRender {
   #surroundings({ id, chatType }: MessageFrame): Surroundings {
     const { QAllowConfReactions, QAllowPrivateReactions } = CMD.RS;
     return {
-      mayReact: ovService.checkRights(chatType === chatAliases.UID ? QAllowConfReactions : QAllowPrivateReactions),
+      mayReact: ovService.checkRights(chatType === "UID" ? QAllowConfReactions : QAllowPrivateReactions),
       getDisplayName: this.#getDisplayName,
       marksOf: (partner) => this.#root.$broadcast("getMyMessagesState", [partner]),
       isRead: ovConst.isWindowFocused && this.#root.GetChatTypeID() === id,

@@ -1,5 +1,4 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { chatAliases } from "../../components/main/constants.ts";
 import { ovConst } from "../ovConst.ts";
 import type { MessageFrame } from "../ovFramesList.ts";
 
@@ -14,9 +13,9 @@ const kept = 200;
 export function shorten(root: RootScope, frame: MessageFrame): void {
   if (frame.container.childElementCount <= most || !frame.isAtEnd) return;
   const { SysEventsLoadHistoryType, LoadHistoryToConf } = ovConst.ClientSettings;
-  if (frame.chatType === chatAliases.UIN) {
+  if (frame.chatType === "UIN") {
     root.$broadcast("clearPrivHistory", [frame.chatID, kept]);
-  } else if (frame.chatType === chatAliases.UID && Number(SysEventsLoadHistoryType) && Number(LoadHistoryToConf)) {
+  } else if (frame.chatType === "UID" && Number(SysEventsLoadHistoryType) && Number(LoadHistoryToConf)) {
     root.$broadcast("clearConfHistory", [frame.chatID, kept]);
   }
 }
