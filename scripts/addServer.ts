@@ -1,7 +1,8 @@
 // node scripts/addServer.ts HOST PORT NAME
 // saves a chat server in the profile of this user (HOME), so that the client offers it at its next start.
-import { updateDB } from "../core/service/clientUpdate.ts";
+
 import { DbWork } from "../core/service/DbWork.ts";
+import { updateDB } from "../core/service/dbUpdate.ts";
 import { getProfilePath, testProfile } from "../core/service/Profile.ts";
 import { OVPathes } from "../core/service/records.ts";
 import { paths } from "../shell/paths.ts";

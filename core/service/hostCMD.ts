@@ -10,12 +10,12 @@ import { serverHandlers } from "./host/serverHandlers.ts";
 import { sessionHandlers } from "./host/sessionHandlers.ts";
 import { settingsHandlers } from "./host/settingsHandlers.ts";
 import { type LiveLogin, storageHandlers } from "./host/storageHandlers.ts";
-import { loadTexts, ovError, ovLang } from "./host/texts.ts";
 import { windowHandlers } from "./host/windowHandlers.ts";
 import { attachContextMenu, guardNavigation, guardRequests } from "./host/windowHooks.ts";
 import { GetConnection } from "./ovconnect.ts";
 import { log } from "./quorlConsole.ts";
 import { Tray } from "./Tray.ts";
+import { loadTexts, ovError, ovLang } from "./textTables.ts";
 import * as tokenStore from "./tokenStore.ts";
 
 /** The part of the host that answers the page's commands, with the tray icon and the guards of the window. */

@@ -3,7 +3,6 @@ import { gunzipSync } from "node:zlib";
 import { CMD, commandCode } from "../client/modules/cmd/cmd.ts";
 import { isSecretCMD } from "../client/modules/cmd/secretCommands.ts";
 import { redactSecrets } from "./crypto.ts";
-import { errorText } from "./errorTexts.ts";
 import type { ServerHello } from "./hello.ts";
 import { LineWatch } from "./lineWatch.ts";
 import type { LoginContext } from "./loginContext.ts";
@@ -13,6 +12,7 @@ import { OVServer } from "./records.ts";
 import { secureSocket } from "./secureSocket.ts";
 import { ServToClientCMD } from "./serverCMD.ts";
 import { isObject, readRecord, versionToInt } from "./text.ts";
+import { serverErrorText } from "./textTables.ts";
 import type { TokenRequest } from "./tokenChain.ts";
 import { cancelForConnection } from "./tokenStore.ts";
 import { codeOf, commandLine, convertToEntities, LineCutter, longestLine, numberLine, splitLine } from "./wireLine.ts";
@@ -337,7 +337,7 @@ const refusalOf = (failure: unknown): string | undefined =>
 function failureText(failure: unknown): string {
   const refusal = refusalOf(failure);
   const record = refusal && readRecord(splitLine(refusal).payload);
-  const text = record && errorText(record.ErrNum, record.Params);
+  const text = record && serverErrorText(record.ErrNum, record.Params);
   if (text) return text;
   const { message, code } = failure as NodeJS.ErrnoException;
   // To an untrusted certificate Node.js adds an advice for programmers.

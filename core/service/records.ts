@@ -25,14 +25,11 @@ export const OVServer: OVServerRecord = {
   ProtocolVersion: "2.82",
   ClientVersion: jPackage.version,
   MinimumVersion: "2026.3.0",
-  legacyList: [],
   sendBufferSize: 10240,
   maxUploadData: 600_000_000,
   CompanyName: "",
   ServerName: "",
   Host: "127.0.0.1",
-  ServPass: "",
-  Lang: "ru",
 };
 
 export interface OVServerRecord {
@@ -40,15 +37,12 @@ export interface OVServerRecord {
   readonly ClientVersion: string;
   /** The oldest chat server that the client talks to. */
   readonly MinimumVersion: string;
-  readonly legacyList: readonly string[];
   /** Characters of local log text in one chunk, and the largest chunk that may be asked for. */
   readonly sendBufferSize: number;
   readonly maxUploadData: number;
   CompanyName: string;
   ServerName: string;
   readonly Host: string;
-  readonly ServPass: string;
-  readonly Lang: string;
 
   /** Facts of the current server: absent until the first connection, and kept until the next one writes them. */
   ipNode?: string;
@@ -59,13 +53,11 @@ export interface OVServerRecord {
   CID?: string | number;
   ServerID?: string;
   useAltAddr?: boolean;
-  ErrorText?: Record<string, string>;
 }
 
 /** Folders of the program and of the profile. */
 export const OVPathes = {
   Index: programFolder,
-  Service: `${programFolder}/client/modules/`,
   Modules: `${programFolder}/client/modules/`,
   Images: `${programFolder}/client/modules/images/`,
   ProfilNode: "./",

@@ -1,11 +1,11 @@
 import { CMD } from "../client/modules/cmd/cmd.ts";
 import { LoginMethods } from "./clientCMD/login.ts";
 import { redactSecrets } from "./crypto.ts";
-import { errorText } from "./errorTexts.ts";
 import { receiveHello } from "./hello.ts";
 import type { ClientConnect } from "./ovconnect.ts";
 import { GetLogLevel, important, log, logLevel, warn } from "./quorlConsole.ts";
 import { OVServer } from "./records.ts";
+import { serverErrorText } from "./textTables.ts";
 import { dropTokenAndRestart, processReconnectToken, takeToken } from "./tokenChain.ts";
 import { commandLine } from "./wireLine.ts";
 
@@ -70,7 +70,7 @@ export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
       if (dropTokenAndRestart(`server rejected token, error ${number}`)) return;
     }
     connection.push(CMD.sc_error, Object.assign(record, serverFacts(connection)));
-    warn(`OVServer ERROR: [${record.ErrNum}] ${errorText(number, record.Params)}`);
+    warn(`OVServer ERROR: [${record.ErrNum}] ${serverErrorText(number, record.Params)}`);
   },
 
   [CMD.sc_token_created]: (connection, record) => {

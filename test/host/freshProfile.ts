@@ -1,8 +1,8 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { updateDB } from "../../core/service/clientUpdate.ts";
 import { DbWork } from "../../core/service/DbWork.ts";
+import { updateDB } from "../../core/service/dbUpdate.ts";
 import { getProfilePath, testProfile } from "../../core/service/Profile.ts";
 import { OVPathes } from "../../core/service/records.ts";
 import "../../scripts/profileTemplate.ts";

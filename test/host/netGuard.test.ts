@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { refreshFilesSid } from "../../core/service/host/links.ts";
+import { isAllowedRequest, responseVerdict } from "../../core/service/host/netGuard.ts";
 import { type MenuTarget, menuFor } from "../../core/service/host/windowHooks.ts";
 import { OVServer } from "../../core/service/records.ts";
-import { isAllowedRequest, responseVerdict } from "../../core/service/tools/netGuard.ts";
 
 test("requests go to the chat server and to the few hosts that the client needs", () => {
   const cases: [url: string, server: string, embeds: boolean, allowed: boolean][] = [

@@ -5,8 +5,8 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "no
 import { createInterface } from "node:readline";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, test } from "node:test";
-import { updateDB, versionNeeded } from "../../core/service/clientUpdate.ts";
 import { DbWork, run } from "../../core/service/DbWork.ts";
+import { updateDB, versionNeeded } from "../../core/service/dbUpdate.ts";
 import { getProfilePath, profileFolder, testProfile } from "../../core/service/Profile.ts";
 import { DublicateToFile, logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
 import { OVPathes } from "../../core/service/records.ts";

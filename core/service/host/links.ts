@@ -1,6 +1,6 @@
 import { error, reason, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
-import { stripHost } from "../tools/netGuard.ts";
+import { stripHost } from "./netGuard.ts";
 
 /** Links that the system may open in programs of its own. Paths and scripts are not among them. */
 const outsideProtocols = ["http:", "https:", "ftp:", "ftps:", "mailto:", "tel:"];

@@ -1,9 +1,9 @@
 import type { BrowserWindow, ContextMenuParams, MenuItemConstructorOptions } from "electron";
 import { error, reason, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
-import { isAllowedRequest, isEmbedUrl, isNetworkUrl, responseVerdict } from "../tools/netGuard.ts";
 import type { HostContext } from "./handlers.ts";
 import { refreshFilesSid } from "./links.ts";
+import { isAllowedRequest, isEmbedUrl, isNetworkUrl, responseVerdict } from "./netGuard.ts";
 import type { Shell } from "./program.ts";
 
 /** The page never leaves its window: every link goes to `openLink`. */
