@@ -116,7 +116,7 @@ function openWindow(): void {
   const window = createMainWindow(loadBounds(), giveUp);
   mainWindow = window;
   watchWindow(window, sendToPage);
-  quitWhenClosed(app, window, () => {
+  quitWhenClosed(window, () => {
     mainWindow = undefined;
     listener?.close();
     DbWork.close();

@@ -1,4 +1,4 @@
-import { type App, type BrowserWindow, globalShortcut } from "electron";
+import { app, type BrowserWindow, globalShortcut } from "electron";
 import type { WindowState } from "./client/modules/cmd/channelRecords.ts";
 import { CMD } from "./client/modules/cmd/cmd.ts";
 import { saveBounds } from "./savedBounds.ts";
@@ -69,7 +69,7 @@ export function registerShowKey(show: () => void): void {
  * Ends the program once its window has closed. Whether closing should only hide it is asked before that: a page that is
  * just logging in may change the answer meanwhile, and must not leave a program without a window behind.
  */
-export function quitWhenClosed(app: App, window: BrowserWindow, cleanUp: () => void): void {
+export function quitWhenClosed(window: BrowserWindow, cleanUp: () => void): void {
   window.on("closed", () => {
     globalShortcut.unregisterAll();
     cleanUp();

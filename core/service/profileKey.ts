@@ -7,34 +7,31 @@ const keyLength = 267;
 let key: string | undefined;
 
 /**
- * The key, in base64, that remembered passwords are protected with while the page holds them. Each profile makes one of
- * its own at the first login and keeps it: the page stores what was encrypted with it.
+ * The key that remembered passwords are protected with while the page holds them: the text that `Encrypt` and `Decrypt`
+ * take. Each profile makes one of its own at the first login and keeps it: the page stores what was encrypted with it.
  */
-export function getNT(): string {
+export function profileKey(): string {
   key ??= readKey() ?? makeKey();
   return key;
 }
-
-/** The text that `Encrypt` and `Decrypt` take. */
-export const profileKey = (): string => Buffer.from(getNT(), "base64").toString();
 
 const path = (): string => `${getProfilePath()}/session.key`;
 
 function readKey(): string | undefined {
   try {
-    const text = readFileSync(path(), "utf8");
-    return Buffer.from(text, "base64").length === keyLength ? text : undefined;
+    const kept = Buffer.from(readFileSync(path(), "utf8"), "base64").toString();
+    return kept.length === keyLength ? kept : undefined;
   } catch {
     return undefined;
   }
 }
 
 function makeKey(): string {
-  const text = Buffer.from(RandomHash(keyLength)).toString("base64");
+  const made = RandomHash(keyLength);
   try {
-    writeFileSync(path(), text, { mode: 0o600 });
+    writeFileSync(path(), Buffer.from(made).toString("base64"), { mode: 0o600 });
   } catch (failure) {
     error(`Remembered passwords will be asked for again after a restart: ${messageOf(failure)}`);
   }
-  return text;
+  return made;
 }

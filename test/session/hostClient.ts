@@ -8,6 +8,7 @@ import { InitOVPathes } from "../../core/service/records.ts";
 import { setRestartApp } from "../../core/service/tokenChain.ts";
 import { UniversalParser } from "../../core/service/web_client_connect.ts";
 import { freshProfile } from "../host/freshProfile.ts";
+import { Mailbox } from "./mailbox.ts";
 
 /** The record that the page logs in with, as far as a test cares. */
 export interface Login {
@@ -23,8 +24,7 @@ export class HostClient {
   restarts = 0;
   readonly profile = freshProfile();
   readonly folder = getProfilePath();
-  private readonly records: [code: string, data: unknown][] = [];
-  private readonly waiting: { code: string; take: (data: never) => void }[] = [];
+  private readonly mailbox = new Mailbox();
 
   constructor(t: TestContext) {
     SetLogLevel(logLevel.ERROR);
@@ -32,7 +32,7 @@ export class HostClient {
     hostState.myHWND = "machine.instance";
     this.profile.start();
     setRestartApp(() => this.restarts++);
-    directSendWindowClient((record) => this.receive(Object.entries(record)[0]!));
+    directSendWindowClient((record) => this.mailbox.put(...Object.entries(record)[0]!));
     t.after(() => {
       KILL_ALL_CONNECTION(true);
       this.profile.remove();
@@ -70,19 +70,11 @@ export class HostClient {
 
   /** The next command of this code that reaches the page, be it here already or not. */
   next<Data = Record<string, unknown>>(code: ServerCommandCode): Promise<Data> {
-    const index = this.records.findIndex(([received]) => received === code);
-    if (index >= 0) return Promise.resolve(this.records.splice(index, 1)[0]![1] as Data);
-    return new Promise((take) => this.waiting.push({ code, take }));
+    return this.mailbox.next(code);
   }
 
   /** Codes that reached the page and that nobody has asked for. */
   get unread(): string[] {
-    return this.records.map(([code]) => code);
-  }
-
-  private receive([code, data]: [string, unknown]): void {
-    const index = this.waiting.findIndex((wait) => wait.code === code);
-    if (index >= 0) this.waiting.splice(index, 1)[0]!.take(data as never);
-    else this.records.push([code, data]);
+    return this.mailbox.unread;
   }
 }

@@ -3,6 +3,7 @@ import { connect, type Socket } from "node:net";
 import { gunzipSync } from "node:zlib";
 import { type ClientCommandCode, CMD, type ServerCommandCode } from "../../core/client/modules/cmd/cmd.ts";
 import type { DemoServer } from "../../demo/control.ts";
+import { Mailbox } from "./mailbox.ts";
 
 /** The members of the server's payloads that tests read. */
 export interface Received {
@@ -28,8 +29,7 @@ export interface Received {
 /** A bare client that speaks the line protocol and keeps what it was sent until a test asks for it. */
 export class LineClient {
   readonly socket: Socket;
-  private readonly lines: { code: string; data: Received }[] = [];
-  private readonly waiting: { code: string; take: (data: Received) => void }[] = [];
+  private readonly mailbox = new Mailbox();
   private text = "";
   private count = 0;
 
@@ -65,10 +65,8 @@ export class LineClient {
   }
 
   /** The next command of this code, be it here already or not. */
-  async next(code: ServerCommandCode): Promise<Received> {
-    const index = this.lines.findIndex((line) => line.code === code);
-    if (index >= 0) return this.lines.splice(index, 1)[0]?.data as Received;
-    return await new Promise((take) => this.waiting.push({ code, take }));
+  next(code: ServerCommandCode): Promise<Received> {
+    return this.mailbox.next(code);
   }
 
   ask(code: ClientCommandCode, payload: object, answer: ServerCommandCode): Promise<Received> {
@@ -85,13 +83,9 @@ export class LineClient {
     const lines = (this.text + chunk).split("\r\n");
     this.text = lines.pop() ?? "";
     for (const line of lines) {
-      const code = line.slice(2, 6);
       const body =
         line.slice(6, 8) === "80" ? gunzipSync(Buffer.from(line.slice(8), "base64")).toString() : line.slice(8);
-      const data = JSON.parse(body || "{}") as Received;
-      const index = this.waiting.findIndex((wait) => wait.code === code);
-      if (index >= 0) this.waiting.splice(index, 1)[0]?.take(data);
-      else this.lines.push({ code, data });
+      this.mailbox.put(line.slice(2, 6), JSON.parse(body || "{}"));
     }
   }
 }

@@ -4,7 +4,7 @@ import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { DbWork } from "../../core/service/DbWork.ts";
 import { KILL_ALL_CONNECTION } from "../../core/service/ovconnect.ts";
-import { getNT } from "../../core/service/profileKey.ts";
+import { profileKey } from "../../core/service/profileKey.ts";
 import { DublicateToFile, logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
 import { decrypt, encrypt, expiresFrom, getMode, getSentinel, parseServerDT } from "../../core/service/tokenStore.ts";
 import type { DemoServer } from "../../demo/control.ts";
@@ -133,7 +133,7 @@ test("no password, token or key reaches the log, at its highest level", async (t
 
   const lines = readFileSync(log, "utf8");
   assert.match(lines, /Sending Data To Server: CMD 0155, length \d+ \(hidden\)/);
-  for (const secret of [...secrets, ...kept.slice(1), token, getSentinel(), getNT()]) {
+  for (const secret of [...secrets, ...kept.slice(1), token, getSentinel(), profileKey()]) {
     assert.ok(
       !lines.includes(secret),
       lines.split("\n").find((line) => line.includes(secret)),
