@@ -1,12 +1,9 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startOrganisation } from "../../demo/organisation/start.ts";
-import { type Client, startClient } from "./fixtures/client.ts";
+import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn, stored } from "./fixtures/session.ts";
 
 /** No colleague puts in a word while a test counts and steps. */
@@ -83,8 +80,7 @@ test("a conference that others end takes nobody to other people in the middle of
 });
 
 test("the window's columns, lists and tools are found as they were left", async (t) => {
-  const home = mkdtempSync(join(tmpdir(), "orvane-window-"));
-  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const home = homeFolder(t);
   await using server = await startOrganisation(quiet);
   {
     await using client = await startClient({ server, home });

@@ -1,11 +1,8 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { startOrganisation } from "../../demo/organisation/start.ts";
-import { startClient } from "./fixtures/client.ts";
+import { homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn, stored } from "./fixtures/session.ts";
 
 const rows = (page: Page) => page.locator(".ov-contact:visible");
@@ -63,8 +60,7 @@ test("among thousands of people only those in view are drawn, and the keys reach
 });
 
 test("the user's own groups are made, filled, renamed and deleted, and stay closed when they were", async (t) => {
-  const home = mkdtempSync(join(tmpdir(), "orvane-contacts-"));
-  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const home = homeFolder(t);
   await using server = await startOrganisation();
   {
     await using client = await startClient({ server, home });

@@ -1,13 +1,11 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type TestContext, test } from "node:test";
+import { test } from "node:test";
 import type { Locator } from "playwright-core";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
-import { type Client, startClient } from "./fixtures/client.ts";
-import { loggedIn, logIn } from "./fixtures/session.ts";
+import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
+import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
 
 const ANN = "Ann Miller";
 const BORIS = "Борис Левченко";
@@ -29,12 +27,6 @@ async function write(client: Client, text: string): Promise<void> {
 async function choose(client: Client, of: Locator, entry: string): Promise<void> {
   await of.locator(".messageText").click({ button: "right" });
   await client.page.getByRole("menuitem", { name: entry }).click();
-}
-
-function homeFolder(t: TestContext): string {
-  const home = mkdtempSync(join(tmpdir(), "orvane-talk-"));
-  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
-  return home;
 }
 
 test("two people talk: marks, answers, changes, reactions and deletions reach both", async () => {
@@ -183,10 +175,8 @@ test("a connection that breaks while something is sent loses no message and doub
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
   const { page } = ann;
-  await page.locator("#loginField input").waitFor();
-  await page.evaluate(() => void Object.assign(ovConst, { PingInterval: 500 }));
   await logIn(ann, "ann");
-  await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { NetworkReconnectTime: 1 }));
+  await hurry(ann);
   await open(ann, BORIS);
   await write(ann, "This arrives");
   await message(ann, "This arrives").waitFor();

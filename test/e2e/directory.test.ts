@@ -1,13 +1,12 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { type TestContext, test } from "node:test";
+import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { changePicture, directoryRecord } from "../../demo/people.ts";
 import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
-import { type Client, startClient } from "./fixtures/client.ts";
-import { loggedIn, logIn } from "./fixtures/session.ts";
+import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
+import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
 
 const [picture, newPicture] = ["boris", "leo"].map((name) =>
   readFileSync(new URL(`../../demo/pictures/${name}.jpg`, import.meta.url)),
@@ -17,7 +16,7 @@ const [boris, olena] = [2, 3];
 test("names, changes and pictures are there at the next login without a question to the server", async (t) => {
   const people = TRIAL_PEOPLE.map((person) => (person.login === "boris" ? { ...person, picture } : person));
   await using server = await startServer({ people });
-  const home = newHome(t);
+  const home = homeFolder(t);
   {
     await using client = await startClient({ server, home });
     await logIn(client, "ann");
@@ -47,7 +46,7 @@ test("names, changes and pictures are there at the next login without a question
 
 test("a damaged, a newer and a blocked database cost the cache, not the login", async (t) => {
   await using server = await startServer();
-  const home = newHome(t);
+  const home = homeFolder(t);
   {
     await using client = await startClient({ server, home });
     await logIn(client, "ann");
@@ -59,8 +58,8 @@ test("a damaged, a newer and a blocked database cost the cache, not the login", 
     if (file.isFile()) writeFileSync(join(file.parentPath, file.name), "damaged");
   }
   await using client = await startClient({ server, home });
-  await client.page.waitForFunction(() => globalThis.ovConst && Object.assign(ovConst, { PingInterval: 200 }));
   await logIn(client, "ann");
+  await hurry(client);
   await named(client, boris, "Борис Левченко");
   assert.equal(await stored(client), 3);
 
@@ -71,7 +70,6 @@ test("a damaged, a newer and a blocked database cost the cache, not the login", 
         opening.onsuccess = resolve;
       });
       if (!isBlocked) opening.result.close();
-      ovConst.ClientSettings.NetworkReconnectTime = 1;
     }, isBlocked);
     const session = await client.page.evaluate(() => ovConst.SessionID);
     server.cut("ann");
@@ -80,12 +78,6 @@ test("a damaged, a newer and a blocked database cost the cache, not the login", 
     assert.equal(await stored(client), isBlocked ? undefined : 3);
   }
 });
-
-function newHome(t: TestContext): string {
-  const home = mkdtempSync(join(tmpdir(), "orvane-directory-"));
-  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
-  return home;
-}
 
 async function named({ page }: Client, uin: number, name: string): Promise<void> {
   await page.waitForFunction(

@@ -1,19 +1,17 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { createAuthority } from "../session/certificates.ts";
-import { type Client, startClient } from "./fixtures/client.ts";
-import { loggedIn, logIn } from "./fixtures/session.ts";
+import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
+import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
 
 for (const secured of [false, true]) {
   const way = secured ? "over TLS" : "in the clear";
   test(`a remembered login outlives a restart of the client and of the server, ${way}`, async (t) => {
-    const home = mkdtempSync(join(tmpdir(), "orvane-login-"));
-    t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+    const home = homeFolder(t);
     const authority = createAuthority();
     const options = { file: join(home, "server.db"), ...(secured && { tls: authority.issue("IP:127.0.0.1") }) };
     const server = await startServer(options);
@@ -35,10 +33,8 @@ for (const secured of [false, true]) {
     await loggedIn(second);
     await second.logged("OK, login by token");
 
+    await hurry(second);
     await server.close();
-    // The next ping would tell the page, seconds later.
-    await second.page.evaluate("ovConst.ClientSettings.NetworkReconnectTime = 1");
-    await second.page.evaluate("ovComponents.root.SendCMDToServer(['ping', ovConst.SessionID])");
     await second.page.waitForFunction(() => !ovConst.LoggedIn);
     const next = await startServer({ ...options, port: server.port });
     t.after(() => next.close());

@@ -1,19 +1,16 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
-import { type Client, startClient } from "./fixtures/client.ts";
-import { loggedIn, logIn } from "./fixtures/session.ts";
+import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
+import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
 
 const words = Number(process.env.ORVANE_TALK_LENGTH ?? 40);
 const frame = ".ov-frame:not([data-away])";
 
 test("two people talk through a restart of the server and one of a client: all is there, once and in order", async (t) => {
-  const home = mkdtempSync(join(tmpdir(), "orvane-long-talk-"));
-  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const home = homeFolder(t);
   const file = join(home, "server.db");
   let server = await startServer({ file });
   t.after(() => server.close());
@@ -63,16 +60,6 @@ test("two people talk through a restart of the server and one of a client: all i
     assert.deepEqual(await wholeTalk(client, partner, said.private), said.private);
   }
 });
-
-/** A lost connection is noticed, and restored, sooner than in daily use. */
-async function hurry({ page }: Client): Promise<void> {
-  await page.evaluate(() => {
-    ovConst.ClientSettings.NetworkReconnectTime = 1;
-    setInterval(() => {
-      if (ovConst.SessionID) window.ovComponents.root.SendCMDToServer(["ping", ovConst.SessionID]);
-    }, 300);
-  });
-}
 
 async function open({ page }: Client, name: string): Promise<void> {
   const title = page.locator("#displayNameChatFrame").getByText(name);

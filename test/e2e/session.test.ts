@@ -1,14 +1,12 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
-import { startClient } from "./fixtures/client.ts";
-import { enter, loggedIn, logIn } from "./fixtures/session.ts";
+import { homeFolder, startClient } from "./fixtures/client.ts";
+import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
 
 test("a wrong password is told, and the next try may be right", async () => {
   await using server = await startServer();
@@ -39,10 +37,8 @@ test("a lost server is found again, and who breaks it off logs in by hand", asyn
   t.after(() => server.close());
   await using client = await startClient({ server });
   const { page } = client;
-  await page.locator("#loginField input").waitFor();
-  await page.evaluate(() => void Object.assign(ovConst, { PingInterval: 200 }));
   await logIn(client, "ann");
-  await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { NetworkReconnectTime: 1 }));
+  await hurry(client);
   const lost = page.getByText("Restoring connection!");
 
   await server.close();
@@ -62,8 +58,7 @@ test("a lost server is found again, and who breaks it off logs in by hand", asyn
 });
 
 test("a remembered login that breaks off is repeated until the server is back", async (t) => {
-  const home = mkdtempSync(join(tmpdir(), "orvane-session-"));
-  t.after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  const home = homeFolder(t);
   const file = join(home, "server.db");
   const server = await startServer({ file });
   t.after(() => server.close());
@@ -77,10 +72,7 @@ test("a remembered login that breaks off is repeated until the server is back", 
   server.lose(CMD.cs_login_by_token);
   await using client = await startClient({ home });
   await client.logged("login by token");
-  await client.page.evaluate(() => {
-    ovConst.ClientSettings.NetworkReconnectTime = 1;
-    setInterval(() => ovConst.SessionID && window.ovComponents.root.SendCMDToServer(["ping", ovConst.SessionID]), 200);
-  });
+  await hurry(client);
   await server.close();
   await client.page.getByText("Restoring connection!").waitFor();
   await client.logged("network error");

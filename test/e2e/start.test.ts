@@ -1,11 +1,8 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
-import { startClient, startHost } from "./fixtures/client.ts";
+import { homeFolder, startClient, startHost } from "./fixtures/client.ts";
 
 test("the client opens its window, and the page gets its answers from the host", async () => {
   await using server = await startServer();
@@ -29,8 +26,7 @@ test("a second start brings the window forward and ends", async () => {
 });
 
 test("of two starts at the same moment, also the very first ones, one shows the window and the other ends", async (t) => {
-  const home = mkdtempSync(join(tmpdir(), "orvane-client-"));
-  t.after(() => rmSync(home, { recursive: true, maxRetries: 5 }));
+  const home = homeFolder(t);
   await using one = await startHost({ home });
   await using other = await startHost({ home });
   const ended = await Promise.race([one, other].map((client) => client.exited.then(() => client)));

@@ -123,7 +123,8 @@ test("a page that sends nonsense gets no answer, and the next command gets its o
   }, nonsense);
   await client.logged("Unknown CMD: valueOf");
   await client.logged(`The command ${CMD.ce_set_window_state} failed`);
-  const answer = await client.command([CMD.ce_storage_get, null, 0, "nothing"], CMD.ec_storage_get);
+  // The page itself asks for no statistics before a login, whose answer could be taken for this one.
+  const answer = await client.command([CMD.ce_statistics_get, null, 0, "nothing"], CMD.ec_statistics_get);
   assert.deepEqual(answer, { data: null, name: "nothing" });
 });
 
