@@ -8,7 +8,7 @@ import { OVPathes } from "../core/service/records.ts";
 import { paths } from "../shell/paths.ts";
 
 const [IP = "", port = "", name = ""] = process.argv.slice(2);
-testProfile(OVPathes.Index, paths.exe ?? "");
+testProfile(OVPathes.Index, paths.exe);
 DbWork.Init(`${getProfilePath()}/db/main.db`);
 DbWork.connect();
 updateDB();

@@ -4,7 +4,7 @@ import { fileURLToPath } from "node:url";
 import type { Browser } from "./browser.ts";
 import { record, recorded } from "./calls.ts";
 import { createCodec } from "./codec.ts";
-import { IpcMain, ipcMain, type PageMessageEvent } from "./ipcMain.ts";
+import { ipcMain, type PageMessageEvent } from "./ipcMain.ts";
 import type { FromHost, FromPage, PageSide } from "./page/contract.ts";
 import { session } from "./session.ts";
 
@@ -31,9 +31,7 @@ export class RefusableEvent {
 
 /** The page in a window: its messages, navigation and context menu. Facts about the window go out as "shell:KIND". */
 export class WebContents extends EventEmitter {
-  readonly id: number;
   readonly session = session.defaultSession;
-  readonly ipc = new IpcMain();
   /** Where the context menu was last asked for. */
   menuPlace = { x: 0, y: 0 };
   readonly #preload: string | undefined;
@@ -43,9 +41,8 @@ export class WebContents extends EventEmitter {
   #outbox: string[] = [];
   #address = "";
 
-  constructor(id: number, preload: string | undefined) {
+  constructor(preload: string | undefined) {
     super();
-    this.id = id;
     this.#preload = preload;
   }
 
@@ -64,13 +61,9 @@ export class WebContents extends EventEmitter {
         this.emit("did-fail-load", {}, -2, "The page could not be loaded", frame.unreachableUrl, true);
       }
     });
-    browser.onEvent(page, "Inspector.targetCrashed", () => {
-      this.emit("render-process-gone", {}, { reason: "crashed", exitCode: 1 });
-    });
     await Promise.all([
       browser.send("Page.enable", {}, page),
       browser.send("Runtime.enable", undefined, page),
-      browser.send("Inspector.enable", undefined, page),
       browser.send("Runtime.addBinding", { name: "orvaneShellCall" }, page),
       browser.send("Page.addScriptToEvaluateOnNewDocument", { source: this.#startScript() }, page),
       browser.send("Runtime.runIfWaitingForDebugger", undefined, page),
@@ -133,15 +126,6 @@ export class WebContents extends EventEmitter {
     await this.#browser?.send("Input.dispatchKeyEvent", key, this.#page);
   }
 
-  copy = () => void this.edit("copy");
-  cut = () => void this.edit("cut");
-  paste = () => void this.edit("paste");
-
-  /** A reload from outside the page would ask first, as closing the window does. */
-  reload(): void {
-    this.executeJavaScript("location.reload()").catch(() => {});
-  }
-
   #post(message: FromHost): void {
     if (!this.#browser) return;
     this.#outbox.push(codec.encode(message));
@@ -158,13 +142,10 @@ export class WebContents extends EventEmitter {
   #take(message: PageMessage): void {
     switch (message[0]) {
       case "send":
-        for (const receiver of [this.ipc, ipcMain]) receiver.emit(message[1], this.#messageEvent(), ...message[2]);
+        ipcMain.emit(message[1], { sender: this } satisfies PageMessageEvent, ...message[2]);
         break;
       case "invoke":
-        void this.#answer(message[1], () => {
-          const receiver = this.ipc.answers(message[2]) ? this.ipc : ipcMain;
-          return receiver.answer(message[2], this.#messageEvent(), message[3]);
-        });
+        void this.#answer(message[1], () => ipcMain.answer(message[2], { sender: this }, message[3]));
         break;
       case "filePath":
         void this.#answer(message[1], () => this.#filePath(message[1]));
@@ -189,14 +170,6 @@ export class WebContents extends EventEmitter {
       default:
         this.emit(`shell:${message[0]}`, ...message.slice(1));
     }
-  }
-
-  #messageEvent(): PageMessageEvent {
-    return {
-      sender: this,
-      reply: (channel, ...args) => this.send(channel, ...args),
-      senderFrame: { url: this.#address },
-    };
   }
 
   async #answer(question: number, find: () => unknown): Promise<void> {
@@ -231,7 +204,4 @@ export class WebContents extends EventEmitter {
   }
 }
 
-Object.assign(
-  WebContents.prototype,
-  recorded("webContents", ["closeDevTools", "replaceMisspelling", "setZoomFactor", "setAudioMuted"]),
-);
+Object.assign(WebContents.prototype, recorded("webContents", ["replaceMisspelling"]));

@@ -18,17 +18,13 @@ class NativeImage {
   }
 
   isEmpty = () => this.#data.length === 0;
-  toPNG = () => this.#data;
   toDataURL = () => `data:image/png;base64,${this.#data.toString("base64")}`;
-  resize = () => this;
   toJSON = () => this.path;
 }
 
 export const nativeImage = {
   createEmpty: () => new NativeImage(Buffer.alloc(0)),
   createFromPath: (path: string) => new NativeImage(existsSync(path) ? readFileSync(path) : Buffer.alloc(0), path),
-  createFromBuffer: (data: Buffer) => new NativeImage(data),
-  createFromDataURL: (address: string) => new NativeImage(Buffer.from(address.split(",")[1] ?? "", "base64")),
 };
 
 /** There is no system tray here; a test can click the icon or an entry of its menu. */
@@ -69,7 +65,6 @@ onOrder("notification", (event: string) => lastShown?.emit(event, {}));
 
 /** The browser shows the notification; it counts as the page's. */
 export class Notification extends EventEmitter {
-  static isSupported = () => true;
   static #lastId = 0;
   readonly #id = ++Notification.#lastId;
   readonly #options: NotificationOptions;
@@ -130,25 +125,20 @@ export const shell = {
     record("shell.showItemInFolder", path);
     if (!isTested) void open(dirname(path)).catch((fault) => console.error(String(fault)));
   },
-  ...recorded("shell", ["beep"]),
 };
 
-let copied = "";
 export const clipboard = {
   writeText: (text: string) => {
     record("clipboard.writeText", text);
-    copied = text;
     const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
     const script = `navigator.clipboard.writeText(${JSON.stringify(text)})`;
     window?.webContents.executeJavaScript(script, true).catch((fault) => console.error(`Not copied: ${fault}`));
   },
-  readText: () => copied,
 };
 
 /** Nobody here knows of sleep or a locked screen; a test tells. Being told to end counts as the system's shutdown. */
 export const powerMonitor = Object.assign(new EventEmitter(), {
   getSystemIdleTime: () => idleTime ?? Math.floor((Date.now() - lastInput.time) / 1000),
-  getSystemIdleState: (threshold: number) => (powerMonitor.getSystemIdleTime() >= threshold ? "idle" : "active"),
 });
 let idleTime: number | undefined;
 onOrder("idle", (seconds?: number) => {
@@ -164,8 +154,6 @@ export const globalShortcut = {
     shortcuts.set(keys, act);
     return true;
   },
-  isRegistered: (keys: string) => shortcuts.has(keys),
-  unregister: (keys: string) => void shortcuts.delete(keys),
   unregisterAll: () => shortcuts.clear(),
 };
 
@@ -187,9 +175,4 @@ export const safeStorage = {
   decryptString: noKeyring,
 };
 
-export const systemPreferences = {
-  getMediaAccessStatus: () => "granted",
-  askForMediaAccess: async () => true,
-};
-
-export const nativeTheme = Object.assign(new EventEmitter(), { shouldUseDarkColors: false, themeSource: "system" });
+export const systemPreferences = { askForMediaAccess: async () => true };

@@ -6,7 +6,6 @@ export {
   globalShortcut,
   Notification,
   nativeImage,
-  nativeTheme,
   powerMonitor,
   safeStorage,
   shell,
@@ -15,7 +14,7 @@ export {
 } from "./desktop.ts";
 export { dialog } from "./dialog.ts";
 export { ipcMain } from "./ipcMain.ts";
-export { Menu, MenuItem } from "./menus.ts";
+export { Menu } from "./menus.ts";
 export { screen } from "./screen.ts";
 export { session } from "./session.ts";
 export { BrowserWindow } from "./window.ts";

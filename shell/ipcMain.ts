@@ -3,27 +3,17 @@ import type { WebContents } from "./contents.ts";
 
 export interface PageMessageEvent {
   sender: WebContents;
-  reply(channel: string, ...args: unknown[]): void;
-  senderFrame: { url: string };
 }
 
 type Handler = (event: PageMessageEvent, ...args: unknown[]) => unknown;
 
-/** The host's end of the channels: of all pages, or of a single one. */
-export class IpcMain extends EventEmitter {
+/** The host's end of the channels. */
+class IpcMain extends EventEmitter {
   readonly #handlers = new Map<string, Handler>();
 
   handle(channel: string, handler: Handler): void {
     if (this.#handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`);
     this.#handlers.set(channel, handler);
-  }
-
-  removeHandler(channel: string): void {
-    this.#handlers.delete(channel);
-  }
-
-  answers(channel: string): boolean {
-    return this.#handlers.has(channel);
   }
 
   answer(channel: string, event: PageMessageEvent, args: unknown[]): unknown {

@@ -16,7 +16,7 @@ interface Template {
 
 const editingRoles = ["cut", "copy", "paste", "selectAll", "undo", "redo"] as const;
 
-export class MenuItem {
+class MenuItem {
   readonly label: string;
   readonly type: MenuRow["type"];
   readonly role: string | undefined;
@@ -48,7 +48,6 @@ export class MenuItem {
 /** Menus open inside the page, where the pointer was. */
 export class Menu {
   static setApplicationMenu = (menu: Menu | null) => record("Menu.setApplicationMenu", menu);
-  static getApplicationMenu = () => null;
   static buildFromTemplate(templates: Template[]): Menu {
     const menu = new Menu();
     for (const template of templates) menu.append(template instanceof MenuItem ? template : new MenuItem(template));

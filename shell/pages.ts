@@ -25,7 +25,7 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
     await running.send("Target.createTarget", { url: address, newWindow: true, left, top, width, height });
     return opened;
   }
-  const dataFolder = paths.sessionData ?? paths.userData ?? "";
+  const dataFolder = paths.userData;
   await endOfPredecessor(dataFolder);
   const browser = new Browser({ dataFolder, address, bounds, switches });
   running = browser;

@@ -10,8 +10,8 @@ interface RequestVerdict {
 
 type Headers = Record<string, string[]>;
 type Decide<Details> = (details: Details, answer: (verdict: RequestVerdict) => void) => void;
-type Request = { url: string; method: string; resourceType: string };
-type Response = Request & { statusCode: number; responseHeaders: Headers };
+type Request = { url: string };
+type Response = Request & { responseHeaders: Headers };
 
 /** Lets the host see and stop what the window fetches over the network. Web sockets don't pass here. */
 class WebRequest {
@@ -27,26 +27,14 @@ class WebRequest {
   }
 
   async decide(paused: Protocol.Fetch.RequestPausedEvent): Promise<RequestVerdict> {
-    const { request, resourceType, responseStatusCode, responseHeaders = [] } = paused;
-    const details = { url: request.url, method: request.method, resourceType: resourceTypes[resourceType] ?? "other" };
-    if (responseStatusCode === undefined) return ask(this.#onRequest, details);
+    const { request, responseStatusCode, responseHeaders = [] } = paused;
+    const { url } = request;
+    if (responseStatusCode === undefined) return ask(this.#onRequest, { url });
     const headers: Headers = {};
     for (const { name, value } of responseHeaders) headers[name] = [...(headers[name] ?? []), value];
-    return ask(this.#onResponse, { ...details, statusCode: responseStatusCode, responseHeaders: headers });
+    return ask(this.#onResponse, { url, responseHeaders: headers });
   }
 }
-
-const resourceTypes: Partial<Record<Protocol.Network.ResourceType, string>> = {
-  Document: "mainFrame",
-  Stylesheet: "stylesheet",
-  Script: "script",
-  Image: "image",
-  Font: "font",
-  XHR: "xhr",
-  Fetch: "xhr",
-  Ping: "ping",
-  Media: "media",
-};
 
 const ask = <Details>(decide: Decide<Details> | undefined, details: Details): Promise<RequestVerdict> =>
   new Promise((resolve) => (decide ? decide(details, resolve) : resolve({})));
@@ -81,7 +69,6 @@ Object.assign(
     "setDisplayMediaRequestHandler",
     "setSpellCheckerLanguages",
     "addWordToSpellCheckerDictionary",
-    "setCertificateVerifyProc",
   ]),
 );
 

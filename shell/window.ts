@@ -30,7 +30,6 @@ export const windowEvents = new EventEmitter<{ closed: [left: number]; lost: [] 
 const closeTarget = ({ browser, target }: OpenPage): void =>
   void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
 
-let lastId = 0;
 const windows = new Set<BrowserWindow>();
 
 /**
@@ -40,9 +39,7 @@ const windows = new Set<BrowserWindow>();
 export class BrowserWindow extends EventEmitter {
   static getAllWindows = () => [...windows];
   static getFocusedWindow = () => [...windows].find((window) => window.isFocused()) ?? null;
-  static fromWebContents = (contents: WebContents) => [...windows].find((w) => w.webContents === contents) ?? null;
 
-  readonly id = ++lastId;
   readonly webContents: WebContents;
   #bounds: Bounds;
   #hasPlace: boolean;
@@ -63,7 +60,7 @@ export class BrowserWindow extends EventEmitter {
     this.#bounds = { x: x ?? 0, y: y ?? 0, width, height };
     this.#hasPlace = x !== undefined && y !== undefined;
     this.#isHidden = !show;
-    this.webContents = new WebContents(this.id, webPreferences?.preload);
+    this.webContents = new WebContents(webPreferences?.preload);
     windows.add(this);
     this.#followPage();
     record("new BrowserWindow", options);
@@ -143,12 +140,6 @@ export class BrowserWindow extends EventEmitter {
     } else if (before === "minimized") {
       this.emit(this.#isHidden ? "show" : "restore");
       this.#isHidden = false;
-    } else if (this.#state === "maximized") {
-      this.emit("maximize");
-    } else if (before === "maximized") {
-      this.emit("unmaximize");
-    } else {
-      this.emit(this.#state === "fullscreen" ? "enter-full-screen" : "leave-full-screen");
     }
   }
 
@@ -210,12 +201,6 @@ export class BrowserWindow extends EventEmitter {
     setTimeout(closeTarget, 2000, page).unref();
   }
 
-  destroy(): void {
-    this.#isClosing = true;
-    if (this.#page) closeTarget(this.#page);
-    else this.#end();
-  }
-
   show(): void {
     const wasHidden = this.#isHidden;
     this.#isHidden = false;
@@ -252,12 +237,8 @@ export class BrowserWindow extends EventEmitter {
   maximize = () => this.#setState("maximized");
   unmaximize = () => this.#setState("normal");
   restore = () => this.#setState("normal");
-  setFullScreen = (full: boolean) => this.#setState(full ? "fullscreen" : "normal");
-  setKiosk = this.setFullScreen;
-  setSize = (width: number, height: number) => this.setBounds({ width, height });
-  setPosition = (x: number, y: number) => this.setBounds({ x, y });
+  setKiosk = (on: boolean) => this.#setState(on ? "fullscreen" : "normal");
 
-  getBounds = () => ({ ...this.#bounds });
   getSize = () => [this.#bounds.width, this.#bounds.height];
   getPosition = () => [this.#bounds.x, this.#bounds.y];
   isDestroyed = () => this.#isDestroyed;
@@ -265,7 +246,6 @@ export class BrowserWindow extends EventEmitter {
   isMinimized = () => this.#state === "minimized" && !this.#isHidden;
   isMaximized = () => this.#state === "maximized";
   isFullScreen = () => this.#state === "fullscreen";
-  isKiosk = this.isFullScreen;
   isFocused = () => this.#isFocused;
 
   blur(): void {
@@ -275,20 +255,7 @@ export class BrowserWindow extends EventEmitter {
 
 Object.assign(
   BrowserWindow.prototype,
-  recorded("window", [
-    "flashFrame",
-    "moveTop",
-    "removeMenu",
-    "setAlwaysOnTop",
-    "setAutoHideMenuBar",
-    "setContentProtection",
-    "setIcon",
-    "setMenu",
-    "setMenuBarVisibility",
-    "setOverlayIcon",
-    "setSkipTaskbar",
-    "setVisibleOnAllWorkspaces",
-  ]),
+  recorded("window", ["flashFrame", "removeMenu", "setAlwaysOnTop", "setContentProtection", "setMenuBarVisibility"]),
 );
 
 // Events that only a desktop brings about: `window` with the name of any event, `focus` with the new state.

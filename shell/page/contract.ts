@@ -6,7 +6,7 @@ export interface FromPage {
   /** Something changed about the window: its place, its size, whether it is seen. */
   look: [];
   focus: [focused: boolean];
-  screen: [width: number, height: number, left: number, top: number, scale: number];
+  screen: [width: number, height: number];
   navigate: [address: string];
   open: [address: string, frameName: string];
   contextMenu: [target: MenuTarget];
@@ -17,10 +17,8 @@ export interface MenuTarget {
   x: number;
   y: number;
   linkURL: string;
-  linkText: string;
   srcURL: string;
   mediaType: "none" | "image" | "audio" | "video";
-  hasImageContents: boolean;
   selectionText: string;
   isEditable: boolean;
 }

@@ -4,7 +4,7 @@ type Tell = <K extends keyof FromPage>(kind: K, ...data: FromPage[K]) => void;
 
 /** Tells the host what a desktop window would tell it: focus, place, links that lead away, the context menu. */
 export function watchPage(tell: Tell): void {
-  tell("screen", screen.availWidth, screen.availHeight, 0, 0, devicePixelRatio);
+  tell("screen", screen.availWidth, screen.availHeight);
   watchWindow(tell);
   watchLinks(tell);
   watchContextMenu(tell);
@@ -84,17 +84,20 @@ function describeTarget(event: MouseEvent): MenuTarget {
   const link = path.find((part) => part instanceof HTMLAnchorElement);
   const media = path.find((part) => part instanceof HTMLImageElement || part instanceof HTMLMediaElement);
   const field = path.find((part) => part instanceof HTMLInputElement || part instanceof HTMLTextAreaElement);
-  const isImage = media instanceof HTMLImageElement;
   const fieldSelection = field?.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
   return {
     x: event.clientX,
     y: event.clientY,
     linkURL: link?.href ?? "",
-    linkText: link?.textContent ?? "",
     srcURL: media?.currentSrc ?? "",
-    mediaType: isImage ? "image" : media instanceof HTMLVideoElement ? "video" : media ? "audio" : "none",
-    hasImageContents: isImage && media.naturalWidth > 0,
+    mediaType: mediaTypeOf(media),
     selectionText: fieldSelection ?? getSelection()?.toString() ?? "",
     isEditable: field ? !field.readOnly && !field.disabled : path.some((part) => part.isContentEditable),
   };
+}
+
+function mediaTypeOf(media: HTMLElement | undefined): MenuTarget["mediaType"] {
+  if (media instanceof HTMLImageElement) return "image";
+  if (media instanceof HTMLVideoElement) return "video";
+  return media ? "audio" : "none";
 }
