@@ -1,9 +1,9 @@
 import { powerMonitor } from "electron";
 import { CMD } from "./client/modules/cmd/cmd.ts";
 import type { SendToPage } from "./service/host/handlers.ts";
-import { GetConnection } from "./service/ovconnect.ts";
 import { important, log } from "./service/quorlConsole.ts";
-import { commandLine } from "./service/wireLine.ts";
+import { GetConnection } from "./service/session/ovconnect.ts";
+import { commandLine } from "./service/session/wireLine.ts";
 
 const dropDelay = 100;
 

@@ -1,5 +1,5 @@
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
-import { commandLine } from "../../core/service/wireLine.ts";
+import { commandLine } from "../../core/service/session/wireLine.ts";
 
 const message = (index: number): object => ({
   ...{ UIN: 12, UINTo: 13, Idx: index, dtUTC: "26.11.2026.09.18.31", DisplayName: "Ann Miller", Sex: 2 },

@@ -1,8 +1,12 @@
 import { fork } from "node:child_process";
 import { once } from "node:events";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
-import { makeLoginContext } from "../../core/service/loginContext.ts";
-import { directSendWindowClient, KILL_ALL_CONNECTION, MakeClientConnection } from "../../core/service/ovconnect.ts";
+import { makeLoginContext } from "../../core/service/session/loginContext.ts";
+import {
+  directSendWindowClient,
+  KILL_ALL_CONNECTION,
+  MakeClientConnection,
+} from "../../core/service/session/ovconnect.ts";
 import { payloads } from "./linePayloads.ts";
 import { median, type Subject } from "./subject.ts";
 

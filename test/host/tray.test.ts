@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { basename } from "node:path";
 import { test } from "node:test";
-import { Tray, type TrayShell } from "../../core/service/Tray.ts";
+import { Tray, type TrayShell } from "../../core/service/host/Tray.ts";
 
 test("the icon blinks until it is stopped, and always ends on the logo", (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });

@@ -19,9 +19,9 @@ import { loadClientSettings } from "../../core/service/host/clientSettings.ts";
 import { type HostContext, runHostCommand } from "../../core/service/host/handlers.ts";
 import { serverHandlers } from "../../core/service/host/serverHandlers.ts";
 import { storageHandlers } from "../../core/service/host/storageHandlers.ts";
-import { directSendWindowClient, GetConnection, KILL_ALL_CONNECTION } from "../../core/service/ovconnect.ts";
 import { logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
-import { UniversalParser } from "../../core/service/web_client_connect.ts";
+import { directSendWindowClient, GetConnection, KILL_ALL_CONNECTION } from "../../core/service/session/ovconnect.ts";
+import { UniversalParser } from "../../core/service/session/web_client_connect.ts";
 import type { DemoServer } from "../../demo/control.ts";
 import { freshProfile } from "../host/freshProfile.ts";
 

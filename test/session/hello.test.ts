@@ -2,10 +2,10 @@ import assert from "node:assert/strict";
 import type { NetworkInterfaceInfo } from "node:os";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
-import { receiveHello, tryUpdateClient } from "../../core/service/hello.ts";
-import { makeLoginContext } from "../../core/service/loginContext.ts";
 import { macAddress } from "../../core/service/machine.ts";
-import { ClientConnect } from "../../core/service/ovconnect.ts";
+import { receiveHello, tryUpdateClient } from "../../core/service/session/hello.ts";
+import { makeLoginContext } from "../../core/service/session/loginContext.ts";
+import { ClientConnect } from "../../core/service/session/ovconnect.ts";
 
 test("a machine is known by an address of its own, not by that of the loopback", () => {
   const network = (mac: string, internal = false) => [{ mac, internal } as NetworkInterfaceInfo];

@@ -1,12 +1,12 @@
 import type { TestContext } from "node:test";
 import { CMD, type ServerCommandCode } from "../../core/client/modules/cmd/cmd.ts";
 import { hostState } from "../../core/service/hostState.ts";
-import { directSendWindowClient, KILL_ALL_CONNECTION } from "../../core/service/ovconnect.ts";
 import { getProfilePath } from "../../core/service/Profile.ts";
 import { logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
 import { InitOVPathes } from "../../core/service/records.ts";
-import { setRestartApp } from "../../core/service/tokenChain.ts";
-import { UniversalParser } from "../../core/service/web_client_connect.ts";
+import { directSendWindowClient, KILL_ALL_CONNECTION } from "../../core/service/session/ovconnect.ts";
+import { setRestartApp } from "../../core/service/session/tokenChain.ts";
+import { UniversalParser } from "../../core/service/session/web_client_connect.ts";
 import { freshProfile } from "../host/freshProfile.ts";
 import { Mailbox } from "./mailbox.ts";
 

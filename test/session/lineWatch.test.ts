@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { LineWatch } from "../../core/service/lineWatch.ts";
+import { LineWatch } from "../../core/service/session/lineWatch.ts";
 
 /** The page pings every ten seconds; `heard` tells at which seconds the server says something. */
 function pings(seconds: number, heard: (second: number, asked: boolean) => boolean): string[] {

@@ -3,10 +3,16 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { test } from "node:test";
 import { gzipSync } from "node:zlib";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
-import { buildCommand, ClientToServCMD } from "../../core/service/clientCMD.ts";
-import { makeLoginContext } from "../../core/service/loginContext.ts";
-import { ClientConnect } from "../../core/service/ovconnect.ts";
-import { commandLine, convertToEntities, LineCutter, longestLine, numberLine } from "../../core/service/wireLine.ts";
+import { buildCommand, ClientToServCMD } from "../../core/service/session/clientCMD.ts";
+import { makeLoginContext } from "../../core/service/session/loginContext.ts";
+import { ClientConnect } from "../../core/service/session/ovconnect.ts";
+import {
+  commandLine,
+  convertToEntities,
+  LineCutter,
+  longestLine,
+  numberLine,
+} from "../../core/service/session/wireLine.ts";
 import { startServer } from "../../demo/server.ts";
 import { HostClient } from "./hostClient.ts";
 

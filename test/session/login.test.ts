@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
-import { getSentinel } from "../../core/service/tokenStore.ts";
+import { getSentinel } from "../../core/service/session/tokenStore.ts";
 import { type ServerOptions, startServer } from "../../demo/server.ts";
 import { createAuthority } from "./certificates.ts";
 import { HostClient } from "./hostClient.ts";

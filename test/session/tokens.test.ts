@@ -3,10 +3,17 @@ import { readFileSync } from "node:fs";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { DbWork } from "../../core/service/DbWork.ts";
-import { KILL_ALL_CONNECTION } from "../../core/service/ovconnect.ts";
-import { profileKey } from "../../core/service/profileKey.ts";
 import { DublicateToFile, logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
-import { decrypt, encrypt, expiresFrom, getMode, getSentinel, parseServerDT } from "../../core/service/tokenStore.ts";
+import { KILL_ALL_CONNECTION } from "../../core/service/session/ovconnect.ts";
+import { profileKey } from "../../core/service/session/profileKey.ts";
+import {
+  decrypt,
+  encrypt,
+  expiresFrom,
+  getMode,
+  getSentinel,
+  parseServerDT,
+} from "../../core/service/session/tokenStore.ts";
 import type { DemoServer } from "../../demo/control.ts";
 import { startServer } from "../../demo/server.ts";
 import { HostClient } from "./hostClient.ts";

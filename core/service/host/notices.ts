@@ -2,9 +2,9 @@ import type { BrowserWindow, Notification } from "electron";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { error, messageOf, warn } from "../quorlConsole.ts";
 import { OVPathes } from "../records.ts";
-import type { Tray } from "../Tray.ts";
 import type { HostContext } from "./handlers.ts";
 import { bringForward, type Shell } from "./program.ts";
+import type { Tray } from "./Tray.ts";
 
 /** How the client draws attention while its window isn't in front. */
 export interface Notices {

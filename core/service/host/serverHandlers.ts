@@ -3,9 +3,9 @@ import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { Decrypt, Encrypt } from "../crypto.ts";
 import { DbWork, type SavedServer, type SavedServerValues } from "../DbWork.ts";
 import { findOrvaneServer, getNetworkInterfacesList, type ServerAnswer } from "../net.ts";
-import { testServerConnect } from "../probe.ts";
 import { error, log, reason } from "../quorlConsole.ts";
 import { keys } from "../records.ts";
+import { testServerConnect } from "../session/probe.ts";
 import { type HostContext, type HostHandlers, HostRefusal } from "./handlers.ts";
 import { findIdx, findSaved, listIdFor } from "./serverList.ts";
 

@@ -1,11 +1,11 @@
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { defaultWebServices } from "../../client/modules/cmd/webServices.ts";
 import { Decrypt, EncryptBase64 } from "../crypto.ts";
-import { clientInformation, getServerHWID } from "../hello.ts";
-import { GetConnection, KILL_ALL_CONNECTION } from "../ovconnect.ts";
-import { profileKey } from "../profileKey.ts";
 import { error, reason } from "../quorlConsole.ts";
 import { keys, OVServer } from "../records.ts";
+import { clientInformation, getServerHWID } from "../session/hello.ts";
+import { GetConnection, KILL_ALL_CONNECTION } from "../session/ovconnect.ts";
+import { profileKey } from "../session/profileKey.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 import type { Notices } from "./notices.ts";
 

@@ -4,8 +4,8 @@ import { Decrypt, Encrypt } from "../crypto.ts";
 import { atomic, DbWork } from "../DbWork.ts";
 import { error, info, log, messageOf, reason } from "../quorlConsole.ts";
 import { keys, OVServer } from "../records.ts";
+import { convertToEntities } from "../session/wireLine.ts";
 import { readRecord } from "../text.ts";
-import { convertToEntities } from "../wireLine.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 
 /** What remembering a login needs of the store of reconnect tokens. */

@@ -3,10 +3,10 @@ import type { WindowState } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { hostState } from "../hostState.ts";
 import { important, log, warn } from "../quorlConsole.ts";
-import type { Tray } from "../Tray.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 import type { Notices } from "./notices.ts";
 import { isWayland, type Program, type Shell } from "./program.ts";
+import type { Tray } from "./Tray.ts";
 
 /** The page drives its window and the desktop around it. */
 export function windowHandlers(

@@ -1,9 +1,9 @@
-import { CMD } from "../client/modules/cmd/cmd.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { DbWork } from "../DbWork.ts";
+import { error, immediately, important, info, messageOf, warn } from "../quorlConsole.ts";
 import { TOKEN_WHERE } from "./clientCMD/login.ts";
 import { buildCommand } from "./clientCMD.ts";
-import { DbWork } from "./DbWork.ts";
 import type { ClientConnect } from "./ovconnect.ts";
-import { error, immediately, important, info, messageOf, warn } from "./quorlConsole.ts";
 import * as tokenStore from "./tokenStore.ts";
 
 /**

@@ -1,4 +1,4 @@
-import { clientCommands } from "../client/modules/cmd/clientCommands.ts";
+import { clientCommands } from "../../client/modules/cmd/clientCommands.ts";
 import { admAccessRows } from "./clientCMD/admAccess.ts";
 import { admConferenceRows } from "./clientCMD/admConference.ts";
 import { admServerRows } from "./clientCMD/admServer.ts";

@@ -1,6 +1,6 @@
-import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { CMD } from "../../../client/modules/cmd/cmd.ts";
+import { isValidEmailAddress } from "../../text.ts";
 import type { LoginContext } from "../loginContext.ts";
-import { isValidEmailAddress } from "../text.ts";
 import { commandLine } from "../wireLine.ts";
 
 /** The application that the host's own tokens are made for. The server refuses them for the platform's client type. */

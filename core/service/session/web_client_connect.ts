@@ -1,11 +1,11 @@
-import { CMD } from "../client/modules/cmd/cmd.ts";
-import { isSecretCMD } from "../client/modules/cmd/secretCommands.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { isSecretCMD } from "../../client/modules/cmd/secretCommands.ts";
+import { error, log, logLevel, messageOf } from "../quorlConsole.ts";
+import { readRecord } from "../text.ts";
 import type { Argument } from "./clientCMD/rows.ts";
 import { buildCommand, ClientToServCMD } from "./clientCMD.ts";
 import { makeLoginContext, passwordsForPage } from "./loginContext.ts";
 import { GetConnection, MakeClientConnection } from "./ovconnect.ts";
-import { error, log, logLevel, messageOf } from "./quorlConsole.ts";
-import { readRecord } from "./text.ts";
 import { notePageRequest } from "./tokenChain.ts";
 
 /** Sends one text back to the page, on "scPostParser". */

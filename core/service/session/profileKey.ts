@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
-import { RandomHash } from "./crypto.ts";
-import { getProfilePath } from "./Profile.ts";
-import { error, messageOf } from "./quorlConsole.ts";
+import { RandomHash } from "../crypto.ts";
+import { getProfilePath } from "../Profile.ts";
+import { error, messageOf } from "../quorlConsole.ts";
 
 const keyLength = 267;
 let key: string | undefined;

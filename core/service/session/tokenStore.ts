@@ -1,8 +1,8 @@
 import { createCipheriv, createDecipheriv, pbkdf2Sync, randomBytes } from "node:crypto";
-import { RandomHash } from "./crypto.ts";
-import { hostState } from "./hostState.ts";
-import { info, warn } from "./quorlConsole.ts";
-import { formatDate } from "./text.ts";
+import { RandomHash } from "../crypto.ts";
+import { hostState } from "../hostState.ts";
+import { info, warn } from "../quorlConsole.ts";
+import { formatDate } from "../text.ts";
 
 /** The operating system's store for secrets, as the desktop shell offers it. */
 export interface SafeStorage {

@@ -1,22 +1,22 @@
 import type { BrowserWindow } from "electron";
-import { CMD } from "../client/modules/cmd/cmd.ts";
-import { loadClientSettings } from "./host/clientSettings.ts";
-import { type HostContext, type HostHandlers, runHostCommand, type SendToPage } from "./host/handlers.ts";
-import { watchIdleTime } from "./host/idleWatch.ts";
-import { handleRedirect } from "./host/links.ts";
-import { createNotices } from "./host/notices.ts";
-import { createProgram, type Program, type Shell } from "./host/program.ts";
-import { serverHandlers } from "./host/serverHandlers.ts";
-import { sessionHandlers } from "./host/sessionHandlers.ts";
-import { settingsHandlers } from "./host/settingsHandlers.ts";
-import { type LiveLogin, storageHandlers } from "./host/storageHandlers.ts";
-import { windowHandlers } from "./host/windowHandlers.ts";
-import { attachContextMenu, guardNavigation, guardRequests } from "./host/windowHooks.ts";
-import { GetConnection } from "./ovconnect.ts";
-import { log } from "./quorlConsole.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { log } from "../quorlConsole.ts";
+import { GetConnection } from "../session/ovconnect.ts";
+import * as tokenStore from "../session/tokenStore.ts";
+import { loadTexts, ovError, ovLang } from "../textTables.ts";
+import { loadClientSettings } from "./clientSettings.ts";
+import { type HostContext, type HostHandlers, runHostCommand, type SendToPage } from "./handlers.ts";
+import { watchIdleTime } from "./idleWatch.ts";
+import { handleRedirect } from "./links.ts";
+import { createNotices } from "./notices.ts";
+import { createProgram, type Program, type Shell } from "./program.ts";
+import { serverHandlers } from "./serverHandlers.ts";
+import { sessionHandlers } from "./sessionHandlers.ts";
+import { settingsHandlers } from "./settingsHandlers.ts";
+import { type LiveLogin, storageHandlers } from "./storageHandlers.ts";
 import { Tray } from "./Tray.ts";
-import { loadTexts, ovError, ovLang } from "./textTables.ts";
-import * as tokenStore from "./tokenStore.ts";
+import { windowHandlers } from "./windowHandlers.ts";
+import { attachContextMenu, guardNavigation, guardRequests } from "./windowHooks.ts";
 
 /** The part of the host that answers the page's commands, with the tray icon and the guards of the window. */
 export interface CommandHost {

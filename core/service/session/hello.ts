@@ -1,12 +1,12 @@
 import { hostname } from "node:os";
-import type { ClientInformation, Numeric } from "../client/modules/cmd/channelRecords.ts";
-import { CMD } from "../client/modules/cmd/cmd.ts";
-import { hostState } from "./hostState.ts";
-import { macAddress, systemName } from "./machine.ts";
+import type { ClientInformation, Numeric } from "../../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { hostState } from "../hostState.ts";
+import { macAddress, systemName } from "../machine.ts";
+import { GetLogLevel, info, log, logLevel } from "../quorlConsole.ts";
+import { OVServer } from "../records.ts";
+import { versionToInt } from "../text.ts";
 import type { ClientConnect } from "./ovconnect.ts";
-import { GetLogLevel, info, log, logLevel } from "./quorlConsole.ts";
-import { OVServer } from "./records.ts";
-import { versionToInt } from "./text.ts";
 import { resolveTokenLogin } from "./tokenChain.ts";
 import { commandLine } from "./wireLine.ts";
 

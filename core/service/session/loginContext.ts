@@ -1,6 +1,6 @@
-import type { Numeric } from "../client/modules/cmd/channelRecords.ts";
-import { CMD } from "../client/modules/cmd/cmd.ts";
-import { Decrypt, Encrypt, RandomHash } from "./crypto.ts";
+import type { Numeric } from "../../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { Decrypt, Encrypt, RandomHash } from "../crypto.ts";
 import { profileKey } from "./profileKey.ts";
 import { getSentinel } from "./tokenStore.ts";
 

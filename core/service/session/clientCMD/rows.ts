@@ -1,4 +1,4 @@
-import type { clientCommands } from "../../client/modules/cmd/clientCommands.ts";
+import type { clientCommands } from "../../../client/modules/cmd/clientCommands.ts";
 import type { ClientConnect } from "../ovconnect.ts";
 
 /** What the page gives a command: texts, and booleans for the exact texts "true" and "false". */

@@ -1,11 +1,11 @@
-import { CMD } from "../client/modules/cmd/cmd.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { redactSecrets } from "../crypto.ts";
+import { GetLogLevel, important, log, logLevel, warn } from "../quorlConsole.ts";
+import { OVServer } from "../records.ts";
+import { serverErrorText } from "../textTables.ts";
 import { LoginMethods } from "./clientCMD/login.ts";
-import { redactSecrets } from "./crypto.ts";
 import { receiveHello } from "./hello.ts";
 import type { ClientConnect } from "./ovconnect.ts";
-import { GetLogLevel, important, log, logLevel, warn } from "./quorlConsole.ts";
-import { OVServer } from "./records.ts";
-import { serverErrorText } from "./textTables.ts";
 import { dropTokenAndRestart, processReconnectToken, takeToken } from "./tokenChain.ts";
 import { commandLine } from "./wireLine.ts";
 

@@ -1,5 +1,5 @@
 import type { NativeImage, Tray as TrayIcon } from "electron";
-import { OVPathes } from "./records.ts";
+import { OVPathes } from "../records.ts";
 
 /** Length of one step of the blink. */
 const BLINKTIMEOUT = 500;

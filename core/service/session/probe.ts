@@ -1,6 +1,6 @@
 import { connect } from "node:net";
-import type { ProbeFailure } from "../client/modules/cmd/channelRecords.ts";
-import { CMD } from "../client/modules/cmd/cmd.ts";
+import type { ProbeFailure } from "../../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { codeOf, MagicPacket } from "./wireLine.ts";
 
 const greeting = "ovtest";

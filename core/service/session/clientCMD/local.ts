@@ -1,7 +1,7 @@
-import { CMD } from "../../client/modules/cmd/cmd.ts";
-import { checkDir, WriteFile } from "../files.ts";
-import { important } from "../quorlConsole.ts";
-import { OVPathes } from "../records.ts";
+import { CMD } from "../../../client/modules/cmd/cmd.ts";
+import { checkDir, WriteFile } from "../../files.ts";
+import { important } from "../../quorlConsole.ts";
+import { OVPathes } from "../../records.ts";
 import { commandLine } from "../wireLine.ts";
 import type { RowBuilder } from "./rows.ts";
 

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import type { Socket } from "node:net";
 import type { TLSSocket } from "node:tls";
-import { getProfilePath } from "./Profile.ts";
+import { getProfilePath } from "../Profile.ts";
 
 /** Starts TLS on an open connection. The server is asked for by its own name and checked by the address that was dialled. */
 export function secureSocket(socket: Socket, host: string): TLSSocket {
