@@ -5,11 +5,7 @@ import { styleText } from "node:util";
 /** Ranks of detail: a line with a rank is written while the current rank is at least as high. */
 export const logLevel = {
   ERROR: 2,
-  WARN: 3,
   INFO: 4,
-  DEBUG: 5,
-  TRACE: 6,
-  L_Normal: 4,
   L_Extended: 5,
   L_High: 6,
   L_Full: 7,

@@ -12,6 +12,7 @@ import { serverHandlers } from "../../core/service/host/serverHandlers.ts";
 import { settingsHandlers } from "../../core/service/host/settingsHandlers.ts";
 import { type LiveLogin, storageHandlers } from "../../core/service/host/storageHandlers.ts";
 import { OVServer } from "../../core/service/records.ts";
+import { getSentinel } from "../../core/service/session/tokenStore.ts";
 import { type FreshProfile, freshProfile } from "./freshProfile.ts";
 
 let profile: FreshProfile;
@@ -39,7 +40,7 @@ function startHost(): typeof ask {
   const host: HostContext = { settings: loadClientSettings(), servers: {}, send, setLanguage: () => {} };
   settings = host.settings;
   const handlers = {
-    ...settingsHandlers(host, { getSentinel: () => "the sentinel", cancel: () => {} }),
+    ...settingsHandlers(host),
     ...serverHandlers(host, () => addresses.map((ip) => ({ ip, mac: "" }))),
     ...storageHandlers(host, () => login),
   };
@@ -117,8 +118,8 @@ test("a login is remembered as far as the user wants it", async () => {
   assert.deepEqual(await load(), ["", 1, "gate"]);
 
   reconnectToken.set(["server", 12], { token: "t", expired: "", enc: "safe" });
-  assert.deepEqual(await load(), ["the sentinel", 1, "gate"]);
-  await save("the sentinel", true);
+  assert.deepEqual(await load(), [getSentinel(), 1, "gate"]);
+  await save(getSentinel(), true);
   await save("other", true);
   reconnectToken.dropAll();
   assert.deepEqual(await load(), ["", 1, "gate"]);

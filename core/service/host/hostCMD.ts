@@ -2,7 +2,6 @@ import type { BrowserWindow } from "electron";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { log } from "../quorlConsole.ts";
 import { GetConnection } from "../session/ovconnect.ts";
-import * as tokenStore from "../session/tokenStore.ts";
 import { loadTexts, ovError, ovLang } from "../textTables.ts";
 import { loadClientSettings } from "./clientSettings.ts";
 import { type HostContext, type HostHandlers, runHostCommand, type SendToPage } from "./handlers.ts";
@@ -57,7 +56,7 @@ export function createCommandHost({ shell, window, send }: CommandHostOptions): 
   const handlers: HostHandlers = {
     ...windowHandlers(host, shell, window, program, tray, notices),
     ...sessionHandlers(host, notices, watchIdleTime(shell.powerMonitor, send), openLink),
-    ...settingsHandlers(host, tokenStore),
+    ...settingsHandlers(host),
     ...serverHandlers(host),
     ...storageHandlers(host, liveLogin),
   };

@@ -4,20 +4,13 @@ import { Decrypt, Encrypt } from "../crypto.ts";
 import { atomic, DbWork } from "../DbWork.ts";
 import { error, info, log, messageOf, reason } from "../quorlConsole.ts";
 import { keys, OVServer } from "../records.ts";
+import * as tokenStore from "../session/tokenStore.ts";
 import { convertToEntities } from "../session/wireLine.ts";
 import { readRecord } from "../text.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 
-/** What remembering a login needs of the store of reconnect tokens. */
-export interface TokenIssue {
-  /** The text that the page gets in place of a stored password while a token takes the password's part. */
-  getSentinel(): string;
-  /** Gives up a token that is just being ordered. */
-  cancel(): void;
-}
-
 /** The client's settings, its language and the remembered login. */
-export function settingsHandlers({ settings, setLanguage }: HostContext, tokens: TokenIssue): HostHandlers {
+export function settingsHandlers({ settings, setLanguage }: HostContext): HostHandlers {
   return {
     [CMD.ce_set_language]: ([language]) => setLanguage(language),
 
@@ -42,12 +35,12 @@ export function settingsHandlers({ settings, setLanguage }: HostContext, tokens:
     [CMD.ce_save_autoconnect_server]: ([password, remember, serverPassword, uin, login]) => {
       const { system, reconnectToken } = DbWork.do;
       const forget = password === "" && remember === false;
-      if (forget) tokens.cancel();
+      if (forget) tokenStore.cancel();
       atomic(() => {
         if (forget) {
           reconnectToken.dropAll();
           system.clearPwd();
-        } else if (password !== tokens.getSentinel()) {
+        } else if (password !== tokenStore.getSentinel()) {
           const [pwd, srvpwd] = [password, serverPassword].map((text) => Encrypt(keys.StoredPasswordKey, text || ""));
           system.savePwd(pwd!, srvpwd!, OVServer.ServerID, uin);
         }
@@ -58,7 +51,7 @@ export function settingsHandlers({ settings, setLanguage }: HostContext, tokens:
 
     [CMD.ce_load_autoconnect_server]: () => {
       try {
-        return loadLogin(tokens.getSentinel());
+        return loadLogin();
       } catch (failure) {
         // The page waits for this record before it shows anything.
         error(reason(failure));
@@ -70,12 +63,12 @@ export function settingsHandlers({ settings, setLanguage }: HostContext, tokens:
 
 const noLogin: AutoconnectRecord = { pwd: "", autoconnect: 0, srvpwd: "", uin: "", nick: "" };
 
-function loadLogin(sentinel: string): AutoconnectRecord {
+function loadLogin(): AutoconnectRecord {
   const stored = DbWork.do.system.loadPrvPwd();
   if (!stored) return noLogin;
   const { autoconnect = 0, uin = "", nick = "" } = stored;
   const srvpwd = openPassword(stored.srvpwd) ?? "";
-  if (hasToken()) return { pwd: sentinel, autoconnect, srvpwd, uin, nick };
+  if (hasToken()) return { pwd: tokenStore.getSentinel(), autoconnect, srvpwd, uin, nick };
   const pwd = openPassword(stored.pwd);
   if (pwd !== undefined) return { pwd, autoconnect, srvpwd, uin, nick };
   info("(token) no token and no stored password - autoconnect disabled, login form expected");

@@ -40,6 +40,10 @@ export interface LoginContext {
   LoggedIn?: boolean;
 }
 
+const { WIN32_NEXT, LINUX, MACOS } = CMD.ClientType;
+/** How the server calls this client, by the system that it runs on. */
+const clientTypes: Partial<Record<string, string>> = { win32: WIN32_NEXT, linux: LINUX, darwin: MACOS };
+
 /** Sessions of this run. */
 let sessionCount = 0;
 
@@ -64,7 +68,7 @@ export function makeLoginContext(authType: string, record: Record<string, unknow
     altPort: text(record.AltPort),
     Secured: record.Secured === true,
 
-    ClientType: getClientType(),
+    ClientType: clientTypes[process.platform] ?? "",
     NodeUserAgent: record.UserAgent === undefined ? undefined : text(record.UserAgent),
     NodeReferral: record.Referral === undefined ? undefined : text(record.Referral),
 
@@ -95,10 +99,4 @@ export function passwordsForPage({ pass, ServPass, RM }: LoginContext): [pass: s
   if (!RM || pass === getSentinel()) return [pass, ServPass];
   const protect = (password: string): string => password && Encrypt(profileKey(), password);
   return [protect(pass), protect(ServPass)];
-}
-
-/** How the server calls this kind of client. */
-export function getClientType(platform: string = process.platform): string {
-  const { WIN32_NEXT, LINUX, MACOS } = CMD.ClientType;
-  return { win32: WIN32_NEXT, linux: LINUX, darwin: MACOS }[platform] ?? "";
 }
