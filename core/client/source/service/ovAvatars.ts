@@ -2,6 +2,7 @@ import { CMD } from "../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import type { AvatarRow } from "./localTables.ts";
 import { ovConst } from "./ovConst.ts";
+import type { Numeric } from "./ovDialogsList/records.ts";
 import { type Numbers, numbersOf } from "./ovUsersSmallInfo/index.ts";
 
 declare module "../../modules/ovtools/other/ovComponents.ts" {
@@ -19,9 +20,12 @@ declare module "../../modules/ovtools/other/ovComponents.ts" {
 
 declare module "./ovCmdParser/commands.ts" {
   interface ServerAnswers {
-    [CMD.cs_get_user_avatars]: AvatarRow[];
+    [CMD.cs_get_user_avatars]: SentAvatar[];
   }
 }
+
+/** The numbers may come as texts. */
+type SentAvatar = Pick<AvatarRow, "Data"> & { UIN: Numeric; CRC32: Numeric };
 
 /** One picture serves spots of all sizes: so many pixels as the largest has on a screen of high density. */
 const pictureSize = 112;
@@ -97,8 +101,10 @@ export function ovAvatars(root: RootScope): void {
     root.SendCMDToServer([CMD.cs_get_user_avatars, SessionID, missing.join(), pictureSize, pictureSize, take]);
   }
 
-  function take(avatars: AvatarRow[]): void {
-    const pictures = avatars.filter(({ CRC32 }) => CRC32);
+  function take(avatars: SentAvatar[]): void {
+    const pictures = avatars
+      .map((avatar) => ({ ...avatar, UIN: Number(avatar.UIN), CRC32: Number(avatar.CRC32) }))
+      .filter(({ CRC32 }) => CRC32);
     if (!pictures.length) return;
     for (const picture of pictures) show(picture);
     root.dbConnect?.put("Avatars", pictures).catch(logFailure);
