@@ -1,8 +1,8 @@
+import type { Numeric } from "../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import type { AvatarRow } from "./localTables.ts";
 import { ovConst } from "./ovConst.ts";
-import type { Numeric } from "./ovDialogsList/records.ts";
 import { type Numbers, numbersOf } from "./ovUsersSmallInfo/index.ts";
 
 declare module "../../modules/ovtools/other/ovComponents.ts" {
