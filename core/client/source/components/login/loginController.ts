@@ -87,7 +87,10 @@ export function loginController(root: RootScope): void {
 
   function focusField(): void {
     const first = state.page === "register" ? "regLoginField" : state.login ? "passwordField" : "loginField";
-    setTimeout(() => document.getElementById(first)?.focus(), 10);
+    setTimeout(() => {
+      // A window may have come up meanwhile, in which somebody is typing.
+      if (!document.querySelector(".ov-window[opened]")) document.getElementById(first)?.focus();
+    }, 10);
   }
 
   /** A remembered login needs no form; the host holds what stands for the password. */
