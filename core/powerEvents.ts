@@ -3,7 +3,7 @@ import { CMD } from "./client/modules/cmd/cmd.ts";
 import type { SendToPage } from "./service/host/handlers.ts";
 import { important, log } from "./service/quorlConsole.ts";
 import { GetConnection } from "./service/session/ovconnect.ts";
-import { commandLine } from "./service/session/wireLine.ts";
+import { UniversalParser } from "./service/session/web_client_connect.ts";
 
 const dropDelay = 100;
 
@@ -21,11 +21,10 @@ export function watchPower({ send, refreshLogFile, close }: PowerActions): void 
   powerMonitor.on("suspend", () => {
     log("The system is going to sleep!");
     isAwake = false;
-    const connection = GetConnection();
-    if (!connection) return;
+    if (!GetConnection()) return;
     important('Send "Quit" to server');
     send(CMD.ec_system_suspend);
-    connection.SendDataToServer(commandLine(CMD.cs_quit));
+    UniversalParser(CMD.cs_quit);
     setTimeout(() => send(CMD.ec_drop_connect), dropDelay);
   });
   powerMonitor.on("resume", () => {

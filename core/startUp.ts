@@ -18,7 +18,7 @@ import { installationId, systemName } from "./service/machine.ts";
 import { getProfilePath, profileFolder, testProfile } from "./service/Profile.ts";
 import { DublicateToFile, error, immediately, log, messageOf, reason } from "./service/quorlConsole.ts";
 import { InitOVPathes, jPackage, OVPathes } from "./service/records.ts";
-import { directSendWindowClient, GetFirstSID } from "./service/session/ovconnect.ts";
+import { directSendWindowClient, GetConnection } from "./service/session/ovconnect.ts";
 import { setRestartApp } from "./service/session/tokenChain.ts";
 import { setSafeStorage } from "./service/session/tokenStore.ts";
 import { UniversalParser } from "./service/session/web_client_connect.ts";
@@ -137,7 +137,7 @@ function openWindow(): void {
     close();
   });
   directSendWindowClient((command) => sendToWindow("sc_CMD", command));
-  commandHost = createCommandHost({ shell, window, send: sendToPage });
+  commandHost = createCommandHost(shell, window, sendToPage);
   window.webContents.session.setSpellCheckerLanguages(["en-US", "ru", "uk"]);
   if (!needsOneInstance) showWindow();
   // Last, as it may hide the window.
@@ -172,8 +172,7 @@ function close(): void {
 }
 
 function takeLeave(): void {
-  const session = GetFirstSID();
-  if (session) UniversalParser(CMD.cs_quit, session);
+  if (GetConnection()) UniversalParser(CMD.cs_quit);
   hostState.isBrodcast = false;
   hostState.closeNow = true;
 }

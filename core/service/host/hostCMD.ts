@@ -25,14 +25,7 @@ export interface CommandHost {
   applyStartMode(): void;
 }
 
-/** Everything that the command host needs of the start-up. It is created once, when the window exists. */
-export interface CommandHostOptions {
-  shell: Shell;
-  window: BrowserWindow;
-  send: SendToPage;
-}
-
-export function createCommandHost({ shell, window, send }: CommandHostOptions): CommandHost {
+export function createCommandHost(shell: Shell, window: BrowserWindow, send: SendToPage): CommandHost {
   const program = createProgram(shell, window);
   const tray = new Tray(shell, program.showProgram);
   const openLink = (address: string): void => handleRedirect(address, shell.shell.openExternal);

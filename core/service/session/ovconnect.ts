@@ -45,8 +45,6 @@ export function MakeClientConnection(context: LoginContext): ClientConnect {
 /** The connection that requests go to. */
 export const GetConnection = (): ClientConnect | null => currentConnect;
 
-export const GetFirstSID = (): string | null => currentConnect?.SessionID ?? null;
-
 /** Closes the current connection; with `drop` without waiting for the server. */
 export function KILL_ALL_CONNECTION(drop = false): void {
   if (!currentConnect) return;
