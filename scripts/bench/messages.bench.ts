@@ -1,4 +1,3 @@
-import type { ovComponents as Components } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "../../test/e2e/fixtures/client.ts";
 import { logIn } from "../../test/e2e/fixtures/session.ts";
@@ -26,7 +25,7 @@ export const subject: Subject = {
 
     const measure = () =>
       client.page.evaluate((texts) => {
-        const { root } = (globalThis as unknown as { ovComponents: typeof Components }).ovComponents;
+        const { root } = ovComponents;
         const partner = Number(root.GetChatID());
         const messages = document.querySelector<HTMLElement>(".ov-frame:not([inert]) > ._innerContainer");
         if (!messages) throw new Error("No dialog is open.");

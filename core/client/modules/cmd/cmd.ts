@@ -65,21 +65,14 @@ export const CMD = {
   ...ECMD,
 } as const;
 
-/** The table as the page's global record takes it. */
-export function getCMD(): typeof CMD {
-  return CMD;
-}
-
 const codes = new Map(
   Object.values(CMD).flatMap((value) => (typeof value === "string" ? [[value as string, value]] : [])),
 );
 
-/** Whether a text is a code of the table; names, sub-tables and other letter cases are not. */
-export function isCommandCode(text: string): boolean {
-  return codes.has(text);
-}
-
-/** The table's own copy of a code that was cut out of a line: records are made faster with it. */
+/**
+ * The table's own copy of a code, with which records are made faster than with one that was cut out of a line. Nothing
+ * for any other text: names, sub-tables and other letter cases are no codes.
+ */
 export function commandCode(text: string): string | undefined {
   return codes.get(text);
 }

@@ -3,7 +3,7 @@
  * who writes a field stands beside it. A reload of the page starts again from these defaults.
  */
 import type { ClientSettings as HostSettings, WebServices } from "../../modules/cmd/channelRecords.ts";
-import { getCMD } from "../../modules/cmd/cmd.ts";
+import { CMD } from "../../modules/cmd/cmd.ts";
 import { defaultWebServices } from "../../modules/cmd/webServices.ts";
 import { type ClientSettings, clientSettingsDefaults } from "./clientSettings.ts";
 import { keyCodes } from "./keyCodes.ts";
@@ -230,7 +230,7 @@ const bubble = "M3 4h18v12H10l-5 4v-4H3zM8 10h.01M12 10h.01M16 10h.01";
 const loadIcon = Math.random() < 0.5 ? envelope : bubble;
 
 const constants = {
-  _CMD_: getCMD(),
+  _CMD_: CMD,
 
   storageOpts,
   storageFields,

@@ -1,6 +1,6 @@
 import type { HostBridge } from "../../../modules/cmd/bridge.ts";
 import { type HostCommand, type HostMessage, hostReplies } from "../../../modules/cmd/channels.ts";
-import { isCommandCode } from "../../../modules/cmd/cmd.ts";
+import { commandCode } from "../../../modules/cmd/cmd.ts";
 import { isSecretCMD } from "../../../modules/cmd/secretCommands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ObjToString, StringToObj } from "../../../modules/ovtools/ovService/base/data.ts";
@@ -68,7 +68,7 @@ export class OvCmdParser {
 
   /** Sends a plain server command; true when it has a sender of its own, or is none. */
   MultiSender(code: string, ...args: CommandArgument[]): boolean {
-    if (code in this.#specialSenders || !isCommandCode(code)) return true;
+    if (code in this.#specialSenders || !commandCode(code)) return true;
     const payload = args.join("\r");
     this.#context.connect.SendDataToServer({ CMD: code, Data: payload });
     this.#mirror(false, code, payload);
