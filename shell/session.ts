@@ -18,12 +18,12 @@ class WebRequest {
   #onRequest: Decide<Request> | undefined;
   #onResponse: Decide<Response> | undefined;
 
-  onBeforeRequest(...args: unknown[]): void {
-    this.#onRequest = args.at(-1) as Decide<Request> | undefined;
+  onBeforeRequest(decide: Decide<Request>): void {
+    this.#onRequest = decide;
   }
 
-  onHeadersReceived(...args: unknown[]): void {
-    this.#onResponse = args.at(-1) as Decide<Response> | undefined;
+  onHeadersReceived(decide: Decide<Response>): void {
+    this.#onResponse = decide;
   }
 
   async decide(paused: Protocol.Fetch.RequestPausedEvent): Promise<RequestVerdict> {

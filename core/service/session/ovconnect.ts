@@ -58,7 +58,6 @@ export class ClientConnect {
   ServerInfo: ServerHello = {};
   /** Character n tells right n. */
   RightSet: string | null = null;
-  readonly SessionID: string;
   isClosed = false;
   /** Runs whenever the connection is closed, which may be reported more than once. */
   onDisconnect: (() => void) | null = null;
@@ -82,7 +81,6 @@ export class ClientConnect {
       log(`User try auth and send:\n${redactSecrets(context)}`, logLevel.L_Extended);
     }
     this.UserInfo = context;
-    this.SessionID = context.sessionID;
   }
 
   /** Looks for the server at its address, then at the alternate one, and connects to the one that answers. */
@@ -177,7 +175,7 @@ export class ClientConnect {
     });
     socket.on("end", () => important('"End" connections to Orvane server'));
     socket.on("close", () => {
-      important(`Client disconnected. Close sID: ${this.SessionID}`);
+      important(`Client disconnected. Close sID: ${this.UserInfo.sessionID}`);
       this.CloseConnection();
     });
   }
@@ -291,7 +289,7 @@ export class ClientConnect {
     if (drop) this.socket.destroy();
     else this.socket.end();
     this.socket = undefined;
-    important(`Close socket with SessionID: ${this.SessionID}`);
+    important(`Close socket with SessionID: ${this.UserInfo.sessionID}`);
   }
 
   checkRights(right: number): boolean {
