@@ -16,6 +16,17 @@ export function personPicture(uin: number, name: string, state?: number, size?: 
   return avatar({ uin, letters, color: colorOf(uin), ...presence }, size);
 }
 
+/** Visitors of the support chat on a web page have this in front of their name. */
+const visitorMark = "(websup)";
+
+export function isWebVisitor(name: string): boolean {
+  return name.startsWith(visitorMark);
+}
+
+export function nameWithoutMark(name: string): string {
+  return isWebVisitor(name) ? name.slice(visitorMark.length).trim() : name;
+}
+
 /** What stands for a conference where people have their picture. */
 export function conferencePicture(uid: number): TemplateResult {
   return html`<span class="ov-conference" style="--color: ${colorOf(uid)}" aria-hidden="true">${icon("users")}</span>`;

@@ -114,7 +114,7 @@ function counterOf(code: string, [first, second]: unknown[]): string | undefined
     case CMD.cs_add_new_bbs:
       return "n_bbs";
     case CMD.cs_get_uin_info:
-      return Number(second) === ovConst.UserInfo.UIN ? "n_opr" : "n_vpr";
+      return ovService.IM(second) ? "n_opr" : "n_vpr";
     case CMD.sc_media_call_accept: {
       const call = ovService.StringToObj(first);
       return ovService.isObject(call) && call.Video ? "n_video" : "n_voice";

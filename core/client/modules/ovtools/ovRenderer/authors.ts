@@ -1,7 +1,7 @@
 /** People as messages show them: picture and name. */
 import { unknownName } from "../../../source/service/ovUsersSmallInfo/knownUsers.ts";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
-import { colorOf } from "../../../source/ui/person.ts";
+import { colorOf, isWebVisitor, nameWithoutMark } from "../../../source/ui/person.ts";
 import { ovComponents } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 
@@ -10,20 +10,17 @@ export interface Author {
   name: string;
 }
 
-/** Visitors of the website's chat have this in front of their name. */
-const visitorMark = "(websup)";
-
 /** Two letters on the person's colour, until the avatar cache has a picture for the class. */
 export function personPicture({ uin, name }: Author): Markup {
   ovComponents.root.$broadcast("personDrawn", [uin]);
-  const letters = ovService.getTwoLettersName(name.replace(visitorMark, "").trim());
+  const letters = ovService.getTwoLettersName(nameWithoutMark(name));
   return markup`<span class="ov-avatar" style="--color: ${colorOf(uin)}"><i>${letters}</i><span
     class="ov-avatar-picture largeChatAvatar${uin}"></span></span>`;
 }
 
 export function personName(name: string): Markup {
-  if (!name.startsWith(visitorMark)) return markup`${name}`;
-  return markup`<span class="bolder brown">W</span>&nbsp;${name.slice(visitorMark.length).trim()}`;
+  if (!isWebVisitor(name)) return markup`${name}`;
+  return markup`<span class="bolder brown">W</span>&nbsp;${nameWithoutMark(name)}`;
 }
 
 /** A name inside a text. While the person is unknown, the renderer finds its place by the number and fills it in. */

@@ -1,5 +1,4 @@
 /** How a private call ended, in one line. */
-import { ovConst } from "../../../source/service/ovConst.ts";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type DrawContext, type Drawer, numberedText } from "./drawing.ts";
@@ -47,7 +46,7 @@ function callIcon({ Type }: MediaCallBody): Markup {
 
 function callText(call: MediaCallBody, { nick, getDisplayName }: DrawContext): Markup {
   const { State, Duration, UINFrom, UINTo } = call;
-  const isMine = UINFrom === Number(ovConst.UserInfo.UIN);
+  const isMine = ovService.IM(UINFrom);
   const seconds = Math.max(Duration, 0);
   const duration = ovService.MyFormatTime(seconds, seconds < 3600);
   if (State === states.error) return markup`${ovService.Error(call.ErrorNum, call.ErrorDesc)}`;

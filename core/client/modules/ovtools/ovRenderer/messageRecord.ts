@@ -1,4 +1,5 @@
 import type { msgType } from "../../cmd/enums.ts";
+import { ovService } from "../ovService/ovServices.ts";
 
 export type MessageType = (typeof msgType)[keyof typeof msgType];
 
@@ -45,6 +46,19 @@ export interface ChatMessageRecord {
   /** Neither counters nor notifications. */
   noUpdateCounter?: boolean;
   noBlink?: boolean;
+}
+
+/** Notices and older records name their author as those of a conference do. */
+type People = { UINFrom?: unknown; UINTo?: unknown; UIN?: unknown };
+
+export function authorOf({ UINFrom, UIN }: People): number {
+  return Number(UINFrom ?? UIN) || 0;
+}
+
+/** The other side of a private dialog. */
+export function partnerOf({ UINFrom, UINTo, UIN }: People): number {
+  const author = Number(UINFrom ?? UIN);
+  return ovService.IM(author) && UINTo !== undefined ? Number(UINTo) : author;
 }
 
 /** Who reacted how: the codes with their number of users ("1F44D-3"), and each user's own ("1F44D-"). */

@@ -57,10 +57,9 @@ export const drawRedirect: Drawer = ({ Msg }) => {
   const body = readRedirect(Msg);
   if (!body) throw new Error("A redirect without a body");
   const { DisplayName, DisplayNameFrom, DisplayNameTo } = body;
-  const own = Number(ovConst.UserInfo.UIN);
-  if (body.UIN === own) return { html: numberedText(615, DisplayNameTo, DisplayNameFrom) };
-  if (body.UINFrom === own) return { html: numberedText(616, DisplayName, DisplayNameTo) };
-  if (body.UINTo === own) return { html: numberedText(617, DisplayName, DisplayNameFrom) };
+  if (ovService.IM(body.UIN)) return { html: numberedText(615, DisplayNameTo, DisplayNameFrom) };
+  if (ovService.IM(body.UINFrom)) return { html: numberedText(616, DisplayName, DisplayNameTo) };
+  if (ovService.IM(body.UINTo)) return { html: numberedText(617, DisplayName, DisplayNameFrom) };
   return { html: numberedText(2049, DisplayName, DisplayNameFrom, DisplayNameTo) };
 };
 

@@ -1,5 +1,4 @@
 /** The reactions under a message, and the choice that appears beside it. */
-import { ovConst } from "../../../source/service/ovConst.ts";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { personPicture } from "./authors.ts";
@@ -45,7 +44,7 @@ export function drawReactions(source: Reactions | undefined, { getDisplayName, m
   const totals = Total.map(splitEntry).filter(({ code }) => hasPicture(Number.parseInt(code, 16)));
   if (!totals.length) return markup`<span class="emjPlace${mayReact && " emjFirstSelect"}"></span>`;
   const users = Object.entries(Details).map(([uin, entry]) => ({ uin: Number(uin), code: splitEntry(entry).code }));
-  const mine = users.find(({ uin }) => uin === Number(ovConst.UserInfo.UIN))?.code ?? "";
+  const mine = users.find(({ uin }) => ovService.IM(uin))?.code ?? "";
   const blocks = totals.map(({ code, count }) => {
     const people = users.filter((user) => user.code === code).map(({ uin }) => ({ uin, name: getDisplayName(uin) }));
     const names = people.map(({ name }) => name).join(", ");

@@ -1,5 +1,5 @@
 /** The tree of contacts from the flat records that the server sends. */
-import { ovConst } from "../../../source/service/ovConst.ts";
+import type { Numeric } from "../../cmd/channelRecords.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
@@ -7,8 +7,6 @@ declare module "./ovServices.ts" {
     convertDataToTree: typeof convertDataToTree;
   }
 }
-
-type Numeric = number | string;
 
 /** A group or a user. The parent is 0 at the root, -1 for what is not shown, else the `GroupID` of a group. */
 export interface ContactRecord {
@@ -62,7 +60,7 @@ export function convertDataToTree(records: readonly ContactRecord[], includeSelf
     if (node.IsGroup && !groups.has(String(node.GroupID))) groups.set(String(node.GroupID), node);
   }
   for (const node of nodes) {
-    if (!node.IsGroup && !includeSelf && String(node.UIN) === String(ovConst.UserInfo.UIN)) continue;
+    if (!node.IsGroup && !includeSelf && ovService.IM(node.UIN)) continue;
     if (Number(node.ParentID) === 0) roots.push(node);
     else if (Number(node.ParentID) !== -1) groups.get(String(node.ParentID))?.data.push(node);
   }

@@ -1,6 +1,7 @@
 /** Small tools that every project has. */
+
 import { ovConst } from "../../../source/service/ovConst.ts";
-import { hostInUse } from "./base/addresses.ts";
+import type { Numeric } from "../../cmd/channelRecords.ts";
 import type { ListChoice } from "./base/texts.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 import { detectLang, loadErrorTexts, loadTextSource } from "./textSources.ts";
@@ -9,8 +10,6 @@ declare module "./ovServices.ts" {
   interface OvService extends CommonMembers {}
 }
 export type CommonMembers = typeof commonMembers;
-
-type Numeric = number | string;
 
 /** "1" and "0" for booleans, the text form of everything else. */
 export function convertBool(value: unknown): string {
@@ -27,23 +26,9 @@ export function delArrayItem(list: unknown[], index: number, count = 1): void {
   if (index >= 0) list.splice(index, count || 1);
 }
 
-/**
- * The base address of a service of the chat server, by default of its HTTP service. A host that brings its own port, or
- * is written in brackets, is used as it stands.
- */
-export function createHostPath(host?: string | null, port?: Numeric | null, noScheme = false): string {
-  const { HTTPS, PortNode } = ovConst.UserInfo;
-  const usedPort = port || PortNode;
-  const standard = Number(usedPort) === (HTTPS ? 443 : 80);
-  const name = host ? (ovService.isValidIpAddressV6(host) ? `[${host.trim()}]` : host) : hostInUse();
-  const complete = name === host && host.includes(":");
-  const authority = name + (complete || standard || !usedPort ? "" : `:${usedPort}`);
-  return noScheme ? authority : `${HTTPS ? "https" : "http"}://${authority}`;
-}
-
-/** Whether this is the own user's number. */
-export function IM(uin: Numeric | null | undefined): boolean {
-  return Number.parseInt(String(uin), 10) === Number(ovConst.UserInfo.UIN);
+/** Whether this is the own user's number, in whatever form it came. */
+export function IM(uin: unknown): boolean {
+  return Number.parseInt(String(uin), 10) === ovConst.UserInfo.UIN;
 }
 
 export function isBoolean(value: unknown): value is boolean {
@@ -114,7 +99,6 @@ const commonMembers = {
   convertBool,
   copy,
   delArrayItem,
-  createHostPath,
   IM,
   isBoolean,
   isFunction,

@@ -1,13 +1,13 @@
 /** How the presence of people is shown: classes of their status icons, and states in lists. */
+
 import { ovConst } from "../../../source/service/ovConst.ts";
+import type { Numeric } from "../../cmd/channelRecords.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
   interface OvService extends StatusMembers {}
 }
 export type StatusMembers = typeof statusMembers;
-
-type Numeric = number | string;
 
 const { offline, online, away, dnd, webOnline } = ovConst.states;
 const iconClasses = new Map<number, string>([

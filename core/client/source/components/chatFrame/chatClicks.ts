@@ -2,6 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type MenuEntry, openMenu, toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
+import { dialogEntry, profileEntry } from "../dialogs/personMenu.ts";
 import { drawnMessage, messageAround } from "./drawnMessages.ts";
 import type { MessageMenu } from "./messageMenu.ts";
 import type { Conversation } from "./openDialog.ts";
@@ -81,18 +82,8 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     if (!dialog || isSelected || ovService.IM(uin) || dialog.id === "UIN-0") return;
     const shownName = name.textContent?.trim() ?? "";
     const entries: MenuEntry[] = [{ label: text("message.mention"), icon: "at", run: () => insertName(shownName) }];
-    if (dialog.isConference) {
-      const run = () => void root.$broadcast("OpenPrivate", [uin]);
-      entries.push({ label: ovService.Lang(685), icon: "comments", run });
-    }
-    if (ovService.checkRights(CMD.RS.QAllowViewRemoteUserProfile) && root.$isAnswered("showUserProfile")) {
-      entries.push({
-        label: ovService.Lang(721),
-        icon: "info-circle",
-        run: () => root.userActions.openUserProfile(uin),
-      });
-    }
-    openMenu(entries, name);
+    if (dialog.isConference) entries.push(dialogEntry(root, uin));
+    openMenu([...entries, ...profileEntry(root, uin)], name);
   };
 
   output.addEventListener("click", (event) => {

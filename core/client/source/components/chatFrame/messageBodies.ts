@@ -1,10 +1,13 @@
 /** What is sent: the body and type of a message, made of the text that somebody wrote. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import {
+  authorOf,
+  type ChatMessageRecord,
+  type MessageType,
+} from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { readLink, readReply, readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { authorOf } from "../../service/ovMessageRender/nodes.ts";
 import type { OpenDialog } from "./openDialog.ts";
 
 const { ANY_LINK, FORWARD, REPLY, TEXT, TEXT_MODIFY } = CMD.msgType;
@@ -20,7 +23,8 @@ export function bodyOf(text: string): Body {
   return { Msg: withReturns(text), MsgType: TEXT };
 }
 
-function withReturns(text: string): string {
+/** Lines end on their way as on Windows. */
+export function withReturns(text: string): string {
   return text.replace(/\r?\n/g, "\r\n");
 }
 
@@ -50,9 +54,8 @@ function quote(message: ChatMessageRecord, { isConference }: OpenDialog): object
 
 /** The message as the dialog has it; nothing when it is gone. */
 export function heldMessage(root: RootScope, dialog: OpenDialog, index: number): ChatMessageRecord | undefined {
-  if (dialog.isConference) return root.$broadcast("getConfHistoryMsg", [dialog.number, index]) ?? undefined;
-  const text = root.$broadcast("getPrivatHistoryMsg", [dialog.number, index]);
-  return text ? (ovService.StringToObj(text) as ChatMessageRecord) : undefined;
+  const question = dialog.isConference ? "getConfHistoryMsg" : "getPrivatHistoryMsg";
+  return root.$broadcast(question, [dialog.number, index]) ?? undefined;
 }
 
 /** The text that was written to make this message. */

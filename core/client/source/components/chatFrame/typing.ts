@@ -1,6 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { authorOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { authorOf } from "../../service/ovMessageRender/nodes.ts";
 import type { Conversation, OpenDialog } from "./openDialog.ts";
 
 /** Of so many keys the others hear once. */

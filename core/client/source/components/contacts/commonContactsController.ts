@@ -2,8 +2,8 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { type MenuEntry, openMenu } from "../../ui/overlays.ts";
-import { inviteEntry } from "../dialogs/itemMenu.ts";
+import { openMenu } from "../../ui/overlays.ts";
+import { dialogEntry, inviteEntry, profileEntry } from "../dialogs/personMenu.ts";
 import { type ContactList, contactsTool } from "./contactsTool.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -18,8 +18,6 @@ declare module "../../service/ovCmdParser/commands.ts" {
   }
 }
 
-const { RS } = CMD;
-
 /** Everybody in the organisation, in the groups that the server keeps. */
 export function commonContactsController(root: RootScope): void {
   const onlyOnline = () => Boolean(ovConst.ClientSettings.GeneralOnlyOnlineInCommonContacts);
@@ -32,7 +30,8 @@ export function commonContactsController(root: RootScope): void {
     onlyOnline,
     openMenu(node, place) {
       const uin = Number(node.IsGroup ? 0 : node.UIN);
-      if (uin >= 1 && !ovService.IM(uin)) openMenu(personMenu(root, uin), place);
+      if (uin < 1 || ovService.IM(uin)) return;
+      openMenu([dialogEntry(root, uin), ...profileEntry(root, uin), ...inviteEntry(root, uin)], place);
     },
   });
   // After a lost connection the list may be another one.
@@ -41,15 +40,4 @@ export function commonContactsController(root: RootScope): void {
   root.$on("allUsersOnlineStatusesChanged", () => {
     if (onlyOnline()) tool.tree?.refresh();
   });
-}
-
-function personMenu(root: RootScope, uin: number): MenuEntry[] {
-  const entries: MenuEntry[] = [
-    { label: ovService.Lang(685), icon: "comment-o", run: () => void root.$broadcast("OpenPrivate", [uin]) },
-  ];
-  if (ovService.checkRights(RS.QAllowViewRemoteUserProfile) && root.$isAnswered("showUserProfile")) {
-    const run = () => void root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile", params: uin }]);
-    entries.push({ label: ovService.Lang(721), icon: "user-o", run });
-  }
-  return [...entries, ...inviteEntry(root, uin, root.$broadcast("getChannelsList") ?? [])];
 }

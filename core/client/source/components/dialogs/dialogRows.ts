@@ -1,16 +1,11 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { CounterUpdate } from "../../service/ovDialogsList/events.ts";
-import type {
-  Conference,
-  ConferencePreview,
-  Numeric,
-  PrivateDialog,
-  StateMap,
-} from "../../service/ovDialogsList/records.ts";
+import type { Conference, ConferencePreview, PrivateDialog, StateMap } from "../../service/ovDialogsList/records.ts";
 
 interface Item {
   /** "d" and the dialog's id: "dUIN-12", "dUID-3". */

@@ -7,9 +7,9 @@ import { readDialogId } from "../chatWrapper/currentChat.ts";
 import { registerView } from "../chatWrapper/views.ts";
 import { type DialogItem, DialogRows } from "./dialogRows.ts";
 import type { DialogsTab } from "./events.ts";
-import { openPrivateMenu } from "./itemMenu.ts";
 import { followModels } from "./modelEvents.ts";
 import { defaultSizes, readSizes, sizesSaver } from "./panelSizes.ts";
+import { openPrivateMenu } from "./personMenu.ts";
 import { dialogKeys, neighbour } from "./steps.ts";
 import { followBoard, toolItems } from "./tools.ts";
 import { unreadBadges } from "./unreadBadges.ts";
@@ -107,7 +107,7 @@ export function dialogsController(root: RootScope): void {
       const item = rows.privates.find((other) => other.id === id);
       // The menu key has no place of its own.
       const row = event.clientX || event.clientY ? undefined : (document.getElementById(id) ?? undefined);
-      if (item) openPrivateMenu(root, item, rows.conferences, row ?? { x: event.clientX, y: event.clientY });
+      if (item) openPrivateMenu(root, item, row ?? { x: event.clientX, y: event.clientY });
     },
     doubleClick(id) {
       const item = rows.privates.find((other) => other.id === id);

@@ -4,7 +4,7 @@ import { repeat } from "lit/directives/repeat.js";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { conferencePicture, personPicture } from "../../ui/person.ts";
+import { conferencePicture, isWebVisitor, nameWithoutMark, personPicture } from "../../ui/person.ts";
 import { type Content, icon, itemContent } from "../../ui/pieces.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
@@ -99,22 +99,11 @@ export function privateContent(item: PrivateItem): TemplateResult {
   const isOffline = onlineState === ovConst.states.offline;
   return itemContent({
     picture: html`<span class=${isOffline ? "ov-away" : ""}>${personPicture(UIN, name, onlineState)}</span>`,
-    title: html`${isWebVisitor(item) ? html`<b class="ov-web-mark">W</b> ` : nothing}${name}`,
+    title: html`${isWebVisitor(Name) ? html`<b class="ov-web-mark">W</b> ` : nothing}${name}`,
     line: html`${ovService.IM(Speaker) ? ovService.Lang(670) : nothing}${previewText(MsgType, MsgCut)}`,
     time: writtenTime(item),
     count: Badge,
   });
-}
-
-const webMark = "(websup)";
-
-/** A visitor of the support chat on a web page. */
-export function isWebVisitor({ Name }: PrivateItem): boolean {
-  return Name.startsWith(webMark);
-}
-
-function nameWithoutMark(name: string): string {
-  return name.startsWith(webMark) ? name.slice(webMark.length).trim() : name;
 }
 
 function tooltip(item: DialogItem): string {

@@ -4,16 +4,19 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { UserActions } from "./rootMembers.ts";
 
+/** Without its page a click would only put the conversation away. */
+export function canOpenProfile(root: RootScope): boolean {
+  const isAllowed = ovService.checkRights(CMD.RS.QAllowViewRemoteUserProfile) && !ovConst.UserInfo.hasInvite;
+  return isAllowed && root.$isAnswered("showUserProfile");
+}
+
 /** The first of the actions that a click on drawn markup can start. */
 export function userActions(root: RootScope): UserActions {
   let spinning: ReturnType<typeof setTimeout> | undefined;
   return {
     showUserGeolocation: () => root.$broadcast("showUserGeoposition"),
     openUserProfile(uin) {
-      if (!ovService.checkRights(CMD.RS.QAllowViewRemoteUserProfile) || ovConst.UserInfo.hasInvite) return;
-      // Without its page the click would only put the conversation away.
-      if (!root.$isAnswered("showUserProfile")) return;
-      root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile", params: uin }]);
+      if (canOpenProfile(root)) root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile", params: uin }]);
     },
     refreshUserProcess(icon) {
       icon.classList.add("fa-spin");

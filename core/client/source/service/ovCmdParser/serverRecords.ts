@@ -1,7 +1,7 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 
 /** Records of the server that the hub itself reads or makes. Numbers may arrive as their decimal text. */
-type Numeric = number | string;
 
 /** What the user directory holds of a user. */
 export interface UserRecord {

@@ -1,3 +1,4 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import type { StateReply } from "../../../modules/ovtools/ovService/ovServiceStatusTools.ts";
@@ -5,10 +6,9 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
 import { type HeldConference, memberFrom } from "./conference.ts";
-import { isMe } from "./messageFields.ts";
 import type { OVConferenceList } from "./ovConferenceList.ts";
 import type { OVStatusesList } from "./ovStatusesList.ts";
-import type { ConferenceMember, Numeric } from "./records.ts";
+import type { ConferenceMember } from "./records.ts";
 
 /** A member was put out of a conference by a moderator. */
 interface Kick {
@@ -77,10 +77,10 @@ export function conferenceMembers(
     const leaving = new Set(ovService.StringToArray(String(uins), ","));
     for (const uin of leaving) {
       // The own user may leave before the members are known.
-      if (!ids.has(uin) && !isMe(uin)) continue;
+      if (!ids.has(uin) && !ovService.IM(uin)) continue;
       if (isListed(info.UID)) root.$broadcast("removeUserFromConf", [uin]);
       if (Number(ovConst.ClientSettings.SoundsSndLeave)) root.$broadcast("playSound", ["LeaveConf"]);
-      if (isMe(uin)) {
+      if (ovService.IM(uin)) {
         conferences.drop(conference);
         return;
       }
@@ -91,7 +91,7 @@ export function conferenceMembers(
 
   function kick(source: PlainRecord, quiet = false): void {
     const { UID, UIN, ModerDisplayName = "", UserDisplayName = "", History } = source as PlainRecord & Kick;
-    const isOwn = isMe(UIN);
+    const isOwn = ovService.IM(UIN);
     const Text = isOwn
       ? ovService.Lang(550, [conferences.getConfName(UID), ModerDisplayName])
       : ovService.Lang(551, [ModerDisplayName, UserDisplayName]);

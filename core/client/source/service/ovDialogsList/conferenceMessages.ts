@@ -1,13 +1,15 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
 import type { HeldConference } from "./conference.ts";
-import { isMe, keepMessage, messageFrom, messagesOf, previewOf } from "./messageFields.ts";
+import { messageFrom, messagesOf, previewOf } from "./messageFields.ts";
 import type { OVConferenceList } from "./ovConferenceList.ts";
 import type { RouteMessage } from "./ovPrivatesList.ts";
-import type { Numeric } from "./records.ts";
+import { SeenMessages } from "./seenMessages.ts";
 import type { TimelineDoor } from "./timeline.ts";
+import { isHistoryWanted } from "./wantedHistory.ts";
 
 interface ConferenceHistory {
   UID: Numeric;
@@ -40,7 +42,7 @@ export interface ConferenceMessages {
 /** The messages of conferences: what arrives, and what the server's history brings. */
 export function conferenceMessages(list: OVConferenceList, route: RouteMessage): ConferenceMessages {
   const { root } = list;
-  const seen = new Map<number, Map<number, string>>();
+  const seen = new SeenMessages();
 
   function take(source: unknown): void {
     const message = messageFrom(source);
@@ -51,13 +53,13 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
   /** The next message of a conference. */
   function receive(conference: HeldConference, message: ChatMessageRecord): void {
     const { info } = conference;
-    const author = authorOf(conference, message);
+    const author = authorName(conference, message);
     if (author === undefined) {
       list.addMessage(info.UID, message.Idx, false);
       return;
     }
     complete(info.UID, message, author);
-    const isOwn = isMe(message.UIN);
+    const isOwn = ovService.IM(message.UIN);
     const isRead = message.Idx <= info.IDMsgRead;
     if (isRead) message.noNotify = true;
     // What the login counted may have waited here for messages before it.
@@ -76,7 +78,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     }
   }
 
-  function authorOf({ info, members }: HeldConference, { UIN }: ChatMessageRecord): string | undefined {
+  function authorName({ info, members }: HeldConference, { UIN }: ChatMessageRecord): string | undefined {
     if (UIN === undefined) {
       console.warn(`__getUser: can't find user: "${UIN}" in conf UID: ${info.UID}`);
       return undefined;
@@ -93,10 +95,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
   }
 
   function remember(uid: number, message: ChatMessageRecord): void {
-    const messages = seen.get(uid) ?? new Map<number, string>();
-    const dtUTC = message.dtUTC ?? ovService.utcTime(message.dt, true);
-    seen.set(uid, messages);
-    keepMessage(messages, { ...message, dtUTC });
+    seen.keep(uid, { ...message, dtUTC: message.dtUTC ?? ovService.utcTime(message.dt, true) });
   }
 
   /** A message of a page, as if it had been sent to this client. */
@@ -150,21 +149,13 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     door,
     catchUp({ info, messages }) {
       messages.catchUp(info.ConvID);
-      messages.show(isHistoryWanted());
+      messages.show(isHistoryWanted("UID"));
     },
     loadOlder(uid) {
-      const messages = isHistoryWanted() ? list.get(uid)?.messages : undefined;
+      const messages = isHistoryWanted("UID") ? list.get(uid)?.messages : undefined;
       if (messages) messages.loadOlder(true);
       else root.$broadcast("syncHistoryDone", [`UID-${uid}`]);
     },
-    getHistoryMsg(uid, index) {
-      const text = seen.get(Number(uid))?.get(Number(index));
-      return text === undefined ? null : (ovService.StringToObj(text) as ChatMessageRecord);
-    },
+    getHistoryMsg: (uid, index) => seen.get(uid, index),
   };
-}
-
-function isHistoryWanted(): boolean {
-  const { SysEventsLoadHistoryType, LoadHistoryToConf } = ovConst.ClientSettings;
-  return Boolean(Number(SysEventsLoadHistoryType) && Number(LoadHistoryToConf));
 }

@@ -1,3 +1,4 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import type { StateReply } from "../../../modules/ovtools/ovService/ovServiceStatusTools.ts";
@@ -12,7 +13,6 @@ import type {
   HistoryDialog,
   IgnoredUser,
   MediaStatus,
-  Numeric,
   OpenedCallback,
   OwnMarks,
   PrivateDialog,
@@ -92,8 +92,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     clearConfHistory(uid: Numeric, keep?: number, clearWindow?: boolean): void;
     /** The lowest index held of a private dialog, or the newest one of any dialog. */
     getFirstLastMsg(id: Numeric, first?: boolean, type?: DialogType): number;
-    /** JSON text. */
-    getPrivatHistoryMsg(uin: Numeric, index: Numeric): string | null;
+    getPrivatHistoryMsg(uin: Numeric, index: Numeric): ChatMessageRecord | null;
     getConfHistoryMsg(uid: Numeric, index: Numeric): ChatMessageRecord | null;
     on_private_read_notify(mark: PrivateMark): void;
     on_private_got_notify(mark: PrivateMark): void;

@@ -3,7 +3,6 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
 import { conferenceMembers } from "./conferenceMembers.ts";
 import { ignoreList } from "./ignoreList.ts";
-import { isMe } from "./messageFields.ts";
 import { listenToMarks, messageRouter } from "./messageRouter.ts";
 import { OVConferenceList } from "./ovConferenceList.ts";
 import { OVHistoryDialogsList } from "./ovHistoryDialogsList.ts";
@@ -150,7 +149,7 @@ export function ovDialogsList(root: RootScope): void {
     const { Online, Offline, States } = ovService.getStateStatuses(changes);
     members.countAgain(changes);
     for (const [index, uin] of Online.entries()) privates.setState(uin, States[index] ?? ovConst.states.online);
-    for (const uin of Offline) if (!isMe(uin)) privates.setState(uin, ovConst.states.offline);
+    for (const uin of Offline) if (!ovService.IM(uin)) privates.setState(uin, ovConst.states.offline);
     tellStates();
   });
   root.$on("loadHistoryDialogsList", () => void historyDialogs.load());

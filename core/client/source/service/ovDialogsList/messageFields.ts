@@ -1,11 +1,10 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import { readMultilang, readReply, readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+import { readMultilang, readReply } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { ovConst } from "../ovConst.ts";
 
-const { msgMods, msgType } = CMD;
+const { msgType } = CMD;
 const previewLength = 50;
 
 /** A message as the server sends it, with its numbers as numbers. Without an index it is none. */
@@ -34,19 +33,6 @@ export function messagesOf(page: unknown): ChatMessageRecord[] {
   return list.map(messageFrom).filter((message) => message !== undefined);
 }
 
-/**
- * Keeps a message, as JSON text, for whoever answers to it. An edit changes the message that it names, so that the answer
- * quotes what stands there now.
- */
-export function keepMessage(messages: Map<number, string>, message: ChatMessageRecord): void {
-  messages.set(message.Idx, JSON.stringify(message));
-  const edit = message.MsgType === msgType.TEXT_MODIFY ? readTextModify(message.Msg) : null;
-  const edited = edit && messages.get(edit.Idx);
-  if (!edited) return;
-  const Mod = msgMods.MODIFIED;
-  messages.set(edit.Idx, JSON.stringify({ ...(JSON.parse(edited) as ChatMessageRecord), Msg: edit.MsgNew, Mod }));
-}
-
 /** What a list shows of a message: of an answer its own text, of several languages the user's. */
 export function previewOf({ MsgType, Msg }: ChatMessageRecord): string {
   let text: string | null | undefined;
@@ -58,8 +44,4 @@ export function previewOf({ MsgType, Msg }: ChatMessageRecord): string {
 export function wholeNumber(value: unknown): number | undefined {
   const number = Number.parseInt(String(value), 10);
   return Number.isNaN(number) ? undefined : number;
-}
-
-export function isMe(uin: unknown): boolean {
-  return Number(uin) === Number(ovConst.UserInfo.UIN);
 }

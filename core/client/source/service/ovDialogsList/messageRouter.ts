@@ -2,9 +2,9 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { readConfTurnOut } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { DialogType } from "../../components/chatWrapper/currentChat.ts";
 import { ovConst } from "../ovConst.ts";
-import { isMe } from "./messageFields.ts";
 import type { OVConferenceList } from "./ovConferenceList.ts";
 import type { OVPrivatesList, RouteMessage } from "./ovPrivatesList.ts";
 
@@ -34,7 +34,7 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     root.$broadcast("addChatMessage", [message]);
     const open = isOpen("UID", uid);
     // Who was turned out has no marks in the conference any more.
-    if (!isMe(message.UIN) && !turnsMeOut(message)) {
+    if (!ovService.IM(message.UIN) && !turnsMeOut(message)) {
       if (Idx > conferences.getLastMsgIdx(uid)) tell(CMD.cs_conf_got_message, uid, Idx);
       if (open && Idx > conferences.getReadIdx(uid)) tell(CMD.cs_conf_read_message, uid, Idx);
     }
@@ -54,7 +54,7 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
       if (open && Idx > privates.getReadIdx(from)) tell(CMD.cs_private_msg_read, from, Idx);
       privates.addMessage(from, Idx, open);
     } else {
-      privates.addMessage(to, Idx, isMe(from));
+      privates.addMessage(to, Idx, ovService.IM(from));
     }
   }
 
@@ -65,7 +65,7 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
 }
 
 function turnsMeOut({ MsgType, Msg }: ChatMessageRecord): boolean {
-  return MsgType === CMD.msgType.CONF_TURN_OUT && isMe(readConfTurnOut(Msg)?.UIN);
+  return MsgType === CMD.msgType.CONF_TURN_OUT && ovService.IM(readConfTurnOut(Msg)?.UIN);
 }
 
 type MarkCommand =

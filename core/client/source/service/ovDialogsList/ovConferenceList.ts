@@ -1,3 +1,4 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
@@ -7,7 +8,7 @@ import { conferenceFields, type HeldConference, newConference } from "./conferen
 import { type ConferenceMessages, conferenceMessages } from "./conferenceMessages.ts";
 import { wholeNumber } from "./messageFields.ts";
 import type { RouteMessage } from "./ovPrivatesList.ts";
-import type { Conference, ForwardTargets, MediaStatus, Numeric } from "./records.ts";
+import type { Conference, ForwardTargets, MediaStatus } from "./records.ts";
 import { Timeline } from "./timeline.ts";
 
 /** The text conferences that the user has joined, and how far he has received and read them. */

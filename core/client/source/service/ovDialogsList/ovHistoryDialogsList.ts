@@ -1,7 +1,8 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { within } from "../../../modules/controllers/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import type { HistoryDialog, Numeric } from "./records.ts";
+import type { HistoryDialog } from "./records.ts";
 
 /** A save without an answer must not hold up the next one. */
 const patience = 15_000;

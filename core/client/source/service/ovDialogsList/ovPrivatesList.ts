@@ -1,13 +1,15 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
-import { isMe, wholeNumber } from "./messageFields.ts";
+import { wholeNumber } from "./messageFields.ts";
 import type { OVHistoryDialogsList } from "./ovHistoryDialogsList.ts";
 import type { OVStatusesList } from "./ovStatusesList.ts";
 import { copyOf, type DialogFields, type HeldPrivate, mergeDialog, newDialog } from "./privateDialog.ts";
 import { type PrivateMessages, privateMessages } from "./privateMessages.ts";
-import type { ForwardTargets, Numeric, OwnMarks, PrivateDialog } from "./records.ts";
+import type { ForwardTargets, OwnMarks, PrivateDialog } from "./records.ts";
 import { noIndex, Timeline } from "./timeline.ts";
 
 export type RouteMessage = (message: ChatMessageRecord) => void;
@@ -55,7 +57,7 @@ export class OVPrivatesList {
    */
   merge(fields: DialogFields & { UIN: number }, withAvatar = true): boolean {
     const { UIN } = fields;
-    if (isMe(UIN)) return false;
+    if (ovService.IM(UIN)) return false;
     const held = this.get(UIN);
     const info = held?.info ?? newDialog(fields);
     if (held) mergeDialog(info, fields);
@@ -128,7 +130,7 @@ export class OVPrivatesList {
   /** Tells the server that the user sees the dialog; the mark moves when the server confirms it. */
   setAllMsgRead(uin: Numeric): void {
     const dialog = this.get(uin);
-    if (!dialog || isMe(dialog.lastSpeaker)) return;
+    if (!dialog || ovService.IM(dialog.lastSpeaker)) return;
     const { UIN, IDMsgLast, IDMsgRead, IDMsgGot } = dialog.info;
     if (IDMsgLast <= 0 || IDMsgLast === IDMsgRead) return;
     this.root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, UIN, IDMsgGot]);

@@ -1,9 +1,10 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
 import { wholeNumber } from "./messageFields.ts";
-import type { Numeric, StateMap } from "./records.ts";
+import type { StateMap } from "./records.ts";
 
 const { offline, online, away, dnd } = ovConst.states;
 

@@ -1,8 +1,7 @@
-import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
-import { isMe, wholeNumber } from "./messageFields.ts";
+import { wholeNumber } from "./messageFields.ts";
 import type { PrivateDialog, UserProfile } from "./records.ts";
 import type { Timeline } from "./timeline.ts";
 
@@ -85,11 +84,6 @@ export function newDialog(fields: DialogFields & { UIN: number }): PrivateDialog
 
 export function copyOf(info: PrivateDialog): PrivateDialog {
   return { ...info, myMsg: { ...info.myMsg } };
-}
-
-/** The partner of a private message. */
-export function partnerOf({ UINFrom, UINTo }: ChatMessageRecord): number {
-  return Number(isMe(UINFrom) ? UINTo : UINFrom);
 }
 
 /** What the user directory knows of somebody; the name that it gives to strangers is none. */

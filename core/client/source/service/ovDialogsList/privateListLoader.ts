@@ -1,3 +1,4 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { within } from "../../../modules/controllers/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
@@ -7,7 +8,7 @@ import { ovConst } from "../ovConst.ts";
 import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
 import { type DialogFields, dialogFields, userFields } from "./privateDialog.ts";
-import type { Numeric, PrivateDialog } from "./records.ts";
+import type { PrivateDialog } from "./records.ts";
 
 /** The list of private dialogs as the server sends it and as it is stored; `DlgIdx` is its version. */
 interface DialogList {

@@ -1,11 +1,18 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import {
+  type ChatMessageRecord,
+  type MessageType,
+  partnerOf,
+} from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
-import { isMe, keepMessage, messageFrom, messagesOf, previewOf } from "./messageFields.ts";
+import { messageFrom, messagesOf, previewOf } from "./messageFields.ts";
 import type { OVPrivatesList, RouteMessage } from "./ovPrivatesList.ts";
-import { copyOf, dialogFields, type HeldPrivate, partnerOf, userFields } from "./privateDialog.ts";
-import type { Numeric, PrivatePreview } from "./records.ts";
+import { copyOf, dialogFields, type HeldPrivate, userFields } from "./privateDialog.ts";
+import type { PrivatePreview } from "./records.ts";
+import { SeenMessages } from "./seenMessages.ts";
 import type { TimelineDoor } from "./timeline.ts";
 
 interface PrivateHistory {
@@ -28,8 +35,7 @@ export interface PrivateMessages {
   /** A page of history arrived. */
   takePage(history: Partial<PrivateHistory>): void;
   door(uin: number): TimelineDoor;
-  /** JSON text of a message that was seen. */
-  getHistoryMsg(uin: Numeric, index: Numeric): string | null;
+  getHistoryMsg(uin: Numeric, index: Numeric): ChatMessageRecord | null;
   /** Whom to tell of new messages: with the version of the server's list, when the message brought it. */
   onChange(changed: (listIndex?: number) => void): void;
 }
@@ -40,7 +46,7 @@ const changes = new Set<MessageType>([ADM_DELETE_MESSAGE, REACTION, TEXT_MODIFY]
 /** The messages of private dialogs: what arrives, and what the server's history brings. */
 export function privateMessages(list: OVPrivatesList, route: RouteMessage): PrivateMessages {
   const { root } = list;
-  const seen = new Map<number, Map<number, string>>();
+  const seen = new SeenMessages();
   /** Messages of people without a dialog, while the user directory looks them up. */
   const newcomers = new Map<number, ChatMessageRecord[]>();
   let changed: (listIndex?: number) => void = () => {};
@@ -52,7 +58,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     const dialog = list.get(partner);
     if (dialog) {
       dialog.messages.receive(message);
-    } else if (isMe(message.UINFrom)) {
+    } else if (ovService.IM(message.UINFrom)) {
       // Written in another client to somebody who has no dialog here: it shows when the dialog is opened.
       remember(partner, message);
     } else if (newcomers.has(partner)) {
@@ -63,15 +69,13 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
   }
 
   function remember(partner: number, message: ChatMessageRecord): void {
-    const messages = seen.get(partner) ?? new Map<number, string>();
-    seen.set(partner, messages);
-    keepMessage(messages, { UIN: message.UINFrom, ...message });
+    seen.keep(partner, { UIN: message.UINFrom, ...message });
   }
 
   /** The next message of a dialog. */
   function receive(dialog: HeldPrivate, message: ChatMessageRecord): void {
     const { info } = dialog;
-    const isOwn = isMe(message.UINFrom);
+    const isOwn = ovService.IM(message.UINFrom);
     const state = isOwn ? message.StateTo : message.StateFrom;
     const preview = { ...previewFields(message), ...(state === undefined ? {} : { onlineState: Number(state) }) };
     remember(info.UIN, message);
@@ -86,7 +90,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
   function deliver(dialog: HeldPrivate, message: ChatMessageRecord): void {
     const { info } = dialog;
     if (message.Idx >= info.IDMsgLast) dialog.lastSpeaker = Number(message.UINFrom);
-    message.Nick = isMe(message.UINFrom) ? ovConst.UserInfo.Nick : info.DisplayName;
+    message.Nick = ovService.IM(message.UINFrom) ? ovConst.UserInfo.Nick : info.DisplayName;
     route(message);
     if (!message.History) list.historyDialogs.addOrUpdateUser(info, message.dt);
   }
@@ -142,11 +146,11 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     const { info } = dialog;
     const { UIN, ...rest } = message;
     const author = String(message.UINFrom ?? UIN);
-    const { Sex, onlineState } = isMe(author) ? UserInfo : info;
+    const { Sex, onlineState } = ovService.IM(author) ? UserInfo : info;
     const complete: ChatMessageRecord = {
       ...rest,
       UINFrom: author,
-      UINTo: String(isMe(author) ? info.UIN : UserInfo.UIN),
+      UINTo: String(ovService.IM(author) ? info.UIN : UserInfo.UIN),
       dtUTC: message.dt,
       StateFrom: onlineState,
       ...(Sex === undefined ? {} : { Sex }),
@@ -192,7 +196,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     release,
     takePage,
     door,
-    getHistoryMsg: (uin, index) => seen.get(Number(uin))?.get(Number(index)) ?? null,
+    getHistoryMsg: (uin, index) => seen.get(uin, index),
     onChange(listener) {
       changed = listener;
     },
@@ -209,10 +213,10 @@ function privateMessage(source: unknown): ChatMessageRecord | undefined {
   const message = messageFrom(source);
   if (!message) return undefined;
   const { UIN, ...rest } = message;
-  const UINFrom = String(message.UINFrom ?? UIN);
-  if (Number.isNaN(partnerOf({ ...message, UINFrom }))) {
-    console.warn(`A private message between ${UINFrom} and ${message.UINTo} is left out`);
+  const addressed = { ...rest, UINFrom: String(message.UINFrom ?? UIN), UINTo: String(message.UINTo) };
+  if (Number.isNaN(partnerOf(addressed))) {
+    console.warn(`A private message between ${addressed.UINFrom} and ${addressed.UINTo} is left out`);
     return undefined;
   }
-  return { ...rest, UINFrom, UINTo: String(message.UINTo), dtUTC: message.dt };
+  return { ...addressed, dtUTC: message.dt };
 }

@@ -1,12 +1,14 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/controllers/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
-import { isMe, wholeNumber } from "./messageFields.ts";
+import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
 import { dialogFields, type HeldPrivate, userFields } from "./privateDialog.ts";
-import type { Numeric, OpenedCallback } from "./records.ts";
+import type { OpenedCallback } from "./records.ts";
+import { isHistoryWanted } from "./wantedHistory.ts";
 
 declare module "../ovCmdParser/commands.ts" {
   interface ServerAnswers {
@@ -33,7 +35,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
   const asked = new Map<number, string | undefined>();
 
   function open(uin: Numeric, opened?: OpenedCallback): void {
-    if (isMe(uin)) return;
+    if (ovService.IM(uin)) return;
     if (opened) {
       const others = waitingFor(Number(uin)).filter(
         ({ replaceTag }) => !replaceTag || replaceTag !== opened.replaceTag,
@@ -65,7 +67,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
 
   function grant(source: PlainRecord): void {
     const UIN = wholeNumber(source.UIN);
-    if (UIN === undefined || isMe(UIN)) return;
+    if (UIN === undefined || ovService.IM(UIN)) return;
     const wasOpen = list.get(UIN)?.isOpen;
     const isNew = list.merge({
       ...dialogFields(source),
@@ -136,7 +138,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
   }
 
   function loadFirst({ messages }: HeldPrivate): void {
-    messages.show(isHistoryWanted());
+    messages.show(isHistoryWanted("UIN"));
   }
 
   return {
@@ -150,17 +152,12 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       loadFirst(current);
     },
     loadNewest(uin, count) {
-      if (isHistoryWanted()) list.get(uin)?.messages.loadNewest(count);
+      if (isHistoryWanted("UIN")) list.get(uin)?.messages.loadNewest(count);
     },
     loadOlder(uin) {
       const dialog = list.get(uin);
-      if (dialog) dialog.messages.loadOlder(true, isHistoryWanted());
+      if (dialog) dialog.messages.loadOlder(true, isHistoryWanted("UIN"));
       else root.$broadcast("syncHistoryDone", [`UIN-${uin}`]);
     },
   };
-}
-
-function isHistoryWanted(): boolean {
-  const { SysEventsLoadHistoryType, LoadHistoryToPrivate } = ovConst.ClientSettings;
-  return Boolean(Number(SysEventsLoadHistoryType) && Number(LoadHistoryToPrivate));
 }

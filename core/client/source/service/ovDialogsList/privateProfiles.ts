@@ -1,3 +1,4 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost, within } from "../../../modules/controllers/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
@@ -7,7 +8,7 @@ import { ovConst } from "../ovConst.ts";
 import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
 import { dialogFields, type HeldPrivate, mergeDialog } from "./privateDialog.ts";
-import type { ActiveWindow, Numeric, UserProfile } from "./records.ts";
+import type { ActiveWindow, UserProfile } from "./records.ts";
 
 declare module "../ovCmdParser/commands.ts" {
   interface ServerAnswers {

@@ -1,9 +1,6 @@
 /** What the models of the dialogs tell other units. These are copies: whoever changes one changes nothing here. */
 import type { MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 
-/** A user or conference number; the server and ids taken from the page give it as text. */
-export type Numeric = number | string;
-
 /** How far the partner has received and read the own messages. */
 export interface OwnMarks {
   IDMyMsgGot: number;

@@ -2,13 +2,13 @@
 
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { DrawContext } from "../../../modules/ovtools/ovRenderer/drawing.ts";
-import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { readDeletion, readReaction, readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { drawReactions, type ReactionContext } from "../../../modules/ovtools/ovRenderer/reactions.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { MessageFrame } from "../ovFramesList.ts";
-import { ownUin } from "./items.ts";
-import { authorOf, editedSign, nodeId } from "./nodes.ts";
+import { editedSign, nodeId } from "./nodes.ts";
 
 function findNode(frame: MessageFrame, message: ChatMessageRecord, index: number): HTMLElement | null {
   return frame.container.querySelector(`[id="${nodeId(message, index)}"]`);
@@ -49,5 +49,5 @@ export function changeReactions(frame: MessageFrame, message: ChatMessageRecord,
 
 /** Type 0 changes the message for all, type 1 only for the one who asked. */
 function targetOf({ Idx, Type }: { Idx: number; Type: number }, message: ChatMessageRecord): number | undefined {
-  return Type === 0 || (Type === 1 && authorOf(message) === ownUin()) ? Idx : undefined;
+  return Type === 0 || (Type === 1 && ovService.IM(authorOf(message))) ? Idx : undefined;
 }

@@ -1,24 +1,24 @@
 /** Draws the messages of every dialog into its frame, and does what those say that change an earlier one. */
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/controllers/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { authorOf, type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { readBundle } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
-import type { Numeric } from "../ovDialogsList/records.ts";
 import { type MessageFrame, OvFramesList } from "../ovFramesList.ts";
 import { changeReactions, deletedMessage, editMessage } from "./changes.ts";
 import { colorCode } from "./codeColors.ts";
 import { glueMinutes, regroup, removeNode } from "./grouping.ts";
-import { type Item, ownUin, partnerOf } from "./items.ts";
+import type { Item } from "./items.ts";
 import { lateNames } from "./lateNames.ts";
 import { listenToMessages } from "./listeners.ts";
 import { drawLocalNotice, keepNewestOnline } from "./localNotices.ts";
 import { shorten } from "./longFrames.ts";
-import { authorOf, messageItem, moveMarks, nodeId, type Surroundings } from "./nodes.ts";
+import { messageItem, moveMarks, nodeId, type Surroundings } from "./nodes.ts";
 import { drawNotice, noticeItem } from "./notices.ts";
 import { type News, notify, popUp } from "./notify.ts";
 import { RenderQueue } from "./placing.ts";
@@ -200,7 +200,7 @@ export class OvMessageRender {
   /** Nobody is told of what he wrote himself. */
   #tell(message: ChatMessageRecord | Notice, news: Pick<News, "text" | "title">): void {
     const author = authorOf(message);
-    if (author === ownUin() || message.noNotify || ("noUpdateCounter" in message && message.noUpdateCounter)) return;
+    if (ovService.IM(author) || message.noNotify || ("noUpdateCounter" in message && message.noUpdateCounter)) return;
     const { UID, noBlink } = message;
     notify(this.#root, { ...news, isConference: UID !== undefined, id: UID ?? author, noBlink });
   }
@@ -269,7 +269,7 @@ export class OvMessageRender {
     const msgType = number(node.querySelector(".msgWrap"), "type");
     if (!forPlugins.has(msgType as ChatMessageRecord["MsgType"]) || this.#root.isHistoryFrame(id)) return;
     const uin = number(node, "uin");
-    const about = { state, frame: id, msgIdx: number(node, "Idx"), msgType, uin, own: uin === ownUin(), history };
+    const about = { state, frame: id, msgIdx: number(node, "Idx"), msgType, uin, own: ovService.IM(uin), history };
     this.#root.$broadcast("pluginClient.messageRendered", [state === "removed" ? about : { ...about, node }]);
   }
 

@@ -5,7 +5,6 @@ import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/mess
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Markup, markup } from "../../ui/markup.ts";
 import { colorOf } from "../../ui/person.ts";
-import { ovConst } from "../ovConst.ts";
 
 /** What grouping needs to know of a message or notice, and its header shows. */
 export interface Post {
@@ -41,16 +40,6 @@ export function timeFields({ dt, dtUTC }: Timed): string[] {
 export function dateAndTime(record: Timed): Pick<Post, "date" | "time"> {
   const [day, month, year, hour, minute] = timeFields(record);
   return { date: `${day}.${month}.${year}`, time: `${hour}:${minute}` };
-}
-
-/** The other side of a private dialog. */
-export function partnerOf({ UINFrom, UINTo, UIN }: { UINFrom?: unknown; UINTo?: unknown; UIN?: unknown }): number {
-  const author = Number(UINFrom ?? UIN);
-  return author === ownUin() && UINTo !== undefined ? Number(UINTo) : author;
-}
-
-export function ownUin(): number {
-  return Number(ovConst.UserInfo.UIN);
 }
 
 export function drawTime({ date, time }: Pick<Post, "date" | "time">): Markup {

@@ -1,5 +1,5 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovConst } from "../ovConst.ts";
+import { isHistoryWanted } from "../ovDialogsList/wantedHistory.ts";
 import type { MessageFrame } from "../ovFramesList.ts";
 
 /** So many messages and notices a frame holds at most, and so many messages are left when it has more. */
@@ -12,10 +12,9 @@ const kept = 200;
  */
 export function shorten(root: RootScope, frame: MessageFrame): void {
   if (frame.container.childElementCount <= most || !frame.isAtEnd) return;
-  const { SysEventsLoadHistoryType, LoadHistoryToConf } = ovConst.ClientSettings;
   if (frame.chatType === "UIN") {
     root.$broadcast("clearPrivHistory", [frame.chatID, kept]);
-  } else if (frame.chatType === "UID" && Number(SysEventsLoadHistoryType) && Number(LoadHistoryToConf)) {
+  } else if (frame.chatType === "UID" && isHistoryWanted("UID")) {
     root.$broadcast("clearConfHistory", [frame.chatID, kept]);
   }
 }

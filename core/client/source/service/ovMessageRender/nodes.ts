@@ -1,13 +1,13 @@
 /** The element of a message: its text, time and marks, and what other units find in it by class and attribute. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { Drawn } from "../../../modules/ovtools/ovRenderer/drawing.ts";
-import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { authorOf, type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { drawReactions, type ReactionContext } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Markup, markup } from "../../ui/markup.ts";
 import { text } from "../../ui/texts.ts";
 import type { OwnMarks } from "../ovDialogsList/records.ts";
-import { dateAndTime, drawTime, type Item, ownUin, partnerOf, timeFields } from "./items.ts";
+import { dateAndTime, drawTime, type Item, timeFields } from "./items.ts";
 
 const { MEDIA_CALL, SOURCE_CODE, BUNDLE_FILES } = CMD.msgType;
 
@@ -18,10 +18,6 @@ export interface Surroundings extends ReactionContext {
   isRead: boolean;
 }
 
-export function authorOf({ UINFrom, UIN }: { UINFrom?: unknown; UIN?: unknown }): number {
-  return Number(UINFrom ?? UIN) || 0;
-}
-
 /** "priv-12-5" or "conf-3-5". */
 export function nodeId(message: Pick<ChatMessageRecord, "UID" | "UINFrom" | "UINTo" | "UIN">, index: number): string {
   return message.UID === undefined ? `priv-${partnerOf(message)}-${index}` : `conf-${message.UID}-${index}`;
@@ -30,7 +26,7 @@ export function nodeId(message: Pick<ChatMessageRecord, "UID" | "UINFrom" | "UIN
 export function messageItem(message: ChatMessageRecord, drawn: Drawn, around: Surroundings): Item {
   const { MsgType, Idx, Nick, UID, History } = message;
   const uin = authorOf(message);
-  const isOwn = uin === ownUin();
+  const isOwn = ovService.IM(uin);
   const isCall = MsgType === MEDIA_CALL;
   const moment = dateAndTime(message);
   const classes = `${isOwn ? "messageMy" : "messageUser"} _messagesFontSize${isCall ? " msgTech" : ""}`;
@@ -62,7 +58,7 @@ export function messageItem(message: ChatMessageRecord, drawn: Drawn, around: Su
 /** The marks say how far an own message has come; a later one takes the place of the earlier. */
 function drawStatus(message: ChatMessageRecord, around: Surroundings): Markup {
   const uin = authorOf(message);
-  const isMarked = message.UID === undefined && uin === ownUin();
+  const isMarked = message.UID === undefined && ovService.IM(uin);
   const mark = isMarked && deliveryMark(message.Idx, around.marksOf(partnerOf(message)));
   const edited = message.Mod === CMD.msgMods.MODIFIED && editedSign();
   return markup`<span id="${message.Idx}-st-${uin}" class="${mark && `${mark} `}statusItem">${edited}</span>`;

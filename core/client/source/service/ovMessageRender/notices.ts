@@ -2,7 +2,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { nameInText } from "../../../modules/ovtools/ovRenderer/authors.ts";
 import { numberedText } from "../../../modules/ovtools/ovRenderer/drawing.ts";
-import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import {
   type MediaConfNotice,
   readCallAttempt,
@@ -16,8 +16,8 @@ import { drawPlainText, paragraphs } from "../../../modules/ovtools/ovRenderer/t
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { fillMarkup, type Markup, markup } from "../../ui/markup.ts";
 import { ovConst } from "../ovConst.ts";
-import { dateAndTime, drawTime, type Item, ownUin, type Timed } from "./items.ts";
-import { authorOf, type Surroundings } from "./nodes.ts";
+import { dateAndTime, drawTime, type Item, type Timed } from "./items.ts";
+import type { Surroundings } from "./nodes.ts";
 import type { News } from "./notify.ts";
 
 export interface DrawnNotice {
@@ -47,7 +47,7 @@ function told(html: Markup, icon?: string): DrawnNotice {
 
 const invited: NoticeDrawer = ({ Msg, Nick }, { getDisplayName }) => {
   const users = readConfInvited(Msg)?.UINS ?? [];
-  const isMe = users.length === 1 && users[0] === ownUin();
+  const isMe = users.length === 1 && ovService.IM(users[0]);
   const names = users.map((uin, i) => markup`${i > 0 && ", "}${nameInText(uin, getDisplayName)}`);
   const text = isMe ? ovService.Lang(715) : fillMarkup(ovService.Lang(716), names);
   return told(markup`${Nick && markup`<b>${Nick}</b>: `}${text}`, "fa-user-plus");

@@ -1,11 +1,11 @@
 /** Sound, system notification and the window in front: how the user hears of a message. */
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/controllers/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import type { Markup } from "../../ui/markup.ts";
 import { ovConst } from "../ovConst.ts";
-import type { Numeric } from "../ovDialogsList/records.ts";
 
 export interface News {
   /** Markup is read out as text. */

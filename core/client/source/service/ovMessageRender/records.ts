@@ -1,6 +1,6 @@
 /** What the message renderer takes beside chat messages, and what it tells other units. */
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import type { Numeric } from "../ovDialogsList/records.ts";
 
 /**
  * Brings the end of a frame into view if its reader is there. When older messages come in above, the renderer itself

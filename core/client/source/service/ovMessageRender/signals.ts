@@ -2,11 +2,9 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/controllers/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { readConfCreated, readConfTurnOut, readRedirect } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { ownUin } from "./items.ts";
-import { authorOf } from "./nodes.ts";
 import { notify } from "./notify.ts";
 
 const types = CMD.msgType;
@@ -15,7 +13,7 @@ type Signal = (root: RootScope, message: ChatMessageRecord) => void;
 
 const beep: Signal = (root, message) => {
   const uin = authorOf(message);
-  if (message.History || uin === ownUin()) return;
+  if (message.History || ovService.IM(uin)) return;
   root.$broadcast("playSound", ["BEEP"]);
   tellHost(CMD.ce_show_on_top);
   root.$broadcast("OpenPrivate", [uin]);
@@ -34,7 +32,7 @@ const turnOut: Signal = (root, message) => {
 const newConference: Signal = (root, message) => {
   const { UID = 0, showNotify, Msg } = message;
   const uin = authorOf(message);
-  if (!showNotify || uin === ownUin()) return;
+  if (!showNotify || ovService.IM(uin)) return;
   const text = ovService.Lang(702, readConfCreated(Msg)?.Name ?? "");
   notify(root, { text, title: root.getDisplayName(uin), isConference: true, id: UID });
 };
@@ -55,6 +53,6 @@ export const signals: Partial<Record<ChatMessageRecord["MsgType"], Signal>> = {
 /** The user's own dialog was handed to somebody else: it goes on there. */
 export function followRedirect(root: RootScope, message: ChatMessageRecord): void {
   const redirect = message.MsgType === types.PRIVATE_REDIRECT && !message.History && readRedirect(message.Msg);
-  if (!redirect || redirect.UIN !== ownUin() || redirect.UINTo === Number(root.GetChatID())) return;
+  if (!redirect || !ovService.IM(redirect.UIN) || redirect.UINTo === Number(root.GetChatID())) return;
   root.$broadcast("OpenPrivate", [redirect.UINTo]);
 }

@@ -1,3 +1,4 @@
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { LocalDb } from "../localDb.ts";
 import type { MembersRow } from "../localTables.ts";
@@ -6,7 +7,6 @@ import { deletedChange, KnownUsers, type NamedUser, rowOf } from "./knownUsers.t
 import { userLookups } from "./lookups.ts";
 import { openDirectory } from "./openDirectory.ts";
 
-type Numeric = number | string;
 /** User numbers, one by one or as a text joined by ",". */
 export type Numbers = Numeric | Numeric[];
 

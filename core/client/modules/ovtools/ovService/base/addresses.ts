@@ -1,6 +1,7 @@
 /** Addresses of the server's HTTP service, whose every file address carries the session's identity, and file names. */
 import { sha1 } from "js-sha1";
 import { ovConst } from "../../../../source/service/ovConst.ts";
+import type { Numeric } from "../../../cmd/channelRecords.ts";
 
 declare module "../ovServices.ts" {
   interface OvService extends AddressMembers {}
@@ -8,16 +9,28 @@ declare module "../ovServices.ts" {
 export type AddressMembers = typeof addressMembers;
 
 /** The host that the session runs over, as an address writes it: an IPv6 one in brackets. */
-export function hostInUse(): string {
+function hostInUse(): string {
   const { Host, AltHost } = ovConst.ServerInfo;
   return hostInAddress((ovConst.UserInfo.useAltAddr && AltHost) || Host || "");
 }
 
 /** The base address of the server's HTTP service, without a "/" at the end. */
 export function getLocalHostPath(): string {
+  return createHostPath();
+}
+
+/**
+ * The base address of a service of the chat server, by default of its HTTP service. A host that brings its own port, or
+ * is written in brackets, is used as it stands.
+ */
+export function createHostPath(host?: string | null, port?: Numeric | null, noScheme = false): string {
   const { HTTPS, PortNode } = ovConst.UserInfo;
-  const standard = Number(PortNode) === (HTTPS ? 443 : 80);
-  return `${HTTPS ? "https" : "http"}://${hostInUse()}${standard || !PortNode ? "" : `:${PortNode}`}`;
+  const usedPort = port || PortNode;
+  const standard = Number(usedPort) === (HTTPS ? 443 : 80);
+  const name = host ? (isValidIpAddressV6(host) ? `[${host.trim()}]` : host) : hostInUse();
+  const complete = name === host && host.includes(":");
+  const authority = name + (complete || standard || !usedPort ? "" : `:${usedPort}`);
+  return noScheme ? authority : `${HTTPS ? "https" : "http"}://${authority}`;
 }
 
 /** Appends the session's identity, without which the server gives no file. */
@@ -108,6 +121,7 @@ function hostInAddress(typed: string): string {
 
 export const addressMembers = {
   getLocalHostPath,
+  createHostPath,
   addSidParams,
   refreshSidParams,
   getFileDownloadUrl,
