@@ -9,7 +9,7 @@ import "../../core/client/modules/ovtools/ovService/members.ts";
 import { type EventName, ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { commandRoad } from "../../core/client/source/components/main/commandRoad.ts";
 import { keepAlive } from "../../core/client/source/components/main/keepAlive.ts";
-import { rightsHooks } from "../../core/client/source/components/main/rightsAndTools.ts";
+import { rightsHooks } from "../../core/client/source/components/main/rightsHooks.ts";
 import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 

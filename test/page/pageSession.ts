@@ -11,7 +11,7 @@ import { OvStorage } from "../../core/client/modules/ovtools/other/ovStorage.ts"
 import type { ChatMessageRecord } from "../../core/client/modules/ovtools/ovRenderer/messageRecord.ts";
 import { commandRoad } from "../../core/client/source/components/main/commandRoad.ts";
 import { keepAlive } from "../../core/client/source/components/main/keepAlive.ts";
-import { rightsHooks } from "../../core/client/source/components/main/rightsAndTools.ts";
+import { rightsHooks } from "../../core/client/source/components/main/rightsHooks.ts";
 import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
 import type { UserRecord } from "../../core/client/source/service/ovCmdParser/serverRecords.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";

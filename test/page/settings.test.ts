@@ -2,12 +2,11 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ClientSettings } from "../../core/client/modules/cmd/channelRecords.ts";
 import { takeSettings } from "../../core/client/modules/controllers/takeSettings.ts";
-import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 
 const take = (client_settings: unknown) => {
-  takeSettings({ client_settings, verdb: 3 } as ClientSettings, ovComponents.root);
+  takeSettings({ client_settings, verdb: 3 } as ClientSettings);
   return ovConst.ClientSettings as Record<string, unknown>;
 };
 

@@ -4,11 +4,10 @@
  */
 import { ovConst, type ServerInfo } from "../../source/service/ovConst.ts";
 import type { ServerEntry } from "../cmd/channelRecords.ts";
-import type { HostAnswer } from "../cmd/channels.ts";
 import { CMD } from "../cmd/cmd.ts";
 import type { RootScope } from "../ovtools/other/ovComponents.ts";
 import { ovService } from "../ovtools/ovService/ovServices.ts";
-import { askHost, tellHost } from "./askHost.ts";
+import { tellHost } from "./askHost.ts";
 
 declare module "../ovtools/other/ovComponents.ts" {
   interface RootMembers {
@@ -41,10 +40,6 @@ export class CtrlServersManager {
     return entry;
   }
 
-  hasServerByID(id: string): boolean {
-    return id in this.#servers;
-  }
-
   /** Without a listed id there is no current server. */
   setCurrentServerByID(id: string | null | undefined): ServerEntry | undefined {
     const entry = id ? this.#servers[id] : undefined;
@@ -60,12 +55,8 @@ export class CtrlServersManager {
     return entry && { ...entry };
   }
 
-  getCurrentServer(): ServerInfo {
-    return { ...ovConst.ServerInfo };
-  }
-
   removeServerByID(id: string): void {
-    if (this.hasServerByID(id)) delete this.#servers[id];
+    if (id in this.#servers) delete this.#servers[id];
     else console.error(`removeServerByID, unknown id: ${id}`);
   }
 
@@ -76,10 +67,6 @@ export class CtrlServersManager {
     return Object.values(this.#servers)
       .map((entry) => change({ ...entry }))
       .filter(Boolean);
-  }
-
-  getServerIdByOrderPosition(position: number): string | undefined {
-    return Object.keys(this.#servers)[position];
   }
 
   /** The list id of the server with this row in the profile. */
@@ -94,9 +81,5 @@ export class CtrlServersManager {
   setAutoConnectInfo(password: string, remember: boolean, serverPassword: string): void {
     const { UserInfo, LoginInfo } = ovConst;
     tellHost(CMD.ce_save_autoconnect_server, password, remember, serverPassword, UserInfo.UIN, LoginInfo.login);
-  }
-
-  getAutoConnectInfo(callback: (record: HostAnswer<typeof CMD.ce_load_autoconnect_server>) => void): void {
-    askHost(CMD.ce_load_autoconnect_server).then(callback);
   }
 }

@@ -34,8 +34,6 @@ declare module "../ovtools/other/ovComponents.ts" {
     /** Asks first when the user wants to be asked, unless told otherwise. */
     quitFromProgram(withoutAsking?: boolean): void;
     getSystemInfo(callback?: (facts: ClientInformation) => void): void;
-    /** Loads the client settings again. */
-    getClientConnectInfo(callback?: () => void): void;
     toggleKioskMode(on: boolean): void;
     setClientTitle(): void;
     logoutUser(): void;
@@ -84,7 +82,6 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
       callback?.(facts);
     });
   });
-  root.$on("getClientConnectInfo", (_, [callback]) => void loadSettings().then(callback));
   root.$on("toggleKioskMode", (_, [on]) => tellHost(CMD.ce_toggle_kiosk, on));
   root.$on("setClientTitle", () => tellHost(CMD.ce_set_title, windowTitle()));
   root.$on("logoutUser", logout);
@@ -117,7 +114,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
       bootReached("settings");
       root.$broadcast("showLogin", [lang]);
       bootFinished();
-      applySettings(root);
+      applySettings();
     },
   };
 
@@ -139,7 +136,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
 
   async function loadSettings(): Promise<void> {
     const record = await ask(CMD.ce_get_client_settings);
-    if (record) takeSettings(record, root);
+    if (record) takeSettings(record);
     const { ServID } = ovConst.ClientSettings;
     // Who changes the language may have chosen another server than the last one.
     if (!ovConst.ServerInfo.ID) servers.setCurrentServerByID(servers.getServerIdByServID(ServID));
@@ -149,7 +146,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
 
   function saveSettings(): void {
     tellHost(CMD.ce_set_client_settings, ovConst.ClientSettings);
-    applySettings(root);
+    applySettings();
   }
 
   function logout(): void {

@@ -2,20 +2,12 @@ import { clientSettingsDefaults } from "../../source/service/clientSettings.ts";
 import { ovConst } from "../../source/service/ovConst.ts";
 import type { HostAnswer } from "../cmd/channels.ts";
 import type { CMD } from "../cmd/cmd.ts";
-import type { RootScope } from "../ovtools/other/ovComponents.ts";
 import { ovService } from "../ovtools/ovService/ovServices.ts";
-
-declare module "../ovtools/other/ovComponents.ts" {
-  interface RootMembers {
-    /** Number of the emoji set; its name when it has no number. */
-    smileSetNumb: string;
-  }
-}
 
 type SettingsRecord = HostAnswer<typeof CMD.ce_get_client_settings>;
 
 /** Takes over what the host keeps. Defaults stay for what it lacks, and keys that the page doesn't know are kept. */
-export function takeSettings(record: SettingsRecord, root: RootScope): void {
+export function takeSettings(record: SettingsRecord): void {
   const parsed = ovService.StringToObj(record.client_settings);
   const stored = Object.fromEntries(Object.entries(ovService.isObject(parsed) ? parsed : {}).filter(isSetting));
   const settings: Record<string, unknown> = ovConst.ClientSettings;
@@ -27,10 +19,6 @@ export function takeSettings(record: SettingsRecord, root: RootScope): void {
   ovConst.ClientSettingsData = record;
   ovConst.ClientDbVer = record.verdb;
   ovConst.settingsCRC32 = record.settings_crc32;
-
-  const { SmileysSmileysSet: chosen } = ovConst.ClientSettings;
-  const [number = chosen] = Object.entries(ovConst.SmileysSet).find(([, { name }]) => name === chosen) ?? [];
-  root.smileSetNumb = String(number);
 }
 
 /** A setting is a number or a text. Of a known one nothing else is taken over: it has lost its value, such as `null`. */

@@ -54,10 +54,8 @@ export interface UserInfo {
   /** Message templates 1 to 9. */
   Templates: Record<string, string>;
   onlineState: number;
-  LoginStyle: string;
   /** Idle minutes before the state becomes away. */
   AutoAwayTime: number;
-  ServerSignature: string;
   HWID: string;
   Domain: string;
 
@@ -78,11 +76,6 @@ export interface UserInfo {
   TokenClient?: string;
   hasInvite?: boolean;
   useAltAddr?: boolean;
-}
-
-interface SmileysSet {
-  name: string;
-  [code: string]: unknown;
 }
 
 interface SessionState {
@@ -131,7 +124,6 @@ interface SessionState {
 
   /** Paths of the server's web services. Replaced at login by the server's own. */
   pathAliases: WebServices;
-  SmileysSet: Record<string, SmileysSet>;
 }
 
 const state: SessionState = {
@@ -169,28 +161,22 @@ const state: SessionState = {
     OptionsPresetID: 0,
     Templates: { 1: "", 2: "", 3: "", 4: "", 5: "", 6: "", 7: "", 8: "", 9: "" },
     onlineState: -1,
-    LoginStyle: "login",
     AutoAwayTime: 15,
-    ServerSignature: "",
     HWID: "",
     Domain: "",
   },
   ClientSettings: { ...clientSettingsDefaults },
   pathAliases: { ...defaultWebServices },
-  SmileysSet: {},
 };
 
 /** Name prefixes of what is stored per server and user. */
 const storageOpts = {
   DIALOG_LIST: "dialog_list-",
   SMALLUSESRINFO: "smallusersinfo-",
-  SEQUENCE: "sequence-",
   STATUSICO: "statusU-", // also the class of a user's status icons
   DIALOGOPT: "dialogOpt-",
-  WRAPOPTS: "wrapOpts-",
   INPUTOPTS: "inputOpts-",
   HISTORYDLG: "historyDialogs-",
-  CURRENTITM: "currentItem-",
   MAIN_OPTIONS: "main_options-",
   COMMONTREE: "common_tree-",
   CHATBG: "chatBg-",
@@ -238,7 +224,6 @@ const constants = {
   // Tokens
   reconnectTokenWhere: "chat",
   serviceTokenLifeDays: 5,
-  rmTokenLifeDays: 30,
   frameTokenLifeMinutes: 15,
   serviceFrameCloseAfter: 90_000,
   tokenTypes: { ONETIME: 0, REUSABLE: 1 },
@@ -249,7 +234,6 @@ const constants = {
   maxFavoriteEmoji: 11,
   avatars: { SMALL: 19, MEDIUM: 23, LARGE: 32 },
   imageSize: { small, medium, big, large, 0: small, 1: medium, 2: big, 3: large } as Record<string, ImageSize>,
-  lockWindowHeight: 30,
   userFoto: { w: 135, h: 157 },
   minEnterTextHeight: 75,
   containers: { left: "wrapperLeft", center: "wrapperCenter", right: "wrapperRight" },
@@ -307,11 +291,9 @@ const constants = {
   oneDay: 86_400_000,
 
   imagesPath: {
-    noFilter: `${imageFolder}nofilter20.png`,
     loading: `${imageFolder}loading.gif`,
     all: imageFolder,
     flags: `${imageFolder}flags/`,
-    loadImage: `${imageFolder}noimage.png`,
     noImage: `${imageFolder}noimage.png`,
     nofile: `${imageFolder}nofile.gif`,
   },

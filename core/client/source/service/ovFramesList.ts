@@ -8,9 +8,9 @@ const badgeTime = 3000;
 
 export class MessageFrame {
   /** The element that scrolls. */
-  readonly element: HTMLElement;
+  readonly element = document.createElement("div");
   /** Its only child, which holds the messages. */
-  readonly container: HTMLElement;
+  readonly container = document.createElement("div");
   /** The two parts of the frame's id: "UIN" and "12". */
   readonly chatType: string;
   readonly chatID: string;
@@ -23,18 +23,15 @@ export class MessageFrame {
   /** Pixels between what was visible last and the end. */
   #distance: number | undefined;
   #isShown: boolean | undefined;
-  #dropHandler: ((event: DragEvent) => void) | undefined;
 
-  constructor(element: HTMLElement) {
-    this.element = element;
-    this.container = (element.firstElementChild as HTMLElement | null) ?? element;
-    const [chatType = "", chatID = ""] = element.id.split("-");
+  constructor(id: string) {
+    const [chatType = "", chatID = ""] = id.split("-");
     this.chatType = chatType;
     this.chatID = chatID;
-    // Without this nothing could be dropped here.
-    element.addEventListener("dragover", (event) => event.preventDefault());
-    element.addEventListener("dragleave", (event) => event.preventDefault());
-    element.addEventListener("drop", (event) => this.#dropHandler?.(event));
+    this.element.id = id;
+    this.element.className = "ov-frame";
+    this.container.className = "_innerContainer";
+    this.element.append(this.container);
   }
 
   get id(): string {
@@ -53,15 +50,14 @@ export class MessageFrame {
     return distance <= clientHeight;
   }
 
-  /** Shows it where it was left, seen from the end; the callback runs only when it was not shown. */
-  show(changed?: (id: string) => void): void {
+  /** Shows it where it was left, seen from the end. */
+  show(): void {
     const { element } = this;
     if (!this.#isShown) {
       this.#isShown = true;
       element.removeAttribute("data-away");
       element.scrollTop =
         this.#distance === undefined ? 0 : element.scrollHeight - element.clientHeight - this.#distance;
-      changed?.(this.id);
     }
     this.fadeBadges();
     this.scrollOnShow?.();
@@ -74,23 +70,17 @@ export class MessageFrame {
     }, badgeTime);
   }
 
-  hide(changed?: (id: string) => void): void {
+  hide(): void {
     if (this.#isShown === false) return;
     const { element } = this;
     this.#distance = element.scrollHeight - element.scrollTop - element.clientHeight;
     this.#isShown = false;
     // The style sheet keeps it laid out, so that a long dialog is there at once when it is opened again.
     element.setAttribute("data-away", "");
-    changed?.(this.id);
   }
 
   clear(): void {
     this.container.replaceChildren();
-  }
-
-  /** Takes what is dropped on the frame; the first handler stays. */
-  ovDropHandle(handler: (event: DragEvent) => void): void {
-    this.#dropHandler ??= handler;
   }
 }
 
@@ -122,9 +112,8 @@ export class OvFramesList {
     return this.#frames.get(id) ?? (noCreate ? undefined : this.create(id));
   }
 
-  /** A new frame, or one around an element that has an id and a child for the messages. */
-  create(from: string | HTMLElement): MessageFrame {
-    const frame = new MessageFrame(typeof from === "string" ? emptyFrame(from) : from);
+  create(id: string): MessageFrame {
+    const frame = new MessageFrame(id);
     const { element } = frame;
     element.addEventListener("wheel", (event) => this.onScroll?.(frame, event), { passive: true });
     element.addEventListener("mouseup", (event) => event.button === 0 && this.onScroll?.(frame, event));
@@ -134,23 +123,6 @@ export class OvFramesList {
     return frame;
   }
 
-  /** In the order in which they were made. */
-  forEach(visit: (frame: MessageFrame) => void): void {
-    for (const frame of this.#frames.values()) visit(frame);
-  }
-
-  show(id: string, changed?: (id: string) => void): void {
-    this.#frames.get(id)?.show(changed);
-  }
-
-  hide(id: string, changed?: (id: string) => void): void {
-    this.#frames.get(id)?.hide(changed);
-  }
-
-  clear(id: string): void {
-    this.#frames.get(id)?.clear();
-  }
-
   remove(id: string): void {
     const frame = this.#frames.get(id);
     if (!frame) return;
@@ -158,14 +130,4 @@ export class OvFramesList {
     this.#frames.delete(id);
     frame.element.remove();
   }
-}
-
-function emptyFrame(id: string): HTMLElement {
-  const element = document.createElement("div");
-  element.id = id;
-  element.className = "ov-frame";
-  const container = document.createElement("div");
-  container.className = "_innerContainer";
-  element.append(container);
-  return element;
 }

@@ -26,7 +26,6 @@ export interface ToolButton {
   /** For switches: whether it is on. */
   pressed?: boolean;
   badge?: number;
-  disabled?: boolean;
   hidden?: boolean;
 }
 
@@ -39,7 +38,6 @@ export function toolButton(tool: ToolButton): TemplateResult {
     title=${tool.label}
     aria-label=${tool.label}
     aria-pressed=${ifDefined(tool.pressed)}
-    ?disabled=${tool.disabled}
     ?hidden=${tool.hidden}
     @click=${tool.run}
   >
@@ -80,7 +78,6 @@ export interface ListItem {
   picture?: Content;
   time?: string;
   count?: number;
-  tooltip?: string;
 }
 
 /** What a row of a list shows: picture, title with time, a second line with what is waiting. */

@@ -31,23 +31,6 @@ export function IM(uin: unknown): boolean {
   return Number.parseInt(String(uin), 10) === ovConst.UserInfo.UIN;
 }
 
-export function isBoolean(value: unknown): value is boolean {
-  return typeof value === "boolean";
-}
-
-export function isFunction(value: unknown): value is (...args: never[]) => unknown {
-  return typeof value === "function";
-}
-
-export function isHtmlElement(value: unknown): value is HTMLElement {
-  return value instanceof HTMLElement;
-}
-
-/** Whether one of the fields has the value; 1 finds "1". */
-export function InObject(value: unknown, record: object): boolean {
-  return ovService.inArrayNoStrict(value, Object.values(record)) !== -1;
-}
-
 export function isValidHostName(text: string): boolean {
   return /^[A-Za-zА-Яа-я\d.-]*$/.test(text) || ovService.isValidIpAddressV6(text);
 }
@@ -78,15 +61,8 @@ export function tokenExpireUTC(days: number): string {
   return ovService.formatDate(new Date(Date.now() + days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss", true);
 }
 
-/** The texts of a range of numbers as choices of a list. */
-export function getLangItemsFromList(first: number, last: number, firstId: number): ListChoice[] {
-  const items: ListChoice[] = [];
-  for (let id = first; id <= last; id++) items.push({ id: String(id - first + firstId), value: ovService.Lang(id) });
-  return items;
-}
-
 export function GetMaritalStatusList(): ListChoice[] {
-  return getLangItemsFromList(151, 157, 1);
+  return ovService.getLanguagesItems(151, 157, 1, "chat");
 }
 
 /** The countries by their names, and "Nothing selected" above them. */
@@ -100,16 +76,11 @@ const commonMembers = {
   copy,
   delArrayItem,
   IM,
-  isBoolean,
-  isFunction,
-  isHtmlElement,
-  InObject,
   isValidHostName,
   sortAB,
   sortableDate,
   toNormalDate,
   tokenExpireUTC,
-  getLangItemsFromList,
   GetMaritalStatusList,
   GetCountriesList,
   detectLang,

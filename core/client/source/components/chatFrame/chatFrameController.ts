@@ -136,7 +136,7 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
     closeMenu();
     quotes.close();
     keepDraft();
-    frames.hide(dialog.id);
+    conversation.frame?.hide();
   }
 
   function open(next: OpenDialog | undefined): void {

@@ -27,7 +27,6 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   let anchor: { message: Element; top: number } | undefined;
   let snap: ReturnType<typeof setTimeout> | undefined;
 
-  const openFrame = () => frames.get(conversation.dialog?.id ?? "", true);
   const restOf = ({ element }: MessageFrame) => element.scrollHeight - element.scrollTop - element.clientHeight;
 
   function follow(now: boolean): void {
@@ -53,7 +52,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   /** The frame was scrolled, or its reader has tried to. */
   function look(frame: MessageFrame, wantsOlder = false): void {
     // In another size the messages have moved without anybody's doing; what is to be done then comes next.
-    if (frame !== openFrame() || !frame.isShown || size !== sizeOf(frame)) return;
+    if (frame !== conversation.frame || !frame.isShown || size !== sizeOf(frame)) return;
     const { scrollTop } = frame.element;
     const isUp = scrollTop < lastTop;
     const rest = restOf(frame);
@@ -73,7 +72,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   }
 
   function toEnd(smooth = false): void {
-    const frame = openFrame();
+    const frame = conversation.frame;
     if (!frame) return;
     follow(true);
     moveToEnd(frame, smooth);
@@ -82,7 +81,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   // Where everything fits in, the wheel is all that tells of the wish to see more.
   frames.onScroll = (frame, event) => look(frame, event instanceof WheelEvent && event.deltaY < 0);
   frames.onResize = (frame) => {
-    if (frame !== openFrame() || !frame.isShown) return;
+    if (frame !== conversation.frame || !frame.isShown) return;
     size = sizeOf(frame);
     // Lines that wrap anew would push away what is being read.
     if (isFollowing) moveToEnd(frame);
@@ -91,7 +90,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   renderer.scrollDown = (id, { smooth = false } = {}) => {
     const frame = frames.get(id, true);
     if (!frame) return;
-    if (conversation.isVisible && frame === openFrame()) {
+    if (conversation.isVisible && frame === conversation.frame) {
       if (isFollowing) moveToEnd(frame, smooth);
     } else {
       // What has come meanwhile is at the end.

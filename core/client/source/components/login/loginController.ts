@@ -208,7 +208,7 @@ export function loginController(root: RootScope): void {
   const wrongServerPassword = 80;
   const forgetPassword = () => {
     const { login, pwd } = ovConst.LoginInfo;
-    ovService.SaveSessionSettings(login, "", "", false);
+    ovService.SaveSessionSettings(login);
     Object.assign(ovConst.LoginInfo, { pwd: "", servPwd: "", rm: false });
     state.remember = false;
     // This runs again when the message is closed, and the next password may be under way by then.

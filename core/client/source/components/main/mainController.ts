@@ -10,7 +10,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { commandRoad } from "./commandRoad.ts";
 import { errorBoxes } from "./errorBoxes.ts";
 import { keepAlive } from "./keepAlive.ts";
-import { rightsHooks, toolInView } from "./rightsAndTools.ts";
+import { rightsHooks } from "./rightsHooks.ts";
 import { userActions } from "./userActions.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -31,7 +31,7 @@ interface Parts {
 /** Makes the shared scope the page's root interface, joins the page to the host and starts with the language. */
 export function mainController(root: RootScope, { hub, connect, statistics }: Parts): void {
   ovService._hotkeys = new ovService.HotkeyManager();
-  Object.assign(root, commandRoad(root, hub, statistics), rightsHooks(), toolInView(root), {
+  Object.assign(root, commandRoad(root, hub, statistics), rightsHooks(), {
     hotKeyDispatcher: ovService._hotkeys,
     userActions: userActions(root),
     getDisplayName: (uin) => root.$broadcast("getUserSmallInfo", [uin])?.DisplayName ?? "",
@@ -47,7 +47,6 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
     LoginIsFinished: false,
     skipInitialDialogOpen: false,
   } satisfies Partial<RootScope>);
-  trackMouse(root);
   trackSize(root);
   errorBoxes(root);
   const stopReconnect = keepAlive(root, { connect, hub, statistics });
@@ -68,8 +67,7 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
     root.SendCMDToServer([CMD.ce_stop_ftp_server], true);
     if (ovConst.LoggedIn) root.SendCMDToServer([CMD.cs_quit, ovConst.SessionID]);
   });
-  const { login, ...remembered } = ovService.LoadSessionSettings();
-  Object.assign(ovConst.LoginInfo, remembered, { login: login ?? "" });
+  Object.assign(ovConst.LoginInfo, ovService.LoadSessionSettings());
   root.$broadcast(
     "ChangLanguage",
     ovService.detectLang(String(ovService.storage.get(ovConst.storageFields.lang) ?? "")),
@@ -84,19 +82,6 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
       root.$broadcast("showLogin");
     }
   }
-}
-
-function trackMouse(root: RootScope): void {
-  let x = 0;
-  let y = 0;
-  const moved = ({ pageX, pageY }: MouseEvent) => {
-    x = pageX;
-    y = pageY;
-  };
-  document.addEventListener("mousemove", moved, { passive: true });
-  document.addEventListener("mouseenter", moved);
-  root.getMouseX = () => x;
-  root.getMouseY = () => y;
 }
 
 function trackSize(root: RootScope): void {

@@ -30,11 +30,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     registerRightsCheck(name: string, hook: RightsHook): void;
     checkAbilityByRights(name?: string): void;
 
-    /** One tool is in view on the right side: showing another hides the one before. */
-    setTool(name: string): void;
-    getTool(): string | null;
-    hidePrevTool(): void;
-
     /** The name that the user directory knows. */
     getDisplayName(uin: number): string;
     userActions: UserActions;
@@ -42,9 +37,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** The window's one manager of hot keys. */
     hotKeyDispatcher: HotkeyManager;
 
-    /** Page coordinates of the last mouse move. */
-    getMouseX(): number;
-    getMouseY(): number;
     /** Size of the visible viewport. */
     wndSize: { width: number; height: number };
 

@@ -17,7 +17,7 @@ export function sessionSenders(context: HubContext): SpecialSenders {
       if (passwords.length) {
         // The host protects passwords that are to be remembered; the next login sends these forms as they are.
         [ovConst.LoginInfo.pwd = "", ovConst.LoginInfo.servPwd = ""] = passwords;
-        if (remember) ovService.SaveSessionSettings(ovConst.LoginInfo.login, "", "", remember);
+        if (remember) ovService.SaveSessionSettings(ovConst.LoginInfo.login, true);
       }
       if (!ovConst.PingTimer) root.$broadcast("StartPingTimer");
     });
@@ -61,7 +61,7 @@ export function sessionSenders(context: HubContext): SpecialSenders {
     ovConst.LoginInfo.login = String(login).replace("\\", "/");
     // A cancelled attempt says nothing about this one.
     root.dropConnectOnLogin = false;
-    whenBlocked(() => ovService.SaveSessionSettings(ovConst.LoginInfo.login, "", "", ovConst.LoginInfo.rm));
+    whenBlocked(() => ovService.SaveSessionSettings(ovConst.LoginInfo.login, ovConst.LoginInfo.rm));
   }
 
   /** The host refuses the login itself, with an error number. */

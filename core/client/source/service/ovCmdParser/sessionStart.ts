@@ -73,7 +73,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     const { UserInfo, LoginInfo } = ovConst;
     if (Array.isArray(users) && users.length) root.$broadcast("setAllUsersInfo", [users, true]);
     if (UserInfo.UsersID) root.$broadcast("setMaxUserID", [Number(UserInfo.UsersID)]);
-    ovService.SaveSessionSettings(LoginInfo);
+    ovService.SaveSessionSettings(LoginInfo.login, LoginInfo.rm);
     root.$broadcast("loadUserStatuses");
     root.SendCMDToServer([CMD.cs_login_done, session]);
     goOnline(session);

@@ -53,9 +53,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     getUserProfile(uin: Numeric, changeId: Numeric | undefined, take: (profile: UserProfile) => void): void;
     /** Other profile fields are wanted from now on. */
     invalidateProfilesFields(): void;
-    getUserPhoto(uin: Numeric): unknown;
     getActiveProcess(uin: Numeric): void;
-    updateSmallUserInfo(user: UserRecord): void;
     getMyMessagesState(uin: Numeric): OwnMarks | undefined;
 
     // Conferences
@@ -78,8 +76,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     hasConf(uid: Numeric, take: (isHeld: boolean) => void): void;
 
     // Messages
-    /** Loads the newest page of a private dialog. */
-    getPrivateHistory(uin: Numeric, count?: number): void;
     /** Loads the next older page of a dialog. */
     getHistoryMsgRange(id: Numeric, type: DialogType): void;
     /** Pages of history that nobody waits for. */
@@ -132,7 +128,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     // Members of the open conference, the partner's card, and the list of earlier dialogs
     addUserToConf(members: ConferenceMember[]): void;
     removeUserFromConf(uin: string): void;
-    setChangeIdForUser(uin: number, profile: UserProfile): void;
     updateUserActiveProcess(uin: number, active: ActiveWindow): void;
     dListFillHistory(dialogs: Record<string, HistoryDialog>): void;
     dListAddOrModifyUser(dialog: HistoryDialog): void;

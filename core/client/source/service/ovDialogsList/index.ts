@@ -31,7 +31,7 @@ export function ovDialogsList(root: RootScope): void {
   const members = conferenceMembers(root, conferences, states);
   const loader = privateListLoader(privates);
   const opening = privateOpening(privates);
-  const profiles = privateProfiles(privates, loader.saveChanged);
+  const profiles = privateProfiles(privates);
   privates.messages.onChange(loader.save);
   listenToMarks(root, { privates, conferences }, loader.save);
   ignoreList(root);
@@ -65,11 +65,7 @@ export function ovDialogsList(root: RootScope): void {
   root.$on("getQuickUserInfo", (_event, [uin, take]) => take(privates.getPrivateInfo(uin)));
   root.$on("getUserProfile", (_event, [uin, changeId, take]) => profiles.get(uin, changeId, take));
   root.$on("invalidateProfilesFields", () => profiles.invalidate());
-  root.$on("getUserPhoto", (_event, [uin]) => privates.get(uin)?.profile.Photo ?? null);
   root.$on("getActiveProcess", (_event, [uin]) => profiles.askActiveWindow(uin));
-  root.$on("updateSmallUserInfo", (_event, [user]) =>
-    profiles.update(user.UIN, { ...user, ...(user.Nick && { DisplayName: user.Nick }) }),
-  );
   root.$on("getMyMessagesState", (_event, [uin]) => privates.getMyMsgReadState(uin));
 
   // Conferences
@@ -92,7 +88,6 @@ export function ovDialogsList(root: RootScope): void {
   root.$on("hasConf", (_event, [uid, take]) => take(conferences.hasConf(uid)));
 
   // Messages
-  root.$on("getPrivateHistory", (_event, [uin, count]) => opening.loadNewest(uin, count));
   root.$on("getHistoryMsgRange", (_event, [id, type]) =>
     type === "UIN" ? opening.loadOlder(id) : conferences.messages.loadOlder(id),
   );

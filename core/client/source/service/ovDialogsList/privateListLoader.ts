@@ -29,8 +29,6 @@ export interface PrivateListLoader {
   load(): Promise<boolean>;
   /** Stores the list soon, as of this version of the server's list, or of the held one. */
   save(index?: number): void;
-  /** Stores the list, which is newer than the server's: the next login loads that one. */
-  saveChanged(): void;
 }
 
 const saveDelay = 500;
@@ -153,6 +151,5 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     },
     load,
     save,
-    saveChanged: () => save(version + 1),
   };
 }

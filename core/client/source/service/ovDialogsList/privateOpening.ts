@@ -21,7 +21,6 @@ export interface PrivateOpening {
   open(uin: Numeric, opened?: OpenedCallback): void;
   /** The server grants the dialog that was asked for. */
   grant(grant: PlainRecord): void;
-  loadNewest(uin: Numeric, count?: number): void;
   loadOlder(uin: Numeric): void;
   /** The connection is back: the open dialog is read on, and gets the page that it may still be waiting for. */
   resume(): void;
@@ -150,9 +149,6 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       if (!current) return;
       markRead(current);
       loadFirst(current);
-    },
-    loadNewest(uin, count) {
-      if (isHistoryWanted("UIN")) list.get(uin)?.messages.loadNewest(count);
     },
     loadOlder(uin) {
       const dialog = list.get(uin);

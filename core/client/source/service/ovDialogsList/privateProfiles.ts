@@ -3,11 +3,10 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost, within } from "../../../modules/controllers/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
 import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
-import { dialogFields, type HeldPrivate, mergeDialog } from "./privateDialog.ts";
+import type { HeldPrivate } from "./privateDialog.ts";
 import type { ActiveWindow, UserProfile } from "./records.ts";
 
 declare module "../ovCmdParser/commands.ts" {
@@ -21,8 +20,6 @@ declare module "../ovCmdParser/commands.ts" {
 export interface PrivateProfiles {
   get(uin: Numeric, changeId: Numeric | undefined, take: (profile: UserProfile) => void): void;
   invalidate(): void;
-  /** A user was changed in the directory. */
-  update(uin: Numeric, user: UserRecord): void;
   askActiveWindow(uin: Numeric): void;
 }
 
@@ -31,7 +28,7 @@ const patience = 5000;
 const neededFields = ["DISPLAYNAME", "SEX", "UIN"];
 
 /** What the partners of private dialogs tell about themselves. */
-export function privateProfiles(list: OVPrivatesList, changed: () => void): PrivateProfiles {
+export function privateProfiles(list: OVPrivatesList): PrivateProfiles {
   const { root } = list;
   /** Partners whose stored profile has other fields than are wanted now. */
   const outdated = new Set<number>();
@@ -81,23 +78,6 @@ export function privateProfiles(list: OVPrivatesList, changed: () => void): Priv
     get,
     invalidate() {
       for (const { info } of list.all()) outdated.add(info.UIN);
-    },
-    update(uin, user) {
-      const dialog = list.get(uin);
-      if (!dialog) {
-        console.warn(`updateUserInfo: Can't update user info for UIN: ${uin}`);
-        return;
-      }
-      get(uin, user.ChangeID, (profile) => {
-        const { info } = dialog;
-        root.$broadcast("setChangeIdForUser", [info.UIN, profile]);
-        const { onlineState, ...fields } = dialogFields({ ...user });
-        mergeDialog(info, fields);
-        const { UIN, DisplayName, ChangeID, Avatar, Sex } = info;
-        root.$broadcast("setUserSmallInfo", [{ UIN, DisplayName, ChangeID, Avatar, Sex }]);
-        if (onlineState !== undefined) list.setState(UIN, onlineState);
-        changed();
-      });
     },
     askActiveWindow(uin) {
       if (!ovService.checkRights(CMD.RS.QAllowViewRemoteUserActiveProcess)) return;

@@ -6,7 +6,7 @@ import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ov
  * Brings the end of a frame into view if its reader is there. When older messages come in above, the renderer itself
  * keeps what is being read in place.
  */
-export type ScrollFrame = (frameId: string, how?: { smooth?: boolean; atOnce?: boolean }) => void;
+export type ScrollFrame = (frameId: string, how?: { smooth?: boolean }) => void;
 
 /** A line of the client's own in a conversation: in that of `UID`, else in that of `UIN`. */
 export interface Notice {

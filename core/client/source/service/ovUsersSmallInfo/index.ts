@@ -19,8 +19,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** True when the directory takes the call; `done` follows once, with the error when the database did not open. */
     initDB(serverId: Numeric, done: (error?: unknown) => void): boolean;
     getUserSmallInfo(uin: Numeric): NamedUser | undefined;
-    /** Merges one user into memory. */
-    setUserSmallInfo(user: UserRecord): void;
     /** Every known user by number. */
     getAllUsersInfo(): Record<string, UserRecord>;
     /** With `store` the records also go into the local database. */
@@ -94,7 +92,6 @@ export function ovUsersSmallInfo(root: RootScope): void {
   });
   // Asked for every row of long lists.
   root.$on("getUserSmallInfo", (_event, [uin]) => (uin === undefined ? undefined : known.read(Number(uin))));
-  root.$on("setUserSmallInfo", (_event, [user]) => known.merge(user));
   root.$on("getAllUsersInfo", () => known.all());
   root.$on("setAllUsersInfo", (_event, [users, store]) => take(users, store));
   root.$on("getMaxUserID", () => known.lastChange);

@@ -54,10 +54,6 @@ export function isString(value: unknown): value is string {
   return classTag(value) === "[object String]";
 }
 
-export function isDate(value: unknown): value is Date {
-  return classTag(value) === "[object Date]";
-}
-
 export function isNumber(value: unknown): value is number {
   return classTag(value) === "[object Number]";
 }
@@ -77,16 +73,7 @@ export function convertIntToBool(value: unknown): boolean {
   return typeof value === "boolean" ? value : looselyEqual(value, 1);
 }
 
-/** The first index at or after `start`, -1 when there is none; a negative start counts from the end. */
-export function inArray<T>(value: unknown, list: readonly T[] | null | undefined, start = 0): number {
-  return list ? list.indexOf(value as T, start) : -1;
-}
-
-export function inArrayB<T>(value: unknown, list: readonly T[] | null | undefined, start = 0): boolean {
-  return inArray(value, list, start) !== -1;
-}
-
-/** As `inArray`, but 1 finds "1". */
+/** The first index at or after `start`, -1 when there is none; a negative start counts from the end. 1 finds "1". */
 export function inArrayNoStrict(value: unknown, list: readonly unknown[] | null | undefined, start = 0): number {
   if (!list) return -1;
   const from = start < 0 ? Math.max(list.length + start, 0) : start;
@@ -197,13 +184,10 @@ export const dataMembers = {
   ObjToString,
   isArray,
   isString,
-  isDate,
   isNumber,
   isObject,
   isObjectEmpty,
   convertIntToBool,
-  inArray,
-  inArrayB,
   inArrayNoStrict,
   findItemInArrayOfObj,
   convertObjToArray,

@@ -67,13 +67,6 @@ export function CheckLink(text: string): boolean {
   return host !== undefined && isKnownHost(host);
 }
 
-const smallWindow = "menubar=no,resizable=0,directories=no,location=no,toolbar=no,status=no,width=1000,height=600";
-
-/** Opens an address outside the page. */
-export function openNewWindow(address: string, newTab = false): void {
-  (newTab ? open(address, "_blank") : open(address, "", smallWindow))?.focus();
-}
-
 export const pageMembers = {
   showView,
   hideView,
@@ -84,5 +77,4 @@ export const pageMembers = {
   setSelectionText,
   disableContextMenu,
   CheckLink,
-  openNewWindow,
 };

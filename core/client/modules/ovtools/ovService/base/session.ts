@@ -53,28 +53,17 @@ export const storage = {
 const fields = ovConst.storageFields;
 
 /** Remembers the login, never a password. Not to be remembered also means that the login's token is dropped. */
-export function SaveSessionSettings(login: string, pwd?: string, servPwd?: string, remember?: boolean): void;
-export function SaveSessionSettings(info: { login: string; pwd?: string; rm: boolean }): void;
-export function SaveSessionSettings(
-  login: string | { login: string; rm: boolean },
-  _pwd?: string,
-  _servPwd?: string,
-  remember = false,
-): void {
-  const info = typeof login === "string" ? { login, rm: remember } : login;
-  storage.put(fields.Login, info.login);
+export function SaveSessionSettings(login: string, remember = false): void {
+  storage.put(fields.Login, login);
   removePasswords();
-  if (info.rm) storage.put(fields.Rm, true);
+  if (remember) storage.put(fields.Rm, true);
   else forget();
 }
 
-export function LoadSessionSettings(): { login: string | null; pwd: string; servPwd: string; rm: boolean | null } {
-  const login = storage.get(fields.Login);
+export function LoadSessionSettings(): { login: string; rm: boolean } {
   return {
-    login: login === null ? null : String(login),
-    pwd: "",
-    servPwd: "",
-    rm: storage.get(fields.Rm) === null ? null : ovService.convertIntToBool(storage.get(fields.Rm)),
+    login: String(storage.get(fields.Login) ?? ""),
+    rm: ovService.convertIntToBool(storage.get(fields.Rm)),
   };
 }
 

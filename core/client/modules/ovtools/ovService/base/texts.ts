@@ -66,25 +66,16 @@ export function myReplaceFormated(template: string, values: Record<string, TextI
   return text;
 }
 
-/** Replaces every match of the keys, which are patterns, by their values. */
-export function myReplaceUni(text: string, values: Record<string, TextItem>): string {
-  let replaced = text;
-  for (const [pattern, value] of Object.entries(values)) {
-    replaced = replaced.replace(new RegExp(pattern, "g"), () => String(value));
-  }
-  return replaced;
-}
-
 export interface ListChoice {
   id: string;
   value: string;
 }
 
-/** The common texts of a range of numbers as choices of a list, whose ids count from the offset. */
-export function getLanguagesItems(first: number, last: number, offset = 0): ListChoice[] {
+/** The texts of a range of numbers as choices of a list, whose ids count from the offset. */
+export function getLanguagesItems(first: number, last: number, offset = 0, from = "common"): ListChoice[] {
   const items: ListChoice[] = [];
   for (let id = first; id <= last; id++) {
-    items.push({ id: String(id - first + offset), value: ovService.Lang({ id, from: "common" }) });
+    items.push({ id: String(id - first + offset), value: ovService.Lang({ id, from }) });
   }
   return items;
 }
@@ -153,12 +144,6 @@ export function insertSmileyImg(codePoint: number | string, extraClass = ""): Ma
   return markup`<img src="${smileysFolder}${code}.png" alt="${character}" code="${code}" class="${classes}">`;
 }
 
-/** The key of a smiley set by its name; the name itself when there is no such set. */
-export function getSmileNumbByName(name: string): string {
-  const keys = Object.keys(ovConst.SmileysSet).filter((key) => ovConst.SmileysSet[key]?.name === name);
-  return keys.join("") || name;
-}
-
 function asList(items: TextItems): readonly TextItem[] {
   if (items === undefined || items === null) return [];
   return Array.isArray(items) ? items : [items as TextItem];
@@ -173,12 +158,10 @@ export const textMembers = {
   myReplace,
   Error: errorText,
   myReplaceFormated,
-  myReplaceUni,
   getLanguagesItems,
   getMyStatusTxt,
   getTwoLettersName,
   formatFileSize,
   insertIco,
   insertSmileyImg,
-  getSmileNumbByName,
 };

@@ -15,21 +15,3 @@ export function rightsHooks(): Pick<RootScope, "registerRightsCheck" | "checkAbi
     },
   };
 }
-
-/** The tool on the right side; there is one at a time. */
-export function toolInView(root: RootScope): Pick<RootScope, "setTool" | "getTool" | "hidePrevTool"> {
-  let current: string | null = null;
-  const hidePrevTool = () => {
-    // Every tool answers an event of this form.
-    if (current) root.$broadcast(`hide${current}` as "hideChatWrapper");
-  };
-  return {
-    setTool(name) {
-      if (name === current) return;
-      hidePrevTool();
-      current = name;
-    },
-    getTool: () => current,
-    hidePrevTool,
-  };
-}
