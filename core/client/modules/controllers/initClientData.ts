@@ -14,7 +14,7 @@ import { ovService } from "../ovtools/ovService/ovServices.ts";
 import { applySettings } from "./applySettings.ts";
 import { askHost, tellHost, within } from "./askHost.ts";
 import { CtrlServersManager } from "./ctrlServersManager.ts";
-import { quitProgram, readUsers } from "./quitProgram.ts";
+import { logOut, quitProgram, readUsers } from "./endSession.ts";
 import { takeSettings } from "./takeSettings.ts";
 import { windowTitle } from "./windowTitle.ts";
 
@@ -37,8 +37,6 @@ declare module "../ovtools/other/ovComponents.ts" {
     toggleKioskMode(on: boolean): void;
     setClientTitle(): void;
     logoutUser(): void;
-    /** The main menu ends the session and begins anew. */
-    logoutMenu(): void;
   }
 }
 
@@ -151,7 +149,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
 
   function logout(): void {
     if (!ovService.checkRights(CMD.RS.QAllowAccountsManager)) return;
-    root.$broadcast("logoutMenu");
+    logOut(root);
     servers.setAutoConnectInfo("", false, "");
   }
 }

@@ -6,7 +6,6 @@ import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { frames } from "./frames.ts";
 import { guardClipboard, guardDrops } from "./guards.ts";
-import { followLogout } from "./ownHead.ts";
 import { RightSide } from "./rightSide.ts";
 import { drawWrapper, type WrapperActions, type WrapperState } from "./view.ts";
 import { showView } from "./views.ts";
@@ -24,13 +23,13 @@ export function chatWrapperController(root: RootScope): void {
   const options = optionsKeeper(root);
   const right = new RightSide(root, options.keep);
   const state: WrapperState = { leftShown: true, leftWidth: 264, rightWidth: 280, right };
-  let window: HTMLElement | undefined;
+  let wrapper: HTMLElement | undefined;
   let mayHaveDialogs = true;
   let isLeftHidden = false;
   let saving: ReturnType<typeof setTimeout> | undefined;
 
   const leftTaken = () => (state.leftShown ? state.leftWidth : 0);
-  const draw = drawSoon(() => window && drawWrapper(window, root, state, actions));
+  const draw = drawSoon(() => wrapper && drawWrapper(wrapper, root, state, actions));
   const { reset } = frames(root, right, draw);
 
   const actions: WrapperActions = {
@@ -71,26 +70,26 @@ export function chatWrapperController(root: RootScope): void {
   }
 
   root.$on("showChatWrapper", () => {
-    if (window) {
-      window.hidden = false;
+    if (wrapper) {
+      wrapper.hidden = false;
       if (root.GetChatTypeID() === "UIN--1") root.showWelcome();
       return;
     }
-    window = document.createElement("div");
-    window.id = "ChatWrapper";
-    document.body.append(window);
+    wrapper = document.createElement("div");
+    wrapper.id = "ChatWrapper";
+    document.body.append(wrapper);
     // The views that come next need their containers.
-    drawWrapper(window, root, state, actions);
+    drawWrapper(wrapper, root, state, actions);
     reset();
     showView(root, "Dialogs");
   });
   root.$on("hideChatWrapper", (_event, [destroy]) => {
-    if (!window) return;
+    if (!wrapper) return;
     console.warn("ChatWrapper hidden!");
-    window.hidden = true;
+    wrapper.hidden = true;
     if (!destroy) return;
-    window.remove();
-    window = undefined;
+    wrapper.remove();
+    wrapper = undefined;
   });
 
   root.$on("toggleTool", (_event, [tool, { onlyIfRightOpen = false, skipIfPinned = false } = {}]) => {
@@ -131,7 +130,7 @@ export function chatWrapperController(root: RootScope): void {
 
   root.$broadcast("windowResize", [
     () => {
-      if (!window) return;
+      if (!wrapper) return;
       fit();
       clearTimeout(saving);
       saving = setTimeout(() => void root.Storage.saveWndSize(), saveDelay);
@@ -149,5 +148,4 @@ export function chatWrapperController(root: RootScope): void {
   });
   guardClipboard();
   guardDrops(root);
-  followLogout(root);
 }

@@ -53,19 +53,3 @@ function setPresence(root: RootScope, state: number): void {
   root.SendCMDToServer([CMD.cs_set_state, ovConst.SessionID, state]);
   root.$broadcast("setClientTitle");
 }
-
-/** How long the server gets to hear the farewell. */
-const farewell = 200;
-
-/** Back to the login screen, which then waits for a login by hand. */
-export function followLogout(root: RootScope): void {
-  root.$on("logoutMenu", () => {
-    ovService.ClearSessionSettings(true, true);
-    root.SendCMDToServer([ovConst.lockInterface, CMD.cs_quit, ovConst.SessionID]);
-    setTimeout(() => {
-      root.$broadcast("StopPingTimer");
-      history.replaceState(null, "", location.pathname);
-      location.reload();
-    }, farewell);
-  });
-}

@@ -5,13 +5,13 @@ import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { readDialogId } from "../chatWrapper/currentChat.ts";
 import { registerView } from "../chatWrapper/views.ts";
+import { dialogKeys, neighbour } from "./dialogKeys.ts";
 import { type DialogItem, DialogRows } from "./dialogRows.ts";
 import type { DialogsTab } from "./events.ts";
 import { followModels } from "./modelEvents.ts";
+import { followBoard, pageItems } from "./pages.ts";
 import { defaultSizes, readSizes, sizesSaver } from "./panelSizes.ts";
 import { openPrivateMenu } from "./personMenu.ts";
-import { dialogKeys, neighbour } from "./steps.ts";
-import { followBoard, toolItems } from "./tools.ts";
 import { unreadBadges } from "./unreadBadges.ts";
 import { drawPanel, type PanelActions, type PanelState } from "./view.ts";
 
@@ -29,8 +29,8 @@ export function dialogsController(root: RootScope): void {
     tab: "channels",
     rows,
     sizes,
-    tools: [],
-    openTool: "",
+    pages: [],
+    openPage: "",
     canFind: false,
     canCreate: false,
     canDrag: false,
@@ -78,13 +78,9 @@ export function dialogsController(root: RootScope): void {
 
   function mark({ id }: DialogItem): void {
     rows.select(id);
-    state.openTool = "";
+    state.openPage = "";
     draw();
     queueMicrotask(() => document.getElementById(id)?.scrollIntoView({ block: "nearest" }));
-  }
-
-  function close(uin: number): void {
-    root.$broadcast("removeDialogFromList", [uin]);
   }
 
   function step(forward: boolean): void {
@@ -111,11 +107,13 @@ export function dialogsController(root: RootScope): void {
     },
     doubleClick(id) {
       const item = rows.privates.find((other) => other.id === id);
-      if (item && ovConst.ClientSettings.GeneralDoubleClickPagesClose) close(item.UIN);
+      if (item && ovConst.ClientSettings.GeneralDoubleClickPagesClose) {
+        root.$broadcast("removeDialogFromList", [item.UIN]);
+      }
     },
-    openTool(frame) {
+    openPage(frame) {
       rows.selected = "";
-      state.openTool = frame;
+      state.openPage = frame;
       root[`Set${frame}`]();
       root.$broadcast("setChatViewAndTools", [{ frame }]);
       draw();
@@ -147,7 +145,7 @@ export function dialogsController(root: RootScope): void {
 
   function unselect(): void {
     rows.selected = "";
-    state.openTool = "";
+    state.openPage = "";
     draw();
   }
 
@@ -173,10 +171,10 @@ export function dialogsController(root: RootScope): void {
   root.$on("selectDialog", (_event, [id, reopen]) => {
     const dialog = readDialogId(id);
     if (!dialog) {
-      const tool = state.tools.find(({ frame }) => frame === id.split("-")[0]);
-      if (!tool) return;
+      const page = state.pages.find(({ frame }) => frame === id.split("-")[0]);
+      if (!page) return;
       sizes.open.tool = true;
-      return actions.openTool(tool.frame);
+      return actions.openPage(page.frame);
     }
     focus(dialog.type === "UIN" ? "priv" : "conf");
     const item = rows.find(`d${dialog.type}-${dialog.id}`);
@@ -204,13 +202,13 @@ export function dialogsController(root: RootScope): void {
     draw();
   });
   root.registerRightsCheck("setRightsDialogs", () => {
-    state.tools = toolItems(root);
+    state.pages = pageItems(root);
     state.canFind = ovService.checkRights(RS.QAllowBrowseTextConfList) && root.$isAnswered("showConfManager");
     state.canCreate = ovService.checkRights(RS.QTxtChCreate) && root.$isAnswered("showCreateConf");
     draw();
   });
 
-  followBoard(root, () => state.tools.some(({ frame }) => frame === "BBS"));
+  followBoard(root, () => state.pages.some(({ frame }) => frame === "BBS"));
   followModels(root, rows, {
     open,
     changed() {

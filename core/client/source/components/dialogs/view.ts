@@ -6,11 +6,11 @@ import { badge, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
+import { conferenceContent, dialogList, privateContent, type RowActions } from "./dialogList.ts";
 import type { DialogRows } from "./dialogRows.ts";
 import type { DialogsTab } from "./events.ts";
+import type { PageItem } from "./pages.ts";
 import type { PanelSizes } from "./panelSizes.ts";
-import { conferenceContent, dialogList, privateContent, type RowActions } from "./rows.ts";
-import type { ToolItem } from "./tools.ts";
 
 /** Everything that the panel shows. The view is drawn anew from it after each change. */
 export interface PanelState {
@@ -18,9 +18,9 @@ export interface PanelState {
   tab: DialogsTab;
   rows: DialogRows;
   sizes: PanelSizes;
-  tools: readonly ToolItem[];
-  /** Frame name of the tool whose page is open. */
-  openTool: string;
+  pages: readonly PageItem[];
+  /** Frame name of the page that is open. */
+  openPage: string;
   canFind: boolean;
   canCreate: boolean;
   /** People can be dragged from the list into a new conference. */
@@ -28,10 +28,11 @@ export interface PanelState {
   updateAvailable: boolean;
 }
 
+/** The lists of dialogs, and that of the pages. */
 export type Group = "conf" | "priv" | "tool";
 
 export interface PanelActions extends RowActions {
-  openTool(frame: ToolItem["frame"]): void;
+  openPage(frame: PageItem["frame"]): void;
   toggle(group: Group): void;
   showTab(tab: DialogsTab): void;
   /** The wanted height of the conferences, and the room that both lists have. */
@@ -47,7 +48,7 @@ export function drawPanel(host: HTMLElement, drawing: Drawing): void {
   const { state, actions } = drawing;
   render(
     html`<div class="ov-dialogs" @contextmenu=${(event: Event) => event.preventDefault()}>
-      ${state.tools.length ? toolGroup(drawing) : nothing}
+      ${state.pages.length ? pageGroup(drawing) : nothing}
       ${state.mode === "tabs" ? tabs(drawing) : groups(drawing)}
       <div id="updateBtnWrapper" ?hidden=${!state.updateAvailable}>
         <button type="button" class="ov-update" title=${ovService.Lang(1118)} @click=${actions.update}>
@@ -163,22 +164,22 @@ function conferenceTools({ state, actions }: Drawing): TemplateResult {
 }
 
 /** Pages that the user's rights open. */
-function toolGroup(drawing: Drawing): TemplateResult {
+function pageGroup(drawing: Drawing): TemplateResult {
   const { state, actions } = drawing;
   return html`<section id="arcToolsListDialogs">
     ${groupHead(drawing, "tool", ovService.Lang(541))}
     ${
       state.sizes.open.tool
         ? html`<div id="toolsListDialogs" role="listbox" aria-label=${ovService.Lang(541)} @keydown=${rowKeys}>
-            ${state.tools.map(
+            ${state.pages.map(
               ({ frame, icon: sign, label }, index) =>
                 html`<div
                   class="ov-item ov-tool-item"
                   role="option"
                   id="${frame}-tool"
                   tabindex=${index ? -1 : 0}
-                  aria-selected=${frame === state.openTool}
-                  @click=${() => actions.openTool(frame)}
+                  aria-selected=${frame === state.openPage}
+                  @click=${() => actions.openPage(frame)}
                 >
                   ${icon(sign)} ${label}
                 </div>`,

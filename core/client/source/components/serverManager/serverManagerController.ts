@@ -35,11 +35,11 @@ const emptyForm: ServerForm = {
 export function serverManagerController(root: RootScope): void {
   const { save, remove } = savedServers(root);
   const state: ManagerState = { servers: [], chosen: "", isNew: false, wrong: new Set() };
-  let window: PageWindow | undefined;
+  let dialog: PageWindow | undefined;
   let whenClosed: (() => void) | undefined;
 
   const manager = () => root.UNIT.ctrlServersManager;
-  const draw = drawSoon(() => window?.draw(managerContent(state, actions)));
+  const draw = drawSoon(() => dialog?.draw(managerContent(state, actions)));
   const focusSoon = (id: string) => setTimeout(() => document.getElementById(id)?.focus(), 100);
 
   function list(): void {
@@ -50,7 +50,7 @@ export function serverManagerController(root: RootScope): void {
   root.$on("showServerManager", (_event, [closed]) => {
     whenClosed = closed;
     state.form = undefined;
-    window ??= new PageWindow({
+    dialog ??= new PageWindow({
       id: "ServerManager",
       width: 420,
       leave: () => (state.form ? actions.cancel() : actions.close()),
@@ -62,7 +62,7 @@ export function serverManagerController(root: RootScope): void {
   });
   // The login screen has taken the servers into the list.
   root.$on("addServerHostToList", () => {
-    if (window) list();
+    if (dialog) list();
   });
 
   const actions: ManagerActions = {
@@ -107,8 +107,8 @@ export function serverManagerController(root: RootScope): void {
       list();
     },
     close() {
-      window?.close();
-      window = undefined;
+      dialog?.close();
+      dialog = undefined;
       whenClosed?.();
     },
     change(part) {

@@ -5,14 +5,14 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
 /** A page that the panel opens in the middle of the window. */
-export interface ToolItem {
+export interface PageItem {
   frame: "Admin" | "Kanban" | "Forum" | "BBS" | "SendBroadcast";
   icon: string;
   label: string;
 }
 
 const { RS } = CMD;
-const tools: readonly [frame: ToolItem["frame"], right: number, icon: string, label: string | number][] = [
+const pages: readonly [frame: PageItem["frame"], right: number, icon: string, label: string | number][] = [
   ["Admin", RS.QWEBAllowAdmin, "gear", "Admin"],
   ["Kanban", RS.QKanbanAccess, "tasks", "Kanban"],
   ["Forum", RS.QForumAccess, "bookmark", 661],
@@ -21,8 +21,8 @@ const tools: readonly [frame: ToolItem["frame"], right: number, icon: string, la
 ];
 
 /** The pages that exist and that the user may open. */
-export function toolItems(root: RootScope): ToolItem[] {
-  return tools
+export function pageItems(root: RootScope): PageItem[] {
+  return pages
     .filter(([frame, right]) => ovService.checkRights(right) && root.$isAnswered(`show${frame}`))
     .map(([frame, , icon, label]) => ({
       frame,

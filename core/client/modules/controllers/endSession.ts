@@ -1,4 +1,4 @@
-/** The end of the program: the session is closed in order before the host goes. */
+/** The ways out: the end of the program, before which the session is closed in order, and the login of another user. */
 
 import type { UserRecord } from "../../source/service/ovCmdParser/serverRecords.ts";
 import { ovConst } from "../../source/service/ovConst.ts";
@@ -26,6 +26,20 @@ export async function quitProgram(root: RootScope, statistics?: OvStatistics): P
   root.SendCMDToServer([CMD.cs_quit, ovConst.SessionID]);
   if (statistics) await within(patience, statistics.saveStat(ServerInfo.ID, UserInfo.UIN));
   tellHost(CMD.ce_quit_from_program);
+}
+
+/** How long the server gets to hear the farewell. */
+const farewell = 200;
+
+/** Back to the login screen, which then waits for a login by hand. */
+export function logOut(root: RootScope): void {
+  ovService.ClearSessionSettings(true, true);
+  root.SendCMDToServer([ovConst.lockInterface, CMD.cs_quit, ovConst.SessionID]);
+  setTimeout(() => {
+    root.$broadcast("StopPingTimer");
+    history.replaceState(null, "", location.pathname);
+    location.reload();
+  }, farewell);
 }
 
 const usersName = ovConst.storageOpts.SMALLUSESRINFO;
