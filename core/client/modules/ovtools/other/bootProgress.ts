@@ -11,11 +11,12 @@ declare global {
 const steps = ["units", "texts", "login", "servers", "settings"] as const;
 
 export function bootReached(step: (typeof steps)[number]): void {
-  if (!globalThis.ovLoader) return;
+  const { ovLoader } = globalThis;
+  if (!ovLoader) return;
   const progress = Math.floor(((steps.indexOf(step) + 1) * 100) / (steps.length + 1));
-  ovLoader!.progress = progress;
-  ovLoader!.indicator.textContent = `Loading\u00a0${progress}%`;
-  ovLoader!.indicator.style.setProperty("--progress", `${progress}%`);
+  ovLoader.progress = progress;
+  ovLoader.indicator.textContent = `Loading\u00a0${progress}%`;
+  ovLoader.indicator.style.setProperty("--progress", `${progress}%`);
 }
 
 export function bootFinished(): void {

@@ -23,9 +23,9 @@ class Scope {
   readonly #handlers = new Map<string, AnyHandler[]>();
 
   $on<N extends EventName>(name: N, handler: EventHandler<N>): void {
-    const list = this.#handlers.get(name);
-    if (list) list.push(handler as unknown as AnyHandler);
-    else this.#handlers.set(name, [handler as unknown as AnyHandler]);
+    const list = this.#handlers.get(name) ?? [];
+    list.push(handler as unknown as AnyHandler);
+    this.#handlers.set(name, list);
   }
 
   /** The answer is that of the last handler that gave one. */

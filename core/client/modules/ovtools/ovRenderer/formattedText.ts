@@ -13,7 +13,7 @@ export interface FormattedText {
 const elements: Record<string, string> = { font: "span", p: "p" };
 
 const isNumber = /^-?\d+(\.\d+)?$/;
-const isColor = /^[\w#(),.%]+$/;
+export const isColor = /^[\w#(),.%]+$/;
 const letterStyles: Record<string, string> = {
   b: "font-weight: bolder;",
   i: "font-style: italic;",

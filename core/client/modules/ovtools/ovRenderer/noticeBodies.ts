@@ -79,7 +79,8 @@ export const drawBroadcastNotify: Drawer = ({ Msg }, { getDisplayName }) => {
   return { html: numberedText(643, ID, TotalCount, ReadCount, reader) };
 };
 
-const openPersonalContacts = 19;
+/** The action of a notice that shows the user's own contacts. */
+export const openPersonalContacts = 19;
 
 export const drawAction: Drawer = ({ Msg }) => {
   if (readAction(Msg)?.ActionIdx !== openPersonalContacts) return { html: markup`${Msg}` };

@@ -1,7 +1,7 @@
 /** TABLE: a grid of cells with formatted texts. */
 import { type Markup, markup, trusted } from "../../../source/ui/markup.ts";
 import type { Drawer } from "./drawing.ts";
-import { drawFormattedText } from "./formattedText.ts";
+import { drawFormattedText, isColor } from "./formattedText.ts";
 import { readTable, type TableBody } from "./messageTypes.ts";
 
 type Cell = TableBody["Cells"][number];
@@ -10,7 +10,6 @@ type Cell = TableBody["Cells"][number];
 const largest = 500;
 const mostPlaces = 10_000;
 
-const isColor = /^[\w#(),.%]+$/;
 const isLength = /^\d+(\.\d+)?([a-z]+|%)?$/i;
 const isWord = /^[a-z-]+$/i;
 

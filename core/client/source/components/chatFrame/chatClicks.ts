@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { openPersonalContacts } from "../../../modules/ovtools/ovRenderer/noticeBodies.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type MenuEntry, openMenu, toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
@@ -25,8 +26,6 @@ declare module "../main/rootMembers.ts" {
 }
 
 const highlightTime = 1500;
-/** The action of a notice that shows the user's own contacts. */
-const openContacts = 19;
 
 export function listenToClicks(conversation: Conversation, output: HTMLElement, menu: MessageMenu): void {
   const { root } = conversation;
@@ -56,7 +55,8 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     },
     copyTextBtn: (button) => void ovService.copyTextToClipboard(button.getAttribute("txt") ?? ""),
     _openAction(link) {
-      if (Number(link.getAttribute("action")) === openContacts) root.$broadcast("toggleTool", ["PersonalContacts"]);
+      if (Number(link.getAttribute("action")) === openPersonalContacts)
+        root.$broadcast("toggleTool", ["PersonalContacts"]);
     },
   };
 

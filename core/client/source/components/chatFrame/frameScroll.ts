@@ -51,7 +51,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
 
   /** The frame was scrolled, or its reader has tried to. */
   function look(frame: MessageFrame, wantsOlder = false): void {
-    // In another size the messages have moved without anybody's doing; what is to be done then comes next.
+    // A new size moves the messages without anybody's doing: `onResize`, which comes next, sees to that.
     if (frame !== conversation.frame || !frame.isShown || size !== sizeOf(frame)) return;
     const { scrollTop } = frame.element;
     const isUp = scrollTop < lastTop;

@@ -17,7 +17,7 @@ export interface Sent extends Manner {
 export class SentTexts {
   readonly #recall = new Map<string, string[]>();
   readonly #onTheWay = new Map<string, Sent[]>();
-  /** Of the texts of the open dialog, the one behind the next older. */
+  /** In the texts of the open dialog: the next newer one stands here, the next older one before it. */
   #position = recalled;
 
   add(dialogId: string, sent: Sent): void {

@@ -14,9 +14,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     // Main menu
     showHideMenu(show?: boolean): void;
 
-    // Dialogs
-    on_mainWindowFocused(): void;
-
     // Conversation view
     quickMessagesList(templates: Record<string, string>): void;
     showUserGeoposition(): void;
@@ -26,7 +23,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     resetStartOrphans(): void;
     stopCurrentCall(): void;
     clearUserForUID(): void;
-    conf_status_change(status: { UID: number; State: number; Invoker?: number; Data?: unknown }): void;
     media_conf_leave(who: PlainRecord): void;
     media_conf_user_joined(who: PlainRecord): void;
     media_conf_broadcast(message: PlainRecord): void;

@@ -2,6 +2,13 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovConst } from "../ovConst.ts";
 import type { HostHandlers, HubContext } from "./hub.ts";
 
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /** The user has come back to the window; every unit does what that means to it. */
+    on_mainWindowFocused(): void;
+  }
+}
+
 /** What the host's messages mean to the page. The plain answers to the page's own questions don't come here. */
 export function hostHandlers(context: HubContext): HostHandlers {
   const { root, callbacks } = context;
