@@ -43,7 +43,7 @@ declare module "../ovtools/other/ovComponents.ts" {
 /** A start that waits for the host goes on with what it has after this time. */
 const patience = 10_000;
 
-export interface ClientData {
+interface ClientData {
   /** Gets everything for the first screen, and shows it. Runs whenever the texts of a language have been loaded. */
   prepareActions(lang: string): Promise<void>;
 }

@@ -14,7 +14,7 @@ declare global {
   }
 }
 
-export interface PingHandlers {
+interface PingHandlers {
   /** The loop was stopped for a reason, or the host reported a server error. */
   onError?(reason: unknown): void;
   /** The loop was stopped without a reason. */

@@ -92,7 +92,7 @@ export function toast(message: string | TemplateResult, kind: "info" | "error" =
   });
 }
 
-export interface Question {
+interface Question {
   title?: string | TemplateResult | undefined;
   message: string | TemplateResult;
   confirm: string;
@@ -166,7 +166,7 @@ function passTyping(box: HTMLElement): void {
   );
 }
 
-export interface TextQuestion {
+interface TextQuestion {
   title?: string;
   label: string;
   value?: string;

@@ -17,7 +17,7 @@ export function panelHead(title: Content, ...tools: Content[]): TemplateResult {
   </header>`;
 }
 
-export interface ToolButton {
+interface ToolButton {
   icon: string;
   /** What it does: its tooltip, and its name for those who don't see the icon. */
   label: string;
@@ -50,7 +50,7 @@ export function badge(count: number): Content {
   return count > 0 ? html`<span class="ov-badge">${count > 999 ? "999+" : count}</span>` : nothing;
 }
 
-export interface Person {
+interface Person {
   uin: number | string;
   /** One or two letters that stand for the person while no picture is there. */
   letters: string;
@@ -72,7 +72,7 @@ export function avatar(person: Person, size: AvatarSize = "medium"): TemplateRes
   </span>`;
 }
 
-export interface ListItem {
+interface ListItem {
   title: Content;
   line?: Content;
   picture?: Content;

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from "lit";
 import { ifDefined } from "lit/directives/if-defined.js";
 
-export interface Resizer {
+interface Resizer {
   /** What it makes larger and smaller. */
   label: string;
   /** The element that gets another size; its own size is where a drag begins. */

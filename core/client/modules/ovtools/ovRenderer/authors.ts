@@ -5,7 +5,7 @@ import { colorOf, isWebVisitor, nameWithoutMark } from "../../../source/ui/perso
 import { ovComponents } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 
-export interface Author {
+interface Author {
   uin: number;
   name: string;
 }

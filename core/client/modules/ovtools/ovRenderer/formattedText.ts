@@ -4,7 +4,7 @@
  */
 import { escapeMarkup, Markup } from "../../../source/ui/markup.ts";
 
-export interface FormattedText {
+interface FormattedText {
   html: Markup;
   /** It has paragraphs, whose alignment needs the whole width. */
   hasAlign: boolean;

@@ -5,9 +5,9 @@ import { ovService } from "../ovService/ovServices.ts";
 import { emojiPackages, emojiWithPicture } from "./emojiCatalogue.ts";
 
 /** How often each character was used; those of equal number stay in the order of their first use. */
-export type EmojiCounts = Record<string, number>;
+type EmojiCounts = Record<string, number>;
 
-export interface EmojiStorage {
+interface EmojiStorage {
   save(counts: string): void;
   load(take: (counts: unknown) => void): void;
 }

@@ -1,14 +1,14 @@
 /** The panel of a call that floats over the window, the dragging of such boxes, and the time of the call. */
 import { MyFormatTime } from "./base/dates.ts";
 
-export interface Bounds {
+interface Bounds {
   left: number;
   top: number;
   width: number;
   height: number;
 }
 
-export interface DragOptions {
+interface DragOptions {
   host: HTMLElement;
   /** What the box is taken by; without it the whole box. */
   handle?: HTMLElement;
@@ -18,7 +18,7 @@ export interface DragOptions {
   onDrop?: (left: number, top: number) => void;
 }
 
-export interface Draggable {
+interface Draggable {
   /** Puts the box to a place within the bounds, or as near as it gets. */
   place(left: number, top: number): void;
   cancel(): void;
@@ -71,12 +71,12 @@ export function makeDraggable({ host, handle = host, getBounds, canStart, onDrop
 }
 
 /** What the floating box needs of the panel of controls that it carries. */
-export interface CarriedPanel {
+interface CarriedPanel {
   mount(host: HTMLElement): void;
   destroy(): void;
 }
 
-export interface FloatingOptions<P extends CarriedPanel> {
+interface FloatingOptions<P extends CarriedPanel> {
   panel: P;
   className?: string;
   /** The box floats centred over this element; without it over the window. */

@@ -5,7 +5,7 @@ import { registerOvServiceModule } from "./ovServices.ts";
 declare module "./ovServices.ts" {
   interface OvService extends MediaMembers {}
 }
-export type MediaMembers = typeof mediaMembers;
+type MediaMembers = typeof mediaMembers;
 
 const mediaMembers = {
   requestMic,

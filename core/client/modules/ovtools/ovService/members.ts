@@ -30,7 +30,7 @@ const baseMembers = {
 };
 
 /** Fills the object with the members of every project and with those of the modules registered for this one. */
-export function servicesController(projectName: string, target = {} as OvService): OvService {
+function servicesController(projectName: string, target = {} as OvService): OvService {
   Object.assign(target, baseMembers);
   applyOvServiceModules(target, projectName);
   return target;

@@ -1,8 +1,8 @@
 /** The microphone: a request that always ends, with a reason that can be told, and whether somebody speaks. */
 
-export type MicFailure = "insecure" | "failed" | "denied" | "nodevice";
+type MicFailure = "insecure" | "failed" | "denied" | "nodevice";
 
-export class MicError extends Error {
+class MicError extends Error {
   readonly reason: MicFailure;
 
   constructor(reason: MicFailure) {
@@ -50,7 +50,7 @@ export async function requestMic(timeOut = 30_000): Promise<MediaStream> {
   }
 }
 
-export interface VoiceOptions {
+interface VoiceOptions {
   onChange?: (speaking: boolean) => void;
   intervalMs?: number;
   /** How long it must be loud before it counts as speaking, and how long quiet before it no longer does. */

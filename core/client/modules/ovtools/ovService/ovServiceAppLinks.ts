@@ -4,12 +4,12 @@ import { ovService, registerOvServiceModule } from "./ovServices.ts";
 declare module "./ovServices.ts" {
   interface OvService extends AppLinkMembers {}
 }
-export type AppLinkMembers = typeof appLinkMembers;
+type AppLinkMembers = typeof appLinkMembers;
 
 type Id = number | string | null | undefined;
 
 /** A link into the server's task board: to a project, one of its tasks, or a comment on that task. */
-export function createKanbanLink(project: Id, task?: Id, comment?: Id): string {
+function createKanbanLink(project: Id, task?: Id, comment?: Id): string {
   const toTask = task ? `&task=${task}${comment ? `&comment=${comment}` : ""}` : "";
   return `${ovService.getLocalHostPath()}/${ovConst.pathAliases.AliasKanban}/#project=${project}${toTask}`;
 }

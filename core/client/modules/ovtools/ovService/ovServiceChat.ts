@@ -10,8 +10,8 @@ declare module "./ovServices.ts" {
   }
 }
 
-export interface FilterOptions {
-  /** Shows the items that hold the text, which is in lower case; an empty one shows all. See `holdsText`. */
+interface FilterOptions {
+  /** Shows the items that hold the text, which is in lower case; an empty one shows all. */
   filter: (text: string) => void;
   id?: string;
   placeholder?: string;
@@ -23,14 +23,14 @@ export interface FilterOptions {
   noClearBtn?: boolean;
 }
 
-export interface FilterField {
+interface FilterField {
   element: HTMLElement;
   clearFilter(): void;
 }
 
 const typingPause = 500;
 
-export function FilterFiled(options: FilterOptions): FilterField {
+function FilterFiled(options: FilterOptions): FilterField {
   const field = document.createElement("vaadin-text-field");
   if (options.id) field.id = options.id;
   field.className = "ov-filter";
@@ -84,15 +84,6 @@ export function FilterFiled(options: FilterOptions): FilterField {
   });
   field.addEventListener("focusout", () => ovService._hotkeys?.removePreset(preset));
   return { element: field, clearFilter };
-}
-
-/** Whether one of the fields of an item holds the text, which is in lower case. */
-export function holdsText<T extends object>(item: T, fields: readonly (keyof T)[], text: string): boolean {
-  return fields.some((field) => {
-    const value = item[field];
-    const shown = Array.isArray(value) ? value.join("|") : String(value ?? "");
-    return shown.toLowerCase().includes(text);
-  });
 }
 
 registerOvServiceModule("ovServiceChat", () => ({ FilterFiled }), { project: ["chat", "support"] });

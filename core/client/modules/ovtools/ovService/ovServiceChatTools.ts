@@ -52,7 +52,7 @@ export type ContactNode = ContactGroup | ContactUser;
  * Gives the roots of the tree. A user may stand before its group in the records. What belongs to a group that is not
  * there is left out, and so is the own user unless asked for.
  */
-export function convertDataToTree(records: readonly ContactRecord[], includeSelf = false): ContactNode[] {
+function convertDataToTree(records: readonly ContactRecord[], includeSelf = false): ContactNode[] {
   const roots: ContactNode[] = [];
   const nodes = records.map(contactNode);
   const groups = new Map<string, ContactGroup>();

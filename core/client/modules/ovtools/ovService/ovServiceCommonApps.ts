@@ -9,36 +9,36 @@ import { detectLang, loadErrorTexts, loadTextSource } from "./textSources.ts";
 declare module "./ovServices.ts" {
   interface OvService extends CommonMembers {}
 }
-export type CommonMembers = typeof commonMembers;
+type CommonMembers = typeof commonMembers;
 
 /** "1" and "0" for booleans, the text form of everything else. */
-export function convertBool(value: unknown): string {
+function convertBool(value: unknown): string {
   return typeof value === "boolean" ? String(Number(value)) : String(value);
 }
 
 /** The piece of a text or a list from a place on; without a count the rest of it. */
-export function copy<T extends string | unknown[]>(value: T, start: number, count = 0): T {
+function copy<T extends string | unknown[]>(value: T, start: number, count = 0): T {
   return value.slice(start, count ? start + count : undefined) as T;
 }
 
 /** Removes items in place; the index -1 of a search that found nothing removes nothing. */
-export function delArrayItem(list: unknown[], index: number, count = 1): void {
+function delArrayItem(list: unknown[], index: number, count = 1): void {
   if (index >= 0) list.splice(index, count || 1);
 }
 
 /** Whether this is the own user's number, in whatever form it came. */
-export function IM(uin: unknown): boolean {
+function IM(uin: unknown): boolean {
   return Number.parseInt(String(uin), 10) === ovConst.UserInfo.UIN;
 }
 
-export function isValidHostName(text: string): boolean {
+function isValidHostName(text: string): boolean {
   return /^[A-Za-zА-Яа-я\d.-]*$/.test(text) || ovService.isValidIpAddressV6(text);
 }
 
 let sorting = { lang: "", compare: new Intl.Collator().compare };
 
 /** Compares for sorting: texts by the alphabet of the interface's language. */
-export function sortAB<T extends Numeric>(a: T, b: T, descending = false): number {
+function sortAB<T extends Numeric>(a: T, b: T, descending = false): number {
   const { Lang: lang } = ovConst;
   if (sorting.lang !== lang) sorting = { lang, compare: new Intl.Collator(lang).compare };
   const order = typeof a === "string" && typeof b === "string" ? sorting.compare(a, b) : Number(a > b) - Number(a < b);
@@ -46,27 +46,27 @@ export function sortAB<T extends Numeric>(a: T, b: T, descending = false): numbe
 }
 
 /** "2024.03.05 09:07:03" of a time of the server: texts that sort like their times. */
-export function sortableDate(time: string, noSeconds = false, dateOnly = false): string {
+function sortableDate(time: string, noSeconds = false, dateOnly = false): string {
   return ovService.formatDate(time, dateOnly ? "yyyy.mm.dd" : `yyyy.mm.dd hh:nn${noSeconds ? "" : ":ss"}`);
 }
 
 /** "05.03.2024", or with the time "05.03.2024 09:07:03". */
-export function toNormalDate(time: string | string[], withTime = false): string {
+function toNormalDate(time: string | string[], withTime = false): string {
   const text = typeof time === "string" ? time : time.join(".");
   return ovService.formatDate(text, withTime ? "dd.mm.yyyy hh:nn:ss" : "dd.mm.yyyy");
 }
 
 /** The moment after a number of days, as the server takes the end of a token. */
-export function tokenExpireUTC(days: number): string {
+function tokenExpireUTC(days: number): string {
   return ovService.formatDate(new Date(Date.now() + days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss", true);
 }
 
-export function GetMaritalStatusList(): ListChoice[] {
+function GetMaritalStatusList(): ListChoice[] {
   return ovService.getLanguagesItems(151, 157, 1, "chat");
 }
 
 /** The countries by their names, and "Nothing selected" above them. */
-export function GetCountriesList(): ListChoice[] {
+function GetCountriesList(): ListChoice[] {
   const countries = ovService.getLanguagesItems(100, 343, 1).sort((a, b) => sortAB(a.value, b.value));
   return [{ id: "-1", value: ovService.Lang({ id: 140, from: "admin" }) }, ...countries];
 }

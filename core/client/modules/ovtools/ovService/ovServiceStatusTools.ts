@@ -7,7 +7,7 @@ import { ovService, registerOvServiceModule } from "./ovServices.ts";
 declare module "./ovServices.ts" {
   interface OvService extends StatusMembers {}
 }
-export type StatusMembers = typeof statusMembers;
+type StatusMembers = typeof statusMembers;
 
 const { offline, online, away, dnd, webOnline } = ovConst.states;
 const iconClasses = new Map<number, string>([
@@ -19,12 +19,12 @@ const iconClasses = new Map<number, string>([
 ]);
 
 /** The class of a status icon; empty for a state that is none. */
-export function getColorForStatus(state: Numeric | null | undefined): string {
+function getColorForStatus(state: Numeric | null | undefined): string {
   return iconClasses.get(Number.parseInt(String(state), 10)) ?? "";
 }
 
 /** The class of a user's name, who is there or not. */
-export function getUserColorByStatus(state: Numeric | null | undefined): string | undefined {
+function getUserColorByStatus(state: Numeric | null | undefined): string | undefined {
   const icon = getColorForStatus(state);
   if (!icon) return undefined;
   return icon === "statusOffline" ? "userStatusOffline" : "userStatusOnline";
@@ -39,7 +39,7 @@ export interface StateReply {
   Statuses?: string;
 }
 
-export function getStateStatuses(reply: StateReply): { Online: string[]; Offline: string[]; States: string[] } {
+function getStateStatuses(reply: StateReply): { Online: string[]; Offline: string[]; States: string[] } {
   return {
     Online: ovService.StringToArray(reply.Online || reply.Users, ","),
     Offline: ovService.StringToArray(reply.Offline, ","),
@@ -48,7 +48,7 @@ export function getStateStatuses(reply: StateReply): { Online: string[]; Offline
 }
 
 /** Shows a user's new state in every view at once. */
-export function setStatusForUser(uin: Numeric, state: Numeric): void {
+function setStatusForUser(uin: Numeric, state: Numeric): void {
   const shown = getColorForStatus(state);
   for (const icon of document.getElementsByClassName(ovConst.storageOpts.STATUSICO + uin)) {
     icon.classList.remove(...iconClasses.values(), "statusDefault");
@@ -57,7 +57,7 @@ export function setStatusForUser(uin: Numeric, state: Numeric): void {
 }
 
 /** Writes the states into the users of a list or tree; who is not in the map is offline. */
-export function updateStatuses(states: Record<string, number> | undefined, list: readonly object[] | undefined): void {
+function updateStatuses(states: Record<string, number> | undefined, list: readonly object[] | undefined): void {
   if (!states || !list) return;
   for (const item of list as readonly { UIN?: Numeric; onlineState?: number; data?: object[] }[]) {
     if (item.UIN !== undefined) item.onlineState = states[item.UIN] ?? offline;

@@ -14,9 +14,9 @@ export interface OvService {}
 export const ovService = {} as OvService;
 
 /** Makes a module's members. The target is the object under assembly itself, not a copy. */
-export type ServiceFactory = (target: OvService, projectName: string) => object | undefined;
+type ServiceFactory = (target: OvService, projectName: string) => object | undefined;
 
-export interface ServiceModule {
+interface ServiceModule {
   name: string;
   factory: ServiceFactory;
   /** The projects that get the module; without any, every project does. */

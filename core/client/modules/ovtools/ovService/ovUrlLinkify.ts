@@ -17,12 +17,12 @@ import {
 declare module "./ovServices.ts" {
   interface OvService extends LinkMembers {}
 }
-export type LinkMembers = typeof linkMembers;
+type LinkMembers = typeof linkMembers;
 
 /** Draws a link: its text as it was found, and its address with a scheme. Both are markup, ready for use in markup. */
-export type LinkDrawer = (text: Markup, href: Markup) => Markup;
+type LinkDrawer = (text: Markup, href: Markup) => Markup;
 
-export function ovUrlLinkify(html: Markup, options: { callback?: LinkDrawer } = {}): Markup {
+function ovUrlLinkify(html: Markup, options: { callback?: LinkDrawer } = {}): Markup {
   const source = html.text;
   const draw = options.callback ?? plainLink;
   const tagStart = /<[a-z!/]/gi;

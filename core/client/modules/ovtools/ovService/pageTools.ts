@@ -6,10 +6,10 @@ import { ovService, registerOvServiceModule } from "./ovServices.ts";
 declare module "./ovServices.ts" {
   interface OvService extends PageToolMembers {}
 }
-export type PageToolMembers = typeof pageToolMembers;
+type PageToolMembers = typeof pageToolMembers;
 
 /** Copies a text and says so; `false` in place of the message says nothing. */
-export async function copyTextToClipboard(text: string, message?: string | false): Promise<void> {
+async function copyTextToClipboard(text: string, message?: string | false): Promise<void> {
   try {
     await navigator.clipboard.writeText(text);
   } catch (error) {
@@ -35,14 +35,14 @@ function copySelected(text: string): boolean {
 }
 
 /** A list whose items can be selected together. */
-export interface SelectableList<T> {
+interface SelectableList<T> {
   all(): readonly T[];
   selected(): readonly T[];
   select(items: readonly T[]): void;
 }
 
 /** The menu for the selection of a list: all, none, the others. */
-export function ContextMenu<T>(list: SelectableList<T>): MenuEntry[] {
+function ContextMenu<T>(list: SelectableList<T>): MenuEntry[] {
   const others = () => {
     const selected = new Set(list.selected());
     return list.all().filter((item) => !selected.has(item));
@@ -55,7 +55,7 @@ export function ContextMenu<T>(list: SelectableList<T>): MenuEntry[] {
 }
 
 /** Asks whether to reload the window, and does so a moment after the answer is known. */
-export async function reloadClientDialog(message?: string | TemplateResult): Promise<boolean> {
+async function reloadClientDialog(message?: string | TemplateResult): Promise<boolean> {
   const reload = await ask({
     message: message ?? ovService.Lang(1080),
     confirm: ovService.Lang(43),

@@ -17,7 +17,7 @@ interface PickedDate {
 }
 
 /** For `.i18n=${ovService.datePickerTexts()}` of a date picker. Dates are written as everywhere: 05.03.2024. */
-export function datePickerTexts() {
+function datePickerTexts() {
   const names = (options: Intl.DateTimeFormatOptions, dates: Date[]) => {
     const format = new Intl.DateTimeFormat(ovConst.Lang, options);
     return dates.map((date) => format.format(date).replace(/^./u, (first) => first.toUpperCase()));

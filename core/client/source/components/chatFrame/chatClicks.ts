@@ -9,7 +9,7 @@ import type { MessageMenu } from "./messageMenu.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /** What a click inside a message does, by the class of what was clicked. */
-export type ClickTable = Record<string, (element: Element, event: MouseEvent) => void>;
+type ClickTable = Record<string, (element: Element, event: MouseEvent) => void>;
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {

@@ -8,7 +8,7 @@ const snapDelay = 1000;
 /** No second page is asked for before the first one is drawn, or so many milliseconds have passed. */
 const pageTime = 650;
 
-export interface FrameScroll {
+interface FrameScroll {
   /** The open dialog shows its end, and new messages move it on. */
   readonly isFollowing: boolean;
   /** The dialog has come into view. */

@@ -5,7 +5,7 @@ import { ovConst } from "../../service/ovConst.ts";
 const roomForOthers = 200;
 const smallest = 46;
 
-export interface InputHeight {
+interface InputHeight {
   readonly value: number;
   load(): Promise<void>;
   resize(height: number): void;

@@ -7,7 +7,7 @@ import { type Body, bodyOf, heldMessage, replyTo, withReturns, writtenText } fro
 import type { Conversation, OpenDialog } from "./openDialog.ts";
 import { type Manner, SentTexts } from "./sentTexts.ts";
 
-export interface Sender {
+interface Sender {
   /** Sends what was written to the open dialog; false when it can't be sent now. */
   sendText(text: string, manner?: Manner): boolean;
   readonly sent: SentTexts;

@@ -7,7 +7,7 @@ import type { Conversation, OpenDialog } from "./openDialog.ts";
 const keysPerNotice = 10;
 const shownTime = 4000;
 
-export interface Typing {
+interface Typing {
   /** The name of who is typing in the open dialog; empty for nobody. */
   readonly typist: string;
   /** Another dialog is open. */

@@ -35,7 +35,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   }
 }
 
-export interface CurrentChat {
+interface CurrentChat {
   /** Reads the dialog or page off what a frame was opened with. */
   take(frame: FrameName, params: unknown): void;
 }

@@ -8,7 +8,7 @@ import { ovConst } from "../../service/ovConst.ts";
 const { left, center, right } = ovConst.containers;
 
 /** Where each view stands. */
-export const viewContainers = {
+const viewContainers = {
   Dialogs: left,
   MainMenu: left,
   ChatFrame: center,
@@ -37,13 +37,13 @@ export const viewContainers = {
   ReceiveFiles: right,
 } as const;
 
-export type ViewName = keyof typeof viewContainers;
+type ViewName = keyof typeof viewContainers;
 type In<C extends string> = { [V in ViewName]: (typeof viewContainers)[V] extends C ? V : never }[ViewName];
 export type FrameName = In<typeof center>;
 export type ToolName = In<typeof right>;
 
 /** What a view is shown with; who takes something adds it here, with `declare module`. The others take nothing. */
-export interface ViewParameters {
+interface ViewParameters {
   /** A dialog, as `GetChatTypeID` names it. */
   ChatFrame: string;
   /** The user. */
@@ -59,7 +59,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents extends ViewEvents {}
 }
 
-export interface View<V extends ViewName> {
+interface View<V extends ViewName> {
   /** Draws the view into its place: every time it comes into view, and when it is to show something else. */
   show(place: HTMLElement, params: ParametersOf<V> | undefined): void;
   hide?(): void;

@@ -4,12 +4,12 @@ import { ovConst } from "../../service/ovConst.ts";
 import type { RightSideOptions } from "./rightSide.ts";
 
 /** What is kept of the window for each user. */
-export interface WrapperOptions extends RightSideOptions {
+interface WrapperOptions extends RightSideOptions {
   leftWidth: number;
   rightWidth: number;
 }
 
-export interface OptionsKeeper {
+interface OptionsKeeper {
   /** Loads what is stored; nothing is written before that has come. */
   load(): Promise<Partial<WrapperOptions>>;
   /** Writes the changes of a moment together. */

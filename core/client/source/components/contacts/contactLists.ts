@@ -12,7 +12,7 @@ export function sortContacts(nodes: ContactNode[], byNumber: boolean): void {
   for (const node of nodes) if (node.IsGroup) sortContacts(node.data, byNumber);
 }
 
-export interface Filter {
+interface Filter {
   /** In lower case, in any order. */
   words: readonly string[];
   /** Further leaves people out. */

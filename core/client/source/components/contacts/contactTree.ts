@@ -16,7 +16,7 @@ const fewRows = 100;
 /** As in contacts.css. */
 const rowHeight = 34;
 
-export interface TreeOptions {
+interface TreeOptions {
   id: string;
   label: string;
   stateOf(uin: number): number;

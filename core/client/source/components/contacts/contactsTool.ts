@@ -29,7 +29,7 @@ interface ToolOptions {
   footer?(): Content;
 }
 
-export interface ContactsTool {
+interface ContactsTool {
   /** There from the first time that the tool is seen. */
   tree: ContactTree | undefined;
   load(list: ContactList, state?: TreeState | "first"): void;

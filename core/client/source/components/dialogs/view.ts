@@ -29,7 +29,7 @@ export interface PanelState {
 }
 
 /** The lists of dialogs, and that of the pages. */
-export type Group = "conf" | "priv" | "tool";
+type Group = "conf" | "priv" | "tool";
 
 export interface PanelActions extends RowActions {
   openPage(frame: PageItem["frame"]): void;

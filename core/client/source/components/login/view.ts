@@ -36,7 +36,7 @@ export interface LoginState {
 }
 export type LoginField = "login" | "password" | "regLogin" | "regPassword" | "regEmail";
 
-export interface LoginActions {
+interface LoginActions {
   change(part: Partial<LoginState>): void;
   submit(): void;
   key(event: KeyboardEvent): void;

@@ -12,7 +12,7 @@ export interface UserActions {
 }
 
 /** What a server error does beyond its message; a true answer ends the session. */
-export type ErrorAction = (params: readonly string[]) => boolean | undefined;
+type ErrorAction = (params: readonly string[]) => boolean | undefined;
 
 export type RightsHook = () => void;
 

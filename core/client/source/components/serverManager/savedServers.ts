@@ -6,7 +6,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
 /** A server that may not be listed yet. */
-export type ServerData = Omit<ServerEntry, "ID"> & { ID?: string };
+type ServerData = Omit<ServerEntry, "ID"> & { ID?: string };
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
@@ -20,7 +20,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 /** Why the host has not done it. */
 export type Refusal = { refused: HostError };
 
-export interface SavedServers {
+interface SavedServers {
   /** Saves a server in the profile, in its row there or a new one, and lists it. */
   save(server: ServerData): Promise<ServerEntry | Refusal>;
   /** Deletes the row of a server and takes it off the list. */

@@ -5,7 +5,7 @@ import type { ClientCommandCode, CMD, LocalCommandCode } from "../../../modules/
 export type CommandArgument = string | number | boolean;
 
 /** Opens a command that covers the window with the interface lock until its answer has come. */
-export type LockMarker = "lockInterface";
+type LockMarker = "lockInterface";
 
 export type ServerRequestCode = ClientCommandCode | LocalCommandCode | typeof CMD.ns_check_invite;
 
@@ -16,7 +16,7 @@ export type ServerRequestCode = ClientCommandCode | LocalCommandCode | typeof CM
 // biome-ignore lint/suspicious/noEmptyInterface: filled by the units that ask
 export interface ServerAnswers {}
 
-export type ServerAnswer<C> = C extends keyof ServerAnswers ? ServerAnswers[C] : unknown;
+type ServerAnswer<C> = C extends keyof ServerAnswers ? ServerAnswers[C] : unknown;
 
 /**
  * A callback that waits for its answer. Answers carry no request id; where several requests of one code can be under
@@ -36,7 +36,7 @@ export interface AnswerCallback<T> {
 }
 
 /** A server command: an optional lock marker, the code, the session id, the arguments. */
-export type ServerCommand =
+type ServerCommand =
   | [code: ServerRequestCode, ...args: CommandArgument[]]
   | [lock: LockMarker, code: ServerRequestCode, ...args: CommandArgument[]];
 

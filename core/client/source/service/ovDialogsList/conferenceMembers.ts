@@ -19,7 +19,7 @@ interface Kick {
   History?: boolean;
 }
 
-export interface ConferenceMembers {
+interface ConferenceMembers {
   join(uid: Numeric, users: (UserRecord | undefined)[], uins: string | Numeric[], replace?: boolean): void;
   leave(uid: Numeric, uins: Numeric): void;
   kick(kick: PlainRecord, quiet?: boolean): void;

@@ -22,7 +22,7 @@ declare module "../ovCmdParser/commands.ts" {
   }
 }
 
-export interface PrivateListLoader {
+interface PrivateListLoader {
   /** The version of the server's list. */
   setDialogIdx(index: Numeric | undefined): void;
   /** True when the list is there, or could not be had; false when the session ended meanwhile. */

@@ -17,7 +17,7 @@ declare module "../ovCmdParser/commands.ts" {
   }
 }
 
-export interface PrivateOpening {
+interface PrivateOpening {
   open(uin: Numeric, opened?: OpenedCallback): void;
   /** The server grants the dialog that was asked for. */
   grant(grant: PlainRecord): void;

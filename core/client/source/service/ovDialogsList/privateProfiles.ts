@@ -17,7 +17,7 @@ declare module "../ovCmdParser/commands.ts" {
   }
 }
 
-export interface PrivateProfiles {
+interface PrivateProfiles {
   get(uin: Numeric, changeId: Numeric | undefined, take: (profile: UserProfile) => void): void;
   invalidate(): void;
   askActiveWindow(uin: Numeric): void;

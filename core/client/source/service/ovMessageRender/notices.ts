@@ -125,7 +125,7 @@ const notices: Partial<Record<ChatMessageRecord["MsgType"], NoticeDrawer>> = {
   [types.FORUM_NOTIFY]: forum,
 };
 
-export interface NoticePlace extends Timed {
+interface NoticePlace extends Timed {
   uin: number;
   /** Without it nobody looks for the element. */
   id?: string | false;

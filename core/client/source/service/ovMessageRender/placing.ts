@@ -11,7 +11,7 @@ import { drawDay, drawHeader, type Item } from "./items.ts";
 const gatherTime = 10;
 const busyGatherTime = 60;
 
-export interface Placement {
+interface Placement {
   /** Above what is there: an older page, which arrives newest message first. */
   atHead: boolean;
   /** The frame is brought to its end. */

@@ -52,8 +52,7 @@ export interface RenderedMessage {
 }
 
 /** Sounds that are played once. */
-export type Sound =
-  "Private" | "ConfMsg" | "JoinConf" | "LeaveConf" | "EnterBtn" | "Typing" | "DeleteAct" | "BBS" | "BEEP";
+type Sound = "Private" | "ConfMsg" | "JoinConf" | "LeaveConf" | "EnterBtn" | "Typing" | "DeleteAct" | "BBS" | "BEEP";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the renderer. */

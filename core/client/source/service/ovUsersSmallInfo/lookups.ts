@@ -10,7 +10,7 @@ declare module "../ovCmdParser/commands.ts" {
   }
 }
 
-export interface Lookups {
+interface Lookups {
   /** Answers at once when everybody is known; else the server is asked for the others, or for all with `force`. */
   find(uins: number[], done: (users: NamedUser[]) => void, force?: boolean): void;
   /** To be told of every list of users that has been merged. */

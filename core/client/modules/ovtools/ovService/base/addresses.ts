@@ -6,7 +6,7 @@ import type { Numeric } from "../../../cmd/channelRecords.ts";
 declare module "../ovServices.ts" {
   interface OvService extends AddressMembers {}
 }
-export type AddressMembers = typeof addressMembers;
+type AddressMembers = typeof addressMembers;
 
 /** The host that the session runs over, as an address writes it: an IPv6 one in brackets. */
 function hostInUse(): string {
@@ -15,7 +15,7 @@ function hostInUse(): string {
 }
 
 /** The base address of the server's HTTP service, without a "/" at the end. */
-export function getLocalHostPath(): string {
+function getLocalHostPath(): string {
   return createHostPath();
 }
 
@@ -23,7 +23,7 @@ export function getLocalHostPath(): string {
  * The base address of a service of the chat server, by default of its HTTP service. A host that brings its own port, or
  * is written in brackets, is used as it stands.
  */
-export function createHostPath(host?: string | null, port?: Numeric | null, noScheme = false): string {
+function createHostPath(host?: string | null, port?: Numeric | null, noScheme = false): string {
   const { HTTPS, PortNode } = ovConst.UserInfo;
   const usedPort = port || PortNode;
   const standard = Number(usedPort) === (HTTPS ? 443 : 80);
@@ -34,23 +34,23 @@ export function createHostPath(host?: string | null, port?: Numeric | null, noSc
 }
 
 /** Appends the session's identity, without which the server gives no file. */
-export function addSidParams(address: string): string {
+function addSidParams(address: string): string {
   const { sid, UIN, CID } = ovConst.UserInfo;
   return `${address}${address.includes("?") ? "&" : "?"}sid=${sid}&uin=${UIN}&cid=${CID}`;
 }
 
 /** Puts the present identity in the place of an older one at the end of a stored address. */
-export function refreshSidParams(address: string): string {
+function refreshSidParams(address: string): string {
   return address && addSidParams(address.replace(/[?&]sid=[^&]*&uin=[^&]*&cid=[^&]*$/, ""));
 }
 
 /** `place` is the path between the file service and the hash. */
-export function getFileDownloadUrl(hash: string, fileName: string, place = "/"): string {
+function getFileDownloadUrl(hash: string, fileName: string, place = "/"): string {
   return addSidParams(`${fileService()}${place}${hash}/${encodeURI(fileName.toWellFormed())}`);
 }
 
 /** `size` is a text such as "120x120". */
-export function getFileThumbUrl(hash: string, place: string | undefined, size: string): string {
+function getFileThumbUrl(hash: string, place: string | undefined, size: string): string {
   return addSidParams(`${fileService()}${place ?? "/"}${hash}-${size}.jpg`);
 }
 
@@ -58,30 +58,30 @@ function fileService(): string {
   return `${getLocalHostPath()}/${ovConst.pathAliases.AliasFiles}`;
 }
 
-export function isImageHref(address: string | null | undefined): boolean {
+function isImageHref(address: string | null | undefined): boolean {
   const path = (address ?? "").replace(/[?#].*$/s, "").replace(/^[a-z][a-z\d+.-]*:\/\/[^/]*/i, "");
   const name = path.slice(path.lastIndexOf("/") + 1);
   return name.includes(".") && ["png", "jpg", "jpeg"].includes(extractFileExtension(name));
 }
 
-export function extractFileName(path: string): string {
+function extractFileName(path: string): string {
   return path.slice(Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1);
 }
 
 /** In lower case; a name without a dot is its own extension. */
-export function extractFileExtension(name: string | null | undefined): string {
+function extractFileExtension(name: string | null | undefined): string {
   return name ? name.slice(name.lastIndexOf(".") + 1).toLowerCase() : "";
 }
 
 /** The place that a file of this kind of chat belongs to. */
-export function getCurrentChantTypeForFiles(kind: string): number {
+function getCurrentChantTypeForFiles(kind: string): number {
   const { private: own, conf, forum, kanban, bbs } = ovConst.whereFiles;
   const places: Record<string, number> = { UIN: own, UID: conf, Forum: forum, Kanban: kanban, BBS: bbs };
   return places[kind] ?? own;
 }
 
 /** A hash that is fed piece by piece; its end gives 40 hexadecimal digits. */
-export function SHA1(): { append(data: string | number[] | ArrayBuffer | Uint8Array): void; end(): string } {
+function SHA1(): { append(data: string | number[] | ArrayBuffer | Uint8Array): void; end(): string } {
   const hash = sha1.create();
   return { append: (data) => void hash.update(data), end: () => hash.hex() };
 }
@@ -90,13 +90,13 @@ export function SHA1(): { append(data: string | number[] | ArrayBuffer | Uint8Ar
 const publicStunServer = "stun:stun.l.google.com:19302";
 
 /** What the server answers to whoever joins a call or a media conference. */
-export interface JoinReply {
+interface JoinReply {
   TURNPort: number | string;
   UserName: string;
   Credential: string;
 }
 
-export function makeIceServers(join: JoinReply): RTCIceServer[] {
+function makeIceServers(join: JoinReply): RTCIceServer[] {
   const host = hostInUse().toLowerCase();
   const own = `${host}:${join.TURNPort}`;
   const urls = [`stun:${own}`, `turn:${own}?transport=udp`, `turn:${own}?transport=tcp`];
@@ -106,7 +106,7 @@ export function makeIceServers(join: JoinReply): RTCIceServer[] {
   ];
 }
 
-export function isValidIpAddressV6(text: string): boolean {
+function isValidIpAddressV6(text: string): boolean {
   const [, address] = /^\s*([\da-f:.]+)(?:%\S+)?\s*$/i.exec(text) ?? [];
   return address !== undefined && URL.canParse(`http://[${address}]/`);
 }

@@ -5,12 +5,12 @@
 declare module "../ovServices.ts" {
   interface OvService extends DataMembers {}
 }
-export type DataMembers = typeof dataMembers;
+type DataMembers = typeof dataMembers;
 
 export type PlainRecord = Record<string, unknown>;
 
 /** Copies the fields of the sources into the target, which it gives back; a later source wins. */
-export function Marge<T extends object, S extends object>(target: T, ...sources: (S | null | undefined)[]): T & S {
+function Marge<T extends object, S extends object>(target: T, ...sources: (S | null | undefined)[]): T & S {
   return Object.assign(target, ...sources);
 }
 
@@ -46,47 +46,42 @@ export function ObjToString(value: unknown): string | undefined {
   }
 }
 
-export function isArray(value: unknown): value is unknown[] {
+function isArray(value: unknown): value is unknown[] {
   return Array.isArray(value);
 }
 
-export function isString(value: unknown): value is string {
+function isString(value: unknown): value is string {
   return classTag(value) === "[object String]";
 }
 
-export function isNumber(value: unknown): value is number {
+function isNumber(value: unknown): value is number {
   return classTag(value) === "[object Number]";
 }
 
 /** A record: a plain object or an instance of one of our classes. */
-export function isObject(value: unknown): value is PlainRecord {
+function isObject(value: unknown): value is PlainRecord {
   return classTag(value) === "[object Object]";
 }
 
 /** True for everything but a record with at least one field. */
-export function isObjectEmpty(value: unknown): boolean {
+function isObjectEmpty(value: unknown): boolean {
   if (isObject(value)) for (const _ in value) return false;
   return true;
 }
 
-export function convertIntToBool(value: unknown): boolean {
+function convertIntToBool(value: unknown): boolean {
   return typeof value === "boolean" ? value : looselyEqual(value, 1);
 }
 
 /** The first index at or after `start`, -1 when there is none; a negative start counts from the end. 1 finds "1". */
-export function inArrayNoStrict(value: unknown, list: readonly unknown[] | null | undefined, start = 0): number {
+function inArrayNoStrict(value: unknown, list: readonly unknown[] | null | undefined, start = 0): number {
   if (!list) return -1;
   const from = start < 0 ? Math.max(list.length + start, 0) : start;
   return list.findIndex((item, index) => index >= from && index in list && looselyEqual(item, value));
 }
 
 /** The index of the first record whose field, or any of whose fields when none is named, equals the value; else -1. */
-export function findItemInArrayOfObj(
-  list: readonly object[],
-  value: unknown,
-  field?: string,
-  ignoreCase = false,
-): number {
+function findItemInArrayOfObj(list: readonly object[], value: unknown, field?: string, ignoreCase = false): number {
   const wanted = isString(value) ? value.toLowerCase() : undefined;
   const matches = (own: unknown): boolean =>
     ignoreCase ? isString(own) && own.toLowerCase() === wanted : looselyEqual(own, value);
@@ -94,11 +89,7 @@ export function findItemInArrayOfObj(
 }
 
 /** The records of a map as a list. With a key field each record learns its own key first. */
-export function convertObjToArray<T extends object>(
-  map: Record<string, T | unknown>,
-  keyField?: string,
-  copy = false,
-): T[] {
+function convertObjToArray<T extends object>(map: Record<string, T | unknown>, keyField?: string, copy = false): T[] {
   const list: T[] = [];
   for (const [key, record] of Object.entries(map)) {
     if (!isObject(record)) continue;
@@ -109,14 +100,14 @@ export function convertObjToArray<T extends object>(
 }
 
 /** Cuts a text at the separator; the nothing behind a closing separator is no piece. */
-export function StringToArray(text: string | null | undefined, separator: string): string[] {
+function StringToArray(text: string | null | undefined, separator: string): string[] {
   if (!text) return [];
   const pieces = text.split(separator);
   if (pieces.at(-1) === "") pieces.pop();
   return pieces;
 }
 
-export function trim(value: string | number): string {
+function trim(value: string | number): string {
   return String(value).trim();
 }
 
@@ -140,14 +131,14 @@ export function RandomHash(length: number, special = false): string {
 }
 
 /** What a task is called with as `this`: it goes on with `this.next(...)`, whose arguments the following task gets. */
-export interface TaskContext {
+interface TaskContext {
   next(...args: unknown[]): void;
   Next(...args: unknown[]): void;
 }
-export type Task<C extends object> = (this: TaskContext & C, ...args: never[]) => void;
+type Task<C extends object> = (this: TaskContext & C, ...args: never[]) => void;
 
 /** Asynchronous steps, one after the other, once. */
-export class TaskList<C extends object = object> {
+class TaskList<C extends object = object> {
   readonly #tasks: Task<C>[] = [];
   readonly #context: TaskContext & C;
 

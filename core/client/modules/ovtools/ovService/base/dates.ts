@@ -4,10 +4,10 @@ import { ovConst } from "../../../../source/service/ovConst.ts";
 declare module "../ovServices.ts" {
   interface OvService extends DateMembers {}
 }
-export type DateMembers = typeof dateMembers;
+type DateMembers = typeof dateMembers;
 
 /** What a record of the server carries of its time. */
-export interface Timed {
+interface Timed {
   dtUTC?: string | null;
   dt?: string | null;
 }
@@ -16,7 +16,7 @@ export interface Timed {
  * Writes a date, or a time of the server ("dd.mm.yyyy.hh.nn.ss", maybe with milliseconds), in a format of the tokens
  * below. Each token counts once. Nothing gives an empty text.
  */
-export function formatDate(value: Date | string | null | undefined, format: string, utc = false): string {
+function formatDate(value: Date | string | null | undefined, format: string, utc = false): string {
   if (!value) return "";
   const time = typeof value === "string" ? wireFields(value) : dateFields(value, utc);
   let text = format;
@@ -30,7 +30,7 @@ export function formatDate(value: Date | string | null | undefined, format: stri
  * Turns a time of the server, which is in UTC, into local time; with `utc` a local time into UTC. Takes a date, a
  * number of milliseconds, the text of a time, or a record that has one.
  */
-export function utcTime(
+function utcTime(
   value: Date | number | string | Timed | null | undefined,
   utc = false,
   format = "dd.mm.yyyy.hh.nn.ss.zzz",
@@ -52,7 +52,7 @@ export function wireDate(text: string, utc = true): Date {
 const daysBefore1970 = 719_162; // since 1 January of year 1
 
 /** A file's time as uploads carry it: milliseconds of the UTC day, ".", number of the day since year 1. */
-export function fileTimeStamp(time: Date | number | string = Date.now()): string {
+function fileTimeStamp(time: Date | number | string = Date.now()): string {
   const ms = new Date(time).getTime();
   const day = Math.floor(ms / ovConst.oneDay);
   return `${ms - day * ovConst.oneDay}.${day + daysBefore1970 + 1}`;

@@ -5,9 +5,9 @@ import { ovService } from "../ovServices.ts";
 declare module "../ovServices.ts" {
   interface OvService extends ForwardMembers {}
 }
-export type ForwardMembers = typeof forwardMembers;
+type ForwardMembers = typeof forwardMembers;
 
-export interface ForwardContainer {
+interface ForwardContainer {
   Schema: 1;
   AuthorUIN: number;
   /** 1 a private dialog, 2 a conference. */
@@ -27,7 +27,7 @@ export interface ForwardContainer {
 }
 
 /** Reads the body of a forwarded message; null when it is broken or holds what can't be forwarded. */
-export function parseForwardContainer(body: unknown): ForwardContainer | null {
+function parseForwardContainer(body: unknown): ForwardContainer | null {
   const container = ovService.StringToObj(body);
   if (!ovService.isObject(container) || container.Schema !== 1) return null;
   const { SourcePlace, Original } = container;
@@ -48,7 +48,7 @@ const notForwardable = new Set([
   57, 60, 61, 62, 63, 64, 65,
 ]);
 
-export function isForwardableType(type: number | string): boolean {
+function isForwardableType(type: number | string): boolean {
   const number = Number(type);
   return number >= CMD.msgType.TEXT && !notForwardable.has(number);
 }

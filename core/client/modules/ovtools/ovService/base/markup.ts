@@ -8,13 +8,13 @@ import { escapeMarkup, Markup, markup, trusted } from "../../../../source/ui/mar
 declare module "../ovServices.ts" {
   interface OvService extends MarkupMembers {}
 }
-export type MarkupMembers = typeof markupMembers;
+type MarkupMembers = typeof markupMembers;
 
 /** Gives the name by which a user is shown, for mentions that came without one. */
-export type NameOf = (uin: number) => string | undefined;
+type NameOf = (uin: number) => string | undefined;
 
 /** Draws the components in a message whose text is escaped already. Titled links are left for `ReplaceURLs` to find. */
-export function replaceOvComponents(message: Markup, nameOf?: NameOf): Markup {
+function replaceOvComponents(message: Markup, nameOf?: NameOf): Markup {
   const pieces = message.text.split(ovConst.terminator2);
   return new Markup(pieces.map((piece, i) => (i % 2 ? component(piece, nameOf) : piece)).join(""));
 }
@@ -75,7 +75,7 @@ function encodeTitle(title: string): string {
 }
 
 /** Takes a link with a title apart again; null when it has none. The title is ready for use in markup. */
-export function splitOrvaneLink(link: Markup | string): { href: string; title: Markup } | null {
+function splitOrvaneLink(link: Markup | string): { href: string; title: Markup } | null {
   const address = String(link);
   const marker = address.indexOf(ovConst.orvaneLinkTitle);
   if (marker < 1) return null;

@@ -4,35 +4,35 @@ import { isKnownHost } from "../linkRules.ts";
 declare module "../ovServices.ts" {
   interface OvService extends PageMembers {}
 }
-export type PageMembers = typeof pageMembers;
+type PageMembers = typeof pageMembers;
 
-export type TextField = HTMLInputElement | HTMLTextAreaElement;
+type TextField = HTMLInputElement | HTMLTextAreaElement;
 
-export function showView(element: Element | null | undefined): void {
+function showView(element: Element | null | undefined): void {
   element?.classList.remove("hidden");
 }
 
-export function hideView(element: Element | null | undefined): void {
+function hideView(element: Element | null | undefined): void {
   element?.classList.add("hidden");
 }
 
-export function getCaretPosition(field: TextField): number {
+function getCaretPosition(field: TextField): number {
   return field.selectionStart ?? 0;
 }
 
 /** Selects a number of characters from the position on, or puts the caret there. */
-export function setCaretPosition(field: TextField, position: number, length = 0): void {
+function setCaretPosition(field: TextField, position: number, length = 0): void {
   field.setSelectionRange(position, position + length);
 }
 
 /** Puts a text in the place of the selection; gives the place of the caret, which stands behind it. */
-export function insertAtCursor(field: TextField, text: string): number {
+function insertAtCursor(field: TextField, text: string): number {
   const end = field.value.length;
   field.setRangeText(text, field.selectionStart ?? end, field.selectionEnd ?? end, "end");
   return getCaretPosition(field);
 }
 
-export interface TextSelection {
+interface TextSelection {
   selectionStart: number;
   selectionEnd: number;
   /** The text before, inside and behind the selection; absent when nothing is selected. */
@@ -41,19 +41,19 @@ export interface TextSelection {
   postfix?: string;
 }
 
-export function getSelectedText({ selectionStart, selectionEnd, value }: TextField): TextSelection {
+function getSelectedText({ selectionStart, selectionEnd, value }: TextField): TextSelection {
   const start = selectionStart ?? 0;
   const end = selectionEnd ?? start;
   const parts = { prefix: value.slice(0, start), infix: value.slice(start, end), postfix: value.slice(end) };
   return { selectionStart: start, selectionEnd: end, ...(start !== end && parts) };
 }
 
-export function setSelectionText(field: TextField, start: number, end: number): void {
+function setSelectionText(field: TextField, start: number, end: number): void {
   field.setSelectionRange(Math.min(start, end), end);
 }
 
 /** Leaves the browser's own menu to text fields: lists and panels show theirs, or none. */
-export function disableContextMenu(view: Element): void {
+function disableContextMenu(view: Element): void {
   view.addEventListener("contextmenu", (event) => {
     const [inner] = event.composedPath();
     if (!(inner instanceof HTMLInputElement) && !(inner instanceof HTMLTextAreaElement)) event.preventDefault();
@@ -61,7 +61,7 @@ export function disableContextMenu(view: Element): void {
 }
 
 /** Whether the whole of a typed text is one link: with a scheme, or a host of a well-known domain. */
-export function CheckLink(text: string): boolean {
+function CheckLink(text: string): boolean {
   if (/^[a-z\d][a-z\d.-]*:\/\/[^\s<>()[\]|]+$/i.test(text)) return true;
   const [, host] = /^([^\s/;?#]+)(?:[/;][^#?<>\s]*)?(?:\?[^#<>\s]*)?(?:#[^<>\s]*)?$/.exec(text) ?? [];
   return host !== undefined && isKnownHost(host);

@@ -5,10 +5,10 @@ import { ovService } from "../ovServices.ts";
 declare module "../ovServices.ts" {
   interface OvService extends SessionMembers {}
 }
-export type SessionMembers = typeof sessionMembers;
+type SessionMembers = typeof sessionMembers;
 
 /** Whether the own user, or the owner of the given rights text, holds the right. */
-export function checkRights(right: number | string, rights?: string): boolean {
+function checkRights(right: number | string, rights?: string): boolean {
   const index = Number.parseInt(String(right), 10) - 1;
   if (Number.isNaN(index)) return false;
   return rights === undefined ? ovConst.MyRightsSet[index] === true : rights[index] === "1";
@@ -18,7 +18,7 @@ export function checkRights(right: number | string, rights?: string): boolean {
  * The page's local storage, with every value as JSON. What is kept here is a convenience: when the storage is full or
  * switched off, the client forgets it and works on.
  */
-export const storage = {
+const storage = {
   /** The stored value; null when there is none. */
   get(key: string): unknown {
     try {
@@ -53,14 +53,14 @@ export const storage = {
 const fields = ovConst.storageFields;
 
 /** Remembers the login, never a password. Not to be remembered also means that the login's token is dropped. */
-export function SaveSessionSettings(login: string, remember = false): void {
+function SaveSessionSettings(login: string, remember = false): void {
   storage.put(fields.Login, login);
   removePasswords();
   if (remember) storage.put(fields.Rm, true);
   else forget();
 }
 
-export function LoadSessionSettings(): { login: string; rm: boolean } {
+function LoadSessionSettings(): { login: string; rm: boolean } {
   return {
     login: String(storage.get(fields.Login) ?? ""),
     rm: ovService.convertIntToBool(storage.get(fields.Rm)),
@@ -68,7 +68,7 @@ export function LoadSessionSettings(): { login: string; rm: boolean } {
 }
 
 /** Forgets the remembered login; `noAutoConnect` keeps the next start from logging in by itself. */
-export function ClearSessionSettings(keepLogin = false, noAutoConnect = false): void {
+function ClearSessionSettings(keepLogin = false, noAutoConnect = false): void {
   if (!keepLogin) storage.remove(fields.Login);
   removePasswords();
   forget();

@@ -6,13 +6,13 @@ import { ovService } from "../ovServices.ts";
 declare module "../ovServices.ts" {
   interface OvService extends TextMembers {}
 }
-export type TextMembers = typeof textMembers;
+type TextMembers = typeof textMembers;
 
-export type TextItem = string | number | boolean | null | undefined;
+type TextItem = string | number | boolean | null | undefined;
 /** What fills the places of a text: a list, or a single value. */
 export type TextItems = readonly TextItem[] | TextItem;
 
-export interface TextRequest {
+interface TextRequest {
   id: number | string;
   items?: TextItems;
   /** The place that the items fill, "%s" unless given. */
@@ -29,7 +29,7 @@ const ownSource = "chat";
  * The text of a number with the items put in. A text in place of the number is used as it is. A number without a text
  * gives itself, so that a gap in a table shows where it is.
  */
-export function Lang(what: number | string | TextRequest, items?: TextItems, term?: string): string {
+function Lang(what: number | string | TextRequest, items?: TextItems, term?: string): string {
   if (typeof what === "string") return myReplace(what, items, term);
   const request: TextRequest = typeof what === "number" ? { id: what, items, term } : what;
   const table = ovConst[`LMSG_${request.from || ownSource}`];
@@ -47,20 +47,20 @@ export function Lang(what: number | string | TextRequest, items?: TextItems, ter
 }
 
 /** Puts the items in for the terms, one after the other. A term that an item brings along is filled by the next item. */
-export function myReplace(text: string, items?: TextItems, term = "%s"): string {
+function myReplace(text: string, items?: TextItems, term = "%s"): string {
   let filled = text;
   for (const item of asList(items)) filled = filled.replace(term, () => String(item));
   return filled;
 }
 
 /** The text of an error number; nothing when it has none. */
-export function errorText(code: number | string, items?: TextItems): string | undefined {
+function errorText(code: number | string, items?: TextItems): string | undefined {
   const text = ovConst.ErrorText[code];
   return text === undefined ? undefined : myReplace(text, items);
 }
 
 /** Fills every "#{key}" of a template. */
-export function myReplaceFormated(template: string, values: Record<string, TextItem>): string {
+function myReplaceFormated(template: string, values: Record<string, TextItem>): string {
   let text = template;
   for (const [key, value] of Object.entries(values)) text = text.replaceAll(`#{${key}}`, () => String(value));
   return text;
@@ -72,7 +72,7 @@ export interface ListChoice {
 }
 
 /** The texts of a range of numbers as choices of a list, whose ids count from the offset. */
-export function getLanguagesItems(first: number, last: number, offset = 0, from = "common"): ListChoice[] {
+function getLanguagesItems(first: number, last: number, offset = 0, from = "common"): ListChoice[] {
   const items: ListChoice[] = [];
   for (let id = first; id <= last; id++) {
     items.push({ id: String(id - first + offset), value: ovService.Lang({ id, from }) });
@@ -81,7 +81,7 @@ export function getLanguagesItems(first: number, last: number, offset = 0, from 
 }
 
 /** The name of a presence, the own one unless given. */
-export function getMyStatusTxt(state: number = ovConst.UserInfo.onlineState): string | undefined {
+function getMyStatusTxt(state: number = ovConst.UserInfo.onlineState): string | undefined {
   const { online, offline, away, dnd, webOnline } = ovConst.states;
   const texts = new Map<number, number>([
     [online, 30],
@@ -98,7 +98,7 @@ export function getMyStatusTxt(state: number = ovConst.UserInfo.onlineState): st
 const initials = /([\p{L}\p{N}])(?:.+(?<![\s\-._()])[\s\-._()]+([\p{L}\p{N}]))?/su;
 
 /** The initials that stand in for a missing picture: "JS" for John Smith. */
-export function getTwoLettersName(name: string | null | undefined): string {
+function getTwoLettersName(name: string | null | undefined): string {
   if (!name) return "U";
   const found = initials.exec(name);
   const letters = found ? found[1] + (found[2] ?? "") : ([...name][0] as string);
@@ -107,7 +107,7 @@ export function getTwoLettersName(name: string | null | undefined): string {
 
 const sizeUnits = ["B", "KB", "MB", "GB", "TB", "PB", "EB"];
 
-export function formatFileSize(bytes: number | string, whole = false): string {
+function formatFileSize(bytes: number | string, whole = false): string {
   let size = Number(bytes);
   let unit = 0;
   while (size > 1024 && unit < sizeUnits.length - 1) {
@@ -119,11 +119,7 @@ export function formatFileSize(bytes: number | string, whole = false): string {
 }
 
 /** An icon of the icon font by its class ("fa-share"); attributes are a record, or markup that is taken as it stands. */
-export function insertIco(
-  icon: string,
-  size = "fa-lg",
-  attributes: Record<string, TextItem> | Markup | "" = "",
-): Markup {
+function insertIco(icon: string, size = "fa-lg", attributes: Record<string, TextItem> | Markup | "" = ""): Markup {
   const more =
     typeof attributes === "string" || "text" in attributes
       ? attributes
@@ -136,7 +132,7 @@ export function insertIco(
 const smileysFolder = "modules/smileys/";
 
 /** The picture of an emoji, by its code point as a number or in hexadecimal digits. Copied, it is the emoji itself. */
-export function insertSmileyImg(codePoint: number | string, extraClass = ""): Markup {
+function insertSmileyImg(codePoint: number | string, extraClass = ""): Markup {
   const digits = typeof codePoint === "number" ? codePoint.toString(16) : codePoint;
   const code = digits.toUpperCase().padStart(4, "0"); // as the files are named
   const character = String.fromCodePoint(Number.parseInt(code, 16));

@@ -41,9 +41,9 @@ interface DeleteAction<T> extends ItemAction<T> {
   confirm: (items: readonly T[]) => void;
 }
 
-export type ListAction<T> = NameAction<T> | DeleteAction<T>;
+type ListAction<T> = NameAction<T> | DeleteAction<T>;
 
-export interface ButtonsList {
+interface ButtonsList {
   /** The row of buttons; empty when no action is shown there. */
   btnList(): TemplateResult;
   /** The entries of the list's menu. */
