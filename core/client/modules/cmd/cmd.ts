@@ -4,7 +4,7 @@ import * as enums from "./enums.ts";
 import { Errors, nsInternalErrors } from "./errors.ts";
 import { RS } from "./rights.ts";
 import { serverCommands } from "./serverCommands.ts";
-import { accordance, serviceCommands } from "./serviceCommands.ts";
+import { accordance, denied, serviceCommands } from "./serviceCommands.ts";
 
 /** Words that travel between the page and the host and mean no command of the server's protocol. */
 const localCommands = {
@@ -61,6 +61,7 @@ export const CMD = {
   Errors,
   nsInternalErrors,
   accordance,
+  denied,
   updatePackets: ["updatewin32next.zip", "updatemac.zip", "updatelinux.zip"],
   ...ECMD,
 } as const;

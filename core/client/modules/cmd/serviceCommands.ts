@@ -128,3 +128,15 @@ export const accordance = {
   "navSettings/Others": "/serverhelp/#{lang}/others.html",
   orvane_versions: "/serverhelp/#{lang}/orvaneversions.html",
 } as const;
+
+/** Page that answers a refused access, with the help on error 279 in three languages. */
+export const denied = `<!DOCTYPE html><html><head><meta charset="utf-8"></head><body style="font-family:'Courier New',monospace">Access denied<br>${[
+  "ua",
+  "ru",
+  "en",
+]
+  .map((lang) => {
+    const address = `/serverhelp/${lang}/index.html?orvaneclienterrors0279.htm`;
+    return `${lang.toUpperCase()}: <a href="${address}" target="_blank">${address}</a>`;
+  })
+  .join("<br>")}</body></html>`;
