@@ -27,8 +27,6 @@ export const OVServer: OVServerRecord = {
   MinimumVersion: "2026.3.0",
   sendBufferSize: 10240,
   maxUploadData: 600_000_000,
-  CompanyName: "",
-  ServerName: "",
   Host: "127.0.0.1",
 };
 
@@ -40,8 +38,6 @@ export interface OVServerRecord {
   /** Characters of local log text in one chunk, and the largest chunk that may be asked for. */
   readonly sendBufferSize: number;
   readonly maxUploadData: number;
-  CompanyName: string;
-  ServerName: string;
   readonly Host: string;
 
   /** Facts of the current server: absent until the first connection, and kept until the next one writes them. */
@@ -52,7 +48,6 @@ export interface OVServerRecord {
   SID?: string;
   CID?: string | number;
   ServerID?: string;
-  useAltAddr?: boolean;
 }
 
 /** Folders of the program and of the profile. */
@@ -67,8 +62,7 @@ export const OVPathes = {
 
 /** Fills the profile's folders once the profile is known. */
 export function InitOVPathes(profileFolder: string): void {
-  const base = profileFolder.endsWith("/") ? profileFolder : `${profileFolder}/`;
-  OVPathes.ProfilNode = `${base}node/`;
-  OVPathes.Uploads = `${base}node/uploads/`;
-  OVPathes.History = `${base}logs/`;
+  OVPathes.ProfilNode = `${profileFolder}/node/`;
+  OVPathes.Uploads = `${profileFolder}/node/uploads/`;
+  OVPathes.History = `${profileFolder}/logs/`;
 }

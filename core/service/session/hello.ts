@@ -58,8 +58,6 @@ export function receiveHello(connection: ClientConnect, hello: ServerHello): voi
   OVServer.PortNode = hello.PortNode;
   OVServer.HTTPS = hello.HTTPS;
   OVServer.PortFTP = hello.PortFTP;
-  OVServer.CompanyName = hello.Registered ?? "";
-  OVServer.ServerName = hello.ServName ?? "";
   OVServer.CID = hello.CID;
   info(`ServerID: ${hello.ID}`);
   if (GetLogLevel() >= logLevel.L_Full) log(`Hello:\n${JSON.stringify(hello)}`, logLevel.L_Full);

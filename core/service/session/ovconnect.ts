@@ -62,6 +62,7 @@ export class ClientConnect {
   /** Runs whenever the connection is closed, which may be reported more than once. */
   onDisconnect: (() => void) | null = null;
   protocolVersion = OVServer.ProtocolVersion;
+  useAltAddr = false;
   readonly tokenRequests: TokenRequest[] = [];
   readonly watch = new LineWatch();
 
@@ -86,7 +87,6 @@ export class ClientConnect {
   /** Looks for the server at its address, then at the alternate one, and connects to the one that answers. */
   async open(): Promise<void> {
     const { host, port, altHost, altPort } = this.UserInfo;
-    OVServer.useAltAddr = false;
     try {
       await this.tryAddress(host, port);
     } catch (first) {
@@ -94,7 +94,7 @@ export class ClientConnect {
       if (!altHost || !altPort) return this.refuse(first);
       error(`Error test connection1: ${failureText(first)}`);
       error("Try alternative connection");
-      OVServer.useAltAddr = true;
+      this.useAltAddr = true;
       // A server that says why it turns the client away tells more than an address where there is none.
       await this.tryAddress(altHost, altPort).catch((second) => this.refuse(refusalOf(first) ? first : second));
     }

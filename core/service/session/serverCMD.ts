@@ -29,9 +29,9 @@ export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
     important(`User UIN: ${record.UIN} Successfully Logged In! sID: ${UserInfo.sessionID}`, logLevel.L_Full);
     Object.assign(record, {
       ...serverFacts(connection),
-      CompanyName: OVServer.CompanyName,
-      ServerName: OVServer.ServerName,
-      useAltAddr: OVServer.useAltAddr,
+      CompanyName: ServerInfo.Registered ?? "",
+      ServerName: ServerInfo.ServName ?? "",
+      useAltAddr: connection.useAltAddr,
       ServID: ServerInfo.ID,
       CID: ServerInfo.CID,
       CurrentDT: ServerInfo.CurrentDT,
