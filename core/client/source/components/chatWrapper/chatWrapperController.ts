@@ -4,6 +4,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
+import { askDelayedCommands } from "./delayedCommands.ts";
 import { frames } from "./frames.ts";
 import { guardClipboard, guardDrops } from "./guards.ts";
 import { RightSide } from "./rightSide.ts";
@@ -140,6 +141,7 @@ export function chatWrapperController(root: RootScope): void {
     mayHaveDialogs = ovService.checkRights(RS.QCommonAllowDialogs);
     tellHost(CMD.ce_content_protection, ovService.checkRights(RS.QSecurityAllowInterfaceScreenShots));
     showLeft();
+    void askDelayedCommands(root);
     const stored = await options.load();
     right.restore(stored);
     if (stored.leftWidth) state.leftWidth = stored.leftWidth;

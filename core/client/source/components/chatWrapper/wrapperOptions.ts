@@ -1,4 +1,3 @@
-import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { RightSideOptions } from "./rightSide.ts";
@@ -17,7 +16,6 @@ interface OptionsKeeper {
 }
 
 const saveDelay = 200;
-const askDelay = 100;
 
 export function optionsKeeper(root: RootScope): OptionsKeeper {
   let isLoaded = false;
@@ -30,7 +28,6 @@ export function optionsKeeper(root: RootScope): OptionsKeeper {
       if (typeof options.currentDownloadFolder === "string") {
         ovConst.currentDownloadFolder = options.currentDownloadFolder;
       }
-      askDelayedCommands(root, Number(options.TechID) || 0);
       return options;
     },
     keep(changes) {
@@ -44,12 +41,4 @@ export function optionsKeeper(root: RootScope): OptionsKeeper {
       changed = { ...changed, ...changes };
     },
   };
-}
-
-/** Orders that the server gave while the user was away; `known` is the last that was taken. */
-function askDelayedCommands(root: RootScope, known: number): void {
-  const { TechID = 0 } = ovConst.UserInfo;
-  if (known === Number(TechID)) return;
-  setTimeout(() => root.SendCMDToServer([CMD.cs_get_delayed_commands, ovConst.SessionID, known]), askDelay);
-  void root.Storage.options.save({ TechID });
 }
