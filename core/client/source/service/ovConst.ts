@@ -11,7 +11,7 @@ import { keyCodes } from "./keyCodes.ts";
 export type { ClientSettings };
 
 /** Texts of one source by their number. */
-export type TextTable = Record<string, string>;
+type TextTable = Record<string, string>;
 
 /** The login of the current or the next session. */
 export interface LoginInfo {

@@ -15,8 +15,8 @@ type Signature<N extends EventName> = PageEvents[N] extends (...args: infer A) =
   ? { args: A; answer: R }
   : never;
 export type EventArgs<N extends EventName> = Signature<N>["args"];
-export type EventAnswer<N extends EventName> = Signature<N>["answer"];
-export type EventHandler<N extends EventName> = (event: { name: N }, args: EventArgs<N>) => EventAnswer<N>;
+type EventAnswer<N extends EventName> = Signature<N>["answer"];
+type EventHandler<N extends EventName> = (event: { name: N }, args: EventArgs<N>) => EventAnswer<N>;
 type AnyHandler = (event: { name: string }, args: unknown[]) => unknown;
 
 class Scope {
