@@ -1,9 +1,8 @@
-import { once } from "node:events";
 import { readFileSync } from "node:fs";
-import { createConnection, createServer, type Server } from "node:net";
+import { type AddressInfo, createConnection, createServer, type Server } from "node:net";
 import { WriteFile } from "./service/files.ts";
-import { isPortBusy } from "./service/net.ts";
-import { immediately, log, warn } from "./service/quorlConsole.ts";
+import { listenFrom } from "./service/net.ts";
+import { log, warn } from "./service/quorlConsole.ts";
 
 /**
  * One host runs per profile. It listens on the loopback network, and the file "logs/pid" of the profile tells where: the
@@ -57,12 +56,6 @@ export function callRunningInstance(pidPath: string): Promise<boolean> {
 
 /** Waits for later starts of this installation; `show` brings the window forward. Without a free port nobody waits. */
 export async function listenForStarts(pidPath: string, id: string, show: () => void): Promise<Server | undefined> {
-  const previousPort = readPidFile(pidPath)?.port;
-  const sayBusy = (): undefined => {
-    if (previousPort !== startLocalPort) return;
-    const next = startLocalPort + 1;
-    immediately(`startLocalPort === port from pidFile and busy, try use next port: ${next}`);
-  };
   const server = createServer((socket) => {
     socket.on("error", (failure) => warn(`localSRV.socket: ${failure.message}`));
     socket.once("data", (text) => {
@@ -72,19 +65,10 @@ export async function listenForStarts(pidPath: string, id: string, show: () => v
       if (isOurs) show();
     });
   });
+  if (!(await listenFrom(server, startLocalPort, 10, "127.0.0.1"))) return undefined;
   server.on("error", (failure) => warn(`localSRV: ${failure.message}`));
-  for (;;) {
-    const port = await isPortBusy(startLocalPort, sayBusy, 10, "127.0.0.1");
-    if (!port) return undefined;
-    // Another installation that starts at the same moment may have taken the port meanwhile.
-    if (!(await listens(server, port))) continue;
-    await WriteFile(pidPath, `${id}\r\n${port}`);
-    return server;
-  }
+  const { port } = server.address() as AddressInfo;
+  await WriteFile(pidPath, `${id}\r\n${port}`);
+  log(`Later starts call at port ${port}`);
+  return server;
 }
-
-const listens = (server: Server, port: number): Promise<boolean> =>
-  once(server.listen(port, "127.0.0.1"), "listening").then(
-    () => true,
-    () => false,
-  );

@@ -1,9 +1,8 @@
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
-import { createServer } from "node:net";
+import type { Server } from "node:net";
 import { type NetworkInterfaceInfo, networkInterfaces } from "node:os";
-import { setTimeout as wait } from "node:timers/promises";
-import { error, info, log, logLevel, reason } from "./quorlConsole.ts";
+import { error, info, log, logLevel, messageOf, reason } from "./quorlConsole.ts";
 import { readRecord } from "./text.ts";
 
 /** Servers listen for requests on the first port and answer to the second. */
@@ -11,31 +10,17 @@ const discoveryPort = 2004;
 const answerPort = 2005;
 const searchTime = 2000;
 
-/**
- * Finds a port to listen on: the given one, or one of as many after it as there are further tries. Gives nothing when
- * all of them are busy. The listener for each busy port may end the search by returning true.
- */
-export async function isPortBusy(
-  port: number,
-  onBusy?: (port: number, failure: unknown) => boolean | undefined,
-  tries = 0,
-  host = "0.0.0.0",
-): Promise<number | undefined> {
-  for (let candidate = port; candidate <= port + tries; candidate++) {
-    info(`Testing port: ${candidate}`);
-    const listener = createServer();
+/** Lets a server listen on a port or, while that is taken, on one of so many after it. False when all of them are. */
+export async function listenFrom(server: Server, port: number, more: number, host: string): Promise<boolean> {
+  for (let candidate = port; candidate <= port + more; candidate++) {
     try {
-      await once(listener.listen(candidate, host), "listening");
+      await once(server.listen(candidate, host), "listening");
+      return true;
     } catch (failure) {
-      if (onBusy?.(candidate, failure)) return undefined;
-      continue;
+      info(`Port ${candidate} can't be used: ${messageOf(failure)}`);
     }
-    listener.close();
-    await once(listener, "close");
-    await wait(100);
-    return candidate;
   }
-  return undefined;
+  return false;
 }
 
 /** What a chat server tells of itself when it is looked for. It comes from anyone on the network. */

@@ -16,7 +16,7 @@ test("the client opens its window, and the page gets its answers from the host",
 
 test("a second start brings the window forward and ends", async () => {
   await using client = await startClient();
-  await client.logged("Testing port");
+  await client.logged("Later starts call");
   await using second = await startHost({ home: client.home });
   assert.equal(await second.exited, 0);
   assert.equal(

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
-import { createServer } from "node:net";
+import { type AddressInfo, createServer } from "node:net";
 import { test } from "node:test";
-import { findOrvaneServer, isPortBusy } from "../../core/service/net.ts";
+import { findOrvaneServer, listenFrom } from "../../core/service/net.ts";
 
 test("looking for servers reports those that answer, and passes over whatever else arrives", async () => {
   const server = createSocket({ type: "udp4", reuseAddr: true }).bind(2004, "127.0.0.255");
@@ -23,13 +23,11 @@ test("looking for servers reports those that answer, and passes over whatever el
   assert.deepEqual(found, [[{ Port: 2004, ServName: "Office" }, "127.0.0.255"]]);
 });
 
-test("the first free port is found behind busy ones", async () => {
-  const taken = createServer().listen(32019, "127.0.0.1");
-  await once(taken, "listening");
-  const busy: number[] = [];
-  const note = (port: number): undefined => void busy.push(port);
-  assert.equal(await isPortBusy(32019, note, 10, "127.0.0.1"), 32020);
-  assert.equal(await isPortBusy(32019, note, 0, "127.0.0.1"), undefined);
-  assert.deepEqual(busy, [32019, 32019]);
-  taken.close();
+test("a server listens on the first free port behind the taken ones", async () => {
+  const [first, second, third] = [createServer(), createServer(), createServer()];
+  assert.ok(await listenFrom(first, 32019, 0, "127.0.0.1"));
+  assert.ok(!(await listenFrom(second, 32019, 0, "127.0.0.1")));
+  assert.ok(await listenFrom(third, 32019, 10, "127.0.0.1"));
+  assert.equal((third.address() as AddressInfo).port, 32020);
+  for (const server of [first, third]) server.close();
 });
