@@ -2,7 +2,7 @@ import { accessSync, constants, existsSync } from "node:fs";
 import { dirname } from "node:path";
 import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 import type { ClientSettings } from "../client/modules/cmd/channelRecords.ts";
-import { GetLogLevel, immediately, log, logLevel, messageOf, reason } from "./quorlConsole.ts";
+import { immediately, log, logLevel, messageOf, reason } from "./quorlConsole.ts";
 
 const sqlite = process.getBuiltinModule("node:sqlite");
 if (!sqlite) {
@@ -84,10 +84,8 @@ export function run<Row extends object>(sql: string, params: readonly Bindable[]
   try {
     if (!connection) throw new Error("The profile database is not open");
     const rows = connection.prepare(sql).all(...params.map(toColumn)) as Row[];
-    if (GetLogLevel() >= logLevel.L_Extended) {
-      log(told(), logLevel.L_Extended);
-      if (!secret) log(`Result: ${JSON.stringify({ ROWS: rows })}`, logLevel.L_Extended);
-    }
+    log(told, logLevel.L_Extended);
+    if (!secret) log(() => `Result: ${JSON.stringify({ ROWS: rows })}`, logLevel.L_Extended);
     return rows;
   } catch (failure) {
     immediately(`${told()}\n${secret ? messageOf(failure) : reason(failure)}`);

@@ -20,13 +20,14 @@ export const SetLogLevel = (level: number): void => {
   current = level;
 };
 
-export const GetLogLevel = (): number => current;
+/** What to write; a function where the text costs something, which most ranks then spare. */
+type Text = string | (() => string);
 
-export const log = (text: string, level?: LineLevel): void => line("log", text, level);
-export const info = (text: string, level?: LineLevel): void => line("info", text, level);
-export const warn = (text: string, level?: LineLevel): void => line("warn", text, level);
-export const error = (text: string, level?: LineLevel): void => line("err", text, level);
-export const important = (text: string, level?: LineLevel): void => line("important", text, level);
+export const log = (text: Text, level?: LineLevel): void => line("log", text, level);
+export const info = (text: Text, level?: LineLevel): void => line("info", text, level);
+export const warn = (text: Text, level?: LineLevel): void => line("warn", text, level);
+export const error = (text: Text, level?: LineLevel): void => line("err", text, level);
+export const important = (text: Text, level?: LineLevel): void => line("important", text, level);
 
 /** Written whatever the current rank. */
 export const immediately = (text: string): void => line("now", text, true);
@@ -62,9 +63,9 @@ function localTime(): string {
   return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 19).replace("T", " ");
 }
 
-function line(kind: keyof typeof colours, text: string, level: LineLevel = logLevel.INFO): void {
+function line(kind: keyof typeof colours, text: Text, level: LineLevel = logLevel.INFO): void {
   if (level !== true && level > current) return;
-  const entry = `${localTime()} [${kind}] ${text}\n`;
+  const entry = `${localTime()} [${kind}] ${typeof text === "string" ? text : text()}\n`;
   process.stdout.write(process.stdout.isTTY ? styleText(colours[kind], entry) : entry);
   if (!mirror) return;
   try {

@@ -3,7 +3,7 @@ import type { ClientInformation, Numeric } from "../../client/modules/cmd/channe
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { hostState } from "../hostState.ts";
 import { macAddress, systemName } from "../machine.ts";
-import { GetLogLevel, info, log, logLevel } from "../quorlConsole.ts";
+import { info, log, logLevel } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
 import { versionToInt } from "../text.ts";
 import type { ClientConnect } from "./ovconnect.ts";
@@ -60,7 +60,7 @@ export function receiveHello(connection: ClientConnect, hello: ServerHello): voi
   OVServer.PortFTP = hello.PortFTP;
   OVServer.CID = hello.CID;
   info(`ServerID: ${hello.ID}`);
-  if (GetLogLevel() >= logLevel.L_Full) log(`Hello:\n${JSON.stringify(hello)}`, logLevel.L_Full);
+  log(() => `Hello:\n${JSON.stringify(hello)}`, logLevel.L_Full);
 
   if (!resolveTokenLogin(connection)) return;
   if (offersUpdate(hello)) {
@@ -104,7 +104,7 @@ function helloLine({ UserInfo, protocolVersion }: ClientConnect): string {
     Interfaces: [],
   };
   lastHello = hello;
-  if (GetLogLevel() >= logLevel.L_High) log(JSON.stringify(hello), logLevel.L_High);
+  log(() => JSON.stringify(hello), logLevel.L_High);
   hostState.isBrodcast = false;
   return commandLine(CMD.cs_hello, JSON.stringify(hello));
 }

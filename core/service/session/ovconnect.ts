@@ -3,7 +3,7 @@ import { gunzipSync } from "node:zlib";
 import { CMD, commandCode } from "../../client/modules/cmd/cmd.ts";
 import { isSecretCMD } from "../../client/modules/cmd/secretCommands.ts";
 import { redactSecrets } from "../crypto.ts";
-import { error, GetLogLevel, important, log, logLevel, messageOf, reason, warn } from "../quorlConsole.ts";
+import { error, important, log, logLevel, messageOf, reason, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
 import { isObject, readRecord, versionToInt } from "../text.ts";
 import { serverErrorText } from "../textTables.ts";
@@ -78,9 +78,7 @@ export class ClientConnect {
   private lastTraffic = Date.now();
 
   constructor(context: LoginContext) {
-    if (GetLogLevel() >= logLevel.L_Extended) {
-      log(`User try auth and send:\n${redactSecrets(context)}`, logLevel.L_Extended);
-    }
+    log(() => `User try auth and send:\n${redactSecrets(context)}`, logLevel.L_Extended);
     this.UserInfo = context;
   }
 
@@ -202,7 +200,7 @@ export class ClientConnect {
       return;
     }
     const { code: sent, packed, payload } = splitLine(line);
-    if (GetLogLevel() >= logLevel.L_Full) logReceived(sent, payload);
+    log(() => `Received from server: ${sent} ${withoutSecrets(sent, payload)}`, logLevel.L_Full);
     const code = commandCode(sent);
     if (!code) {
       error(`Server send unknown command: ${sent}`);
@@ -237,11 +235,7 @@ export class ClientConnect {
       return;
     }
     this.lastTraffic = Date.now();
-    if (GetLogLevel() >= logLevel.L_Full) {
-      const code = codeOf(line);
-      const shown = isSecretCMD(code) ? `CMD ${code}, length ${line.length} (hidden)` : line.trimEnd();
-      log(`Sending Data To Server: ${shown}`, logLevel.L_Full);
-    }
+    log(() => `Sending Data To Server: ${withoutSecrets(codeOf(line), line.trimEnd())}`, logLevel.L_Full);
     this.i++;
     const numbered = convertToEntities(numberLine(line, this.i));
     // A secured socket stalls when it is written to from inside its own events.
@@ -297,12 +291,9 @@ export class ClientConnect {
   }
 }
 
-function logReceived(code: string, payload: string): void {
-  log(`Received CMD from server:${code}`, logLevel.L_Full);
-  if (!payload) return;
-  const shown = isSecretCMD(code) ? ` CMD ${code}, length ${payload.length} (hidden)` : payload;
-  log(`Received DATA from server:${shown}`, logLevel.L_Full);
-}
+/** What the log may hold of a command's text. */
+const withoutSecrets = (code: string, text: string): string =>
+  isSecretCMD(code) ? `CMD ${code}, length ${text.length} (hidden)` : text;
 
 class PackingError extends Error {}
 

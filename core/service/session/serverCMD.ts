@@ -1,6 +1,6 @@
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { redactSecrets } from "../crypto.ts";
-import { GetLogLevel, important, log, logLevel, warn } from "../quorlConsole.ts";
+import { important, log, logLevel, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
 import { serverErrorText } from "../textTables.ts";
 import { LoginMethods } from "./clientCMD/login.ts";
@@ -20,7 +20,7 @@ export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
 
   [CMD.sc_accept_connection]: (connection) => {
     const { UserInfo } = connection;
-    if (GetLogLevel() >= logLevel.L_Full) log(`UserInfo:\n${redactSecrets(UserInfo)}`, logLevel.L_Full);
+    log(() => `UserInfo:\n${redactSecrets(UserInfo)}`, logLevel.L_Full);
     connection.SendDataToServer(LoginMethods[UserInfo.authType]?.(UserInfo));
   },
 
