@@ -3,7 +3,7 @@ import { once } from "node:events";
 import type { Server } from "node:net";
 import { type NetworkInterfaceInfo, networkInterfaces } from "node:os";
 import { error, info, log, logLevel, messageOf, reason } from "./quorlConsole.ts";
-import { readRecord } from "./text.ts";
+import { StringToObj } from "./text.ts";
 
 /** Servers listen for requests on the first port and answer to the second. */
 const discoveryPort = 2004;
@@ -66,7 +66,7 @@ export function findOrvaneServer(
 }
 
 function readAnswer(datagram: Buffer): ServerAnswer | undefined {
-  const answer = readRecord(datagram.toString());
+  const answer = StringToObj(datagram.toString());
   const Port = Number(answer?.Port);
   return Number.isInteger(Port) && Port > 0 && Port < 65_536 ? { ...answer, Port } : undefined;
 }

@@ -17,7 +17,7 @@ export function myReplace(source: string, items: unknown, term = "%s"): string {
 }
 
 /** The record in a JSON text, or given as it is; nothing when there is none. */
-export function readRecord(value: unknown): Record<string, unknown> | undefined {
+export function StringToObj(value: unknown): Record<string, unknown> | undefined {
   if (isObject(value)) return value;
   try {
     const parsed: unknown = JSON.parse(String(value));

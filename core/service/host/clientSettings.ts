@@ -6,7 +6,7 @@ import { DbWork, type SystemRow } from "../DbWork.ts";
 import { hostState } from "../hostState.ts";
 import { error, log, reason } from "../quorlConsole.ts";
 import { HOME_DIR, OVServer } from "../records.ts";
-import { readRecord } from "../text.ts";
+import { StringToObj } from "../text.ts";
 
 /** Reads the stored settings. Whatever of them is damaged or can't be read is replaced by its default. */
 export function loadClientSettings(): ClientSettings {
@@ -39,7 +39,7 @@ function readRow(): Partial<SystemRow> {
 }
 
 function parseSettings(text: string | null | undefined): WindowSettings {
-  const settings = readRecord(text || "{}");
+  const settings = StringToObj(text || "{}");
   if (!settings) error("The stored client settings are damaged; the defaults take their place");
   return settings ?? {};
 }

@@ -6,7 +6,7 @@ import { error, info, log, messageOf, reason } from "../quorlConsole.ts";
 import { keys, OVServer } from "../records.ts";
 import * as tokenStore from "../session/tokenStore.ts";
 import { convertToEntities } from "../session/wireLine.ts";
-import { readRecord } from "../text.ts";
+import { StringToObj } from "../text.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 
 /** The client's settings, its language and the remembered login. */
@@ -17,7 +17,7 @@ export function settingsHandlers({ settings, setLanguage }: HostContext): HostHa
     [CMD.ce_get_client_settings]: () => settings,
 
     [CMD.ce_set_client_settings]: ([sent]) => {
-      const record = readRecord(sent);
+      const record = StringToObj(sent);
       if (!record) throw new Error("The page sent settings that are no record");
       const text = convertToEntities(JSON.stringify(record));
       const merged: WindowSettings = Object.assign(settings.client_settings, record);

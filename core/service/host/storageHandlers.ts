@@ -2,7 +2,7 @@ import type { ListId, Numeric, UserKey } from "../../client/modules/cmd/channelR
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { DbWork } from "../DbWork.ts";
 import { error, warn } from "../quorlConsole.ts";
-import { formatDate, isObject, readRecord } from "../text.ts";
+import { formatDate, isObject, StringToObj } from "../text.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 import { findIdx, getServerID } from "./serverList.ts";
 
@@ -72,7 +72,7 @@ export function storageHandlers(
       return text && isObject(parse(text)) ? text : "";
     },
     [CMD.ce_history_set_dialogs]: ([, , , sent]) => {
-      const entries = readRecord(sent);
+      const entries = StringToObj(sent);
       if (!entries) throw new Error("The page sent a list of dialogs that is no record");
       const key = dialogsKey();
       if (!key[0] || !key[1]) return warn("The list of dialogs is not kept: its server is not saved yet");

@@ -5,7 +5,7 @@ import { isSecretCMD } from "../../client/modules/cmd/secretCommands.ts";
 import { redactSecrets } from "../crypto.ts";
 import { error, important, log, logLevel, messageOf, reason, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
-import { isObject, readRecord, versionToInt } from "../text.ts";
+import { isObject, StringToObj, versionToInt } from "../text.ts";
 import { serverErrorText } from "../textTables.ts";
 import type { ServerHello } from "./hello.ts";
 import { LineWatch } from "./lineWatch.ts";
@@ -101,7 +101,7 @@ export class ClientConnect {
   private async tryAddress(host: string, port: number | string): Promise<void> {
     log(`Test connect, host: ${host}:${port}`);
     const answer = await testServerConnect(host, port, this.probing.signal);
-    const server = readRecord(answer.slice("ovtest".length));
+    const server = StringToObj(answer.slice("ovtest".length));
     if (!server) throw new ProbeError("the server's answer can't be read");
     if (this.isClosed) return;
     OVServer.ipNode = host;
@@ -312,7 +312,7 @@ function parse(code: string, text: string): unknown {
     return JSON.parse(text);
   } catch {
     // The parser's message quotes the text, which may be a secret.
-    error(`The payload of ${code} is not JSON`);
+    error(`StringToObj: the payload of ${code} is not JSON`);
     return text;
   }
 }
@@ -323,7 +323,7 @@ const refusalOf = (failure: unknown): string | undefined =>
 
 function failureText(failure: unknown): string {
   const refusal = refusalOf(failure);
-  const record = refusal && readRecord(splitLine(refusal).payload);
+  const record = refusal && StringToObj(splitLine(refusal).payload);
   const text = record && serverErrorText(record.ErrNum, record.Params);
   if (text) return text;
   const { message, code } = failure as NodeJS.ErrnoException;

@@ -1,7 +1,7 @@
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { isSecretCMD } from "../../client/modules/cmd/secretCommands.ts";
 import { error, log, logLevel, messageOf } from "../quorlConsole.ts";
-import { readRecord } from "../text.ts";
+import { StringToObj } from "../text.ts";
 import type { Argument } from "./clientCMD/rows.ts";
 import { buildCommand, ClientToServCMD } from "./clientCMD.ts";
 import { makeLoginContext, passwordsForPage } from "./loginContext.ts";
@@ -26,7 +26,7 @@ export function UniversalParser(code: string, data = "", reply?: Reply): void {
 
 /** The page gets its session id at once; how the login went it learns from the server's commands. */
 function logIn(authType: string, data: string, reply: Reply | undefined): void {
-  const record = readRecord(data);
+  const record = StringToObj(data);
   // The text itself holds the password.
   if (!record) error("The login of the page can't be read");
   const { UserInfo } = MakeClientConnection(makeLoginContext(authType, record ?? {}));

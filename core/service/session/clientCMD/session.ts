@@ -1,6 +1,6 @@
 import { usageCounters } from "../../../client/modules/cmd/usageCounters.ts";
 import { error, info } from "../../quorlConsole.ts";
-import { readRecord } from "../../text.ts";
+import { StringToObj } from "../../text.ts";
 import { type CommandRows, wholeNumber } from "./rows.ts";
 
 /** Keeping and ending a session, the user's own account, and reports of the client. The logins are in login.ts. */
@@ -53,7 +53,7 @@ const reportDefaults: Record<string, unknown> = {
 };
 
 function statistics(text: unknown): object | undefined {
-  const counters = readRecord(text);
+  const counters = StringToObj(text);
   if (!counters) {
     error("STAT ERROR. Incorrect data");
     return undefined;
