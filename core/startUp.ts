@@ -26,6 +26,9 @@ import { formatDate, Get_CMD } from "./service/text.ts";
 import { callRunningInstance, listenForStarts } from "./singleInstance.ts";
 import { quitWhenClosed, registerShowKey, watchWindow } from "./windowEvents.ts";
 
+/** The folder of this file names the profile. An Electron that runs the program from its source tree lies elsewhere. */
+const executable = process.defaultApp ? "Orvane/orvane" : app.getPath("exe");
+
 let mainWindow: BrowserWindow | undefined;
 let commandHost: CommandHost | undefined;
 let listener: Server | undefined;
@@ -54,7 +57,7 @@ export function startUp(): void {
 
 /** What the page keeps belongs to the profile, like everything else. The shell asks for the folder before it is ready. */
 function keepPageDataInProfile(): void {
-  const folder = `${profileFolder(app.getPath("exe"))}/browser`;
+  const folder = `${profileFolder(executable)}/browser`;
   try {
     mkdirSync(folder, { recursive: true });
     app.setPath("userData", folder);
@@ -65,7 +68,7 @@ function keepPageDataInProfile(): void {
 }
 
 async function startClient(): Promise<void> {
-  testProfile(OVPathes.Index, app.getPath("exe"));
+  testProfile(OVPathes.Index, executable);
   const profile = getProfilePath();
   InitOVPathes(profile);
   refreshLogFile();
