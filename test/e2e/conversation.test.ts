@@ -46,6 +46,7 @@ test("two people talk: marks, answers, changes, reactions and deletions reach bo
   await asked.locator(".messageRead").waitFor();
 
   await ann.page.keyboard.press("ArrowUp");
+  await asked.locator(".messageText").click();
   await ann.page.keyboard.press("Escape");
   assert.equal(await input(ann).inputValue(), "");
   await ann.page.keyboard.press("ArrowUp");

@@ -39,11 +39,14 @@ export function quoting(conversation: Conversation): Quoting {
     quoted = undefined;
   }
 
-  input.addEventListener("keydown", (event) => {
-    if (event.key !== "Escape" || !quoted) return;
+  // A click on a message takes the focus from the input: the key then goes to the body.
+  document.body.addEventListener("keydown", (event) => {
+    const isMeant = event.target === input || event.target === document.body;
+    if (event.key !== "Escape" || !quoted || !isMeant) return;
     // Further out, the key hides the window.
     event.stopPropagation();
     close();
+    focus();
   });
   root.$on("addChatMessage", (_event, [{ MsgType }]) => {
     const isDeletion = MsgType === CMD.msgType.ADM_DELETE_MESSAGE;
