@@ -47,6 +47,8 @@ export function openMenu(
   closed?: () => void,
 ): () => void {
   if (!entries.length) return () => {};
+  // The one before may still be fading away.
+  document.querySelector("body > vaadin-context-menu:not([opened])")?.remove();
   const menu = document.createElement("vaadin-context-menu");
   menu.openOn = "ov-menu-place";
   menu.items = entries.flatMap(menuItem);
