@@ -1,6 +1,7 @@
 import "@vaadin/dialog";
 import { html, nothing, render } from "lit";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
+import { focusSoon } from "./focusSoon.ts";
 import type { Content } from "./pieces.ts";
 
 interface WindowOptions {
@@ -55,7 +56,7 @@ export class PageWindow {
     if (dialog.isConnected) return;
     document.body.append(dialog);
     dialog.opened = true;
-    setTimeout(() => dialog.querySelector<HTMLElement>(".ov-form input")?.focus(), 20); // the window itself comes first
+    focusSoon(() => dialog.querySelector<HTMLElement>(".ov-form input"), 20); // the window itself comes first
   }
 
   close(): void {

@@ -4,6 +4,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
+import { focusSoon } from "../../ui/focusSoon.ts";
 import { ask, askText, toast } from "../../ui/overlays.ts";
 import { repeatLogin, showReconnectNotice } from "../main/keepAlive.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
@@ -87,10 +88,8 @@ export function loginController(root: RootScope): void {
 
   function focusField(): void {
     const first = state.page === "register" ? "regLoginField" : state.login ? "passwordField" : "loginField";
-    setTimeout(() => {
-      // A window may have come up meanwhile, in which somebody is typing.
-      if (!document.querySelector(".ov-window[opened]")) document.getElementById(first)?.focus();
-    }, 10);
+    // A window may come up meanwhile, which wants the focus for a field of its own.
+    focusSoon(() => (document.querySelector(".ov-window[opened]") ? null : document.getElementById(first)), 10);
   }
 
   /** A remembered login needs no form; the host holds what stands for the password. */

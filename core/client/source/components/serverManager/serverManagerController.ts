@@ -5,6 +5,7 @@ import { askHost, tellHost } from "../../../modules/controllers/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
+import { focusSoon } from "../../ui/focusSoon.ts";
 import { fillMarkup } from "../../ui/markup.ts";
 import { ask } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
@@ -40,7 +41,7 @@ export function serverManagerController(root: RootScope): void {
 
   const manager = () => root.UNIT.ctrlServersManager;
   const draw = drawSoon(() => dialog?.draw(managerContent(state, actions)));
-  const focusSoon = (id: string) => setTimeout(() => document.getElementById(id)?.focus(), 100);
+  const focus = (id: string) => focusSoon(() => document.getElementById(id), 100);
 
   function list(): void {
     Object.assign(state, serverChoices(root));
@@ -57,7 +58,7 @@ export function serverManagerController(root: RootScope): void {
       submit: () => actions.save(),
     });
     list();
-    focusSoon("applyServerBtnServerManager");
+    focus("applyServerBtnServerManager");
     tellHost(CMD.ce_get_server_list);
   });
   // The login screen has taken the servers into the list.
@@ -69,7 +70,7 @@ export function serverManagerController(root: RootScope): void {
     choose(id) {
       manager().setCurrentServerByID(id);
       list();
-      focusSoon("applyServerBtnServerManager");
+      focus("applyServerBtnServerManager");
     },
     add: () => open({ ...emptyForm }, true),
     edit() {
@@ -147,7 +148,7 @@ export function serverManagerController(root: RootScope): void {
     cancel() {
       state.form = undefined;
       list();
-      focusSoon("applyServerBtnServerManager");
+      focus("applyServerBtnServerManager");
     },
   };
 
@@ -158,7 +159,7 @@ export function serverManagerController(root: RootScope): void {
   function open(form: ServerForm, isNew: boolean): void {
     Object.assign(state, { form, isNew, wrong: new Set(), result: undefined });
     draw();
-    focusSoon("servHost");
+    focus("servHost");
   }
 
   /** The form, when it can be right; else the fields that can't are marked. */
