@@ -39,7 +39,6 @@ test("once the page asks for it, the cross hides the window, and the tray, a key
   ];
   const shown = (visible: boolean) =>
     client.page.waitForFunction((visible) => ovConst.mainWindowSate.visible === visible, visible, { polling: 20 });
-  await client.page.locator("#loginField").waitFor();
   for (const comeBack of ways) {
     await client.closeWindow();
     await shown(false);
