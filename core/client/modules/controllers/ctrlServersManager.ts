@@ -5,9 +5,9 @@
 import { ovConst, type ServerInfo } from "../../source/service/ovConst.ts";
 import type { ServerEntry } from "../cmd/channelRecords.ts";
 import { CMD } from "../cmd/cmd.ts";
+import { tellHost } from "../ovtools/other/askHost.ts";
 import type { RootScope } from "../ovtools/other/ovComponents.ts";
 import { ovService } from "../ovtools/ovService/ovServices.ts";
-import { tellHost } from "./askHost.ts";
 
 declare module "../ovtools/other/ovComponents.ts" {
   interface RootMembers {

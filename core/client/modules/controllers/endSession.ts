@@ -3,10 +3,10 @@
 import type { UserRecord } from "../../source/service/ovCmdParser/serverRecords.ts";
 import { ovConst } from "../../source/service/ovConst.ts";
 import { CMD } from "../cmd/cmd.ts";
+import { tellHost, within } from "../ovtools/other/askHost.ts";
 import type { RootScope } from "../ovtools/other/ovComponents.ts";
 import type { OvStatistics } from "../ovtools/other/ovStatistics.ts";
 import { ovService } from "../ovtools/ovService/ovServices.ts";
-import { tellHost, within } from "./askHost.ts";
 
 /** Whatever could not be stored by then is not worth a program that can't be closed. */
 const patience = 3000;

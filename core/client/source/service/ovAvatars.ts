@@ -18,7 +18,7 @@ declare module "../../modules/ovtools/other/ovComponents.ts" {
   }
 }
 
-declare module "./ovCmdParser/commands.ts" {
+declare module "../../modules/ovtools/other/commands.ts" {
   interface ServerAnswers {
     [CMD.cs_get_user_avatars]: SentAvatar[];
   }

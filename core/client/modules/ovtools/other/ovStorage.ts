@@ -5,8 +5,8 @@
 import { ovConst } from "../../../source/service/ovConst.ts";
 import type { ListId, UserKey } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
-import { askHost, within } from "../../controllers/askHost.ts";
 import { ovService } from "../ovService/ovServices.ts";
+import { askHost, within } from "./askHost.ts";
 import type { RootScope } from "./ovComponents.ts";
 
 declare module "./ovComponents.ts" {

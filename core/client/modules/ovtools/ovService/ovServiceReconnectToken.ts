@@ -3,9 +3,9 @@
  * the remembered login is none of them: it never leaves the host.
  */
 
-import type { AnswerCallback } from "../../../source/service/ovCmdParser/commands.ts";
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { CMD } from "../../cmd/cmd.ts";
+import type { AnswerCallback } from "../other/commands.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 
@@ -14,7 +14,7 @@ declare module "./ovServices.ts" {
     reconnectToken: typeof reconnectToken;
   }
 }
-declare module "../../../source/service/ovCmdParser/commands.ts" {
+declare module "../other/commands.ts" {
   interface ServerAnswers {
     [CMD.cs_create_token]: { Where: string; Token: string; Type?: number | string };
   }

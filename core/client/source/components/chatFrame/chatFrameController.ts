@@ -1,12 +1,12 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { DialogType } from "../../service/dialogIds.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
+import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { closeMenu } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import type { DialogType } from "../chatWrapper/currentChat.ts";
-import { registerView } from "../chatWrapper/views.ts";
 import { listenToClicks } from "./chatClicks.ts";
 import { openDialogMenu } from "./dialogMenu.ts";
 import { Drafts } from "./drafts.ts";

@@ -1,4 +1,4 @@
-import type { DialogType } from "../chatWrapper/currentChat.ts";
+import type { DialogType } from "../../service/dialogIds.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the conversation view. What a frame shows, the message renderer answers itself. */

@@ -1,7 +1,7 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { readDialogId } from "../../service/dialogIds.ts";
 import type { MessageFrame } from "../../service/ovFramesList.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
-import { readDialogId } from "../chatWrapper/currentChat.ts";
 
 /** The dialog that the conversation view shows. */
 export interface OpenDialog {

@@ -1,15 +1,15 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { tellHost } from "../../../modules/controllers/askHost.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { showView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { askDelayedCommands } from "./delayedCommands.ts";
 import { frames } from "./frames.ts";
 import { guardClipboard, guardDrops } from "./guards.ts";
 import { RightSide } from "./rightSide.ts";
 import { drawWrapper, type WrapperActions, type WrapperState } from "./view.ts";
-import { showView } from "./views.ts";
 import { optionsKeeper } from "./wrapperOptions.ts";
 
 const { RS } = CMD;

@@ -1,9 +1,8 @@
 import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { FrameName } from "./views.ts";
+import { type DialogType, readDialogId } from "../../service/dialogIds.ts";
+import type { FrameName } from "../../service/views.ts";
 
-/** A private dialog or a conference. */
-export type DialogType = "UIN" | "UID";
 type ChatType = DialogType | "HUIN" | "HUID" | FrameName;
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -74,10 +73,4 @@ export function currentChat(root: RootScope): CurrentChat {
       if (dialog) set(dialog.id, dialog.type);
     },
   };
-}
-
-/** "UIN-12" and "UID-3", also with the "d" that the rows of the dialogs panel have in front. */
-export function readDialogId(id: unknown): { type: DialogType; id: string } | undefined {
-  const found = typeof id === "string" ? /^d?(UI[ND])-(.+)$/.exec(id) : null;
-  return found ? { type: found[1] as DialogType, id: found[2] as string } : undefined;
 }

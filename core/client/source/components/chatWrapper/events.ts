@@ -1,5 +1,5 @@
 import type { EventArgs } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { FrameName, ParametersOf, ToolName } from "./views.ts";
+import type { FrameName, ParametersOf, ToolName } from "../../service/views.ts";
 
 /** Opens a frame in the middle of the window. */
 export type FrameRequest = {

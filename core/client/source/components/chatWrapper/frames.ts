@@ -1,8 +1,8 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { type FrameName, hideView, showView } from "../../service/views.ts";
 import { currentChat } from "./currentChat.ts";
 import type { FrameRequest } from "./events.ts";
 import type { RightSide } from "./rightSide.ts";
-import { type FrameName, hideView, showView } from "./views.ts";
 
 /** Frames that open over the current one, which comes back when they close. */
 const overlayFrames: ReadonlySet<FrameName> = new Set<FrameName>([

@@ -1,6 +1,6 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { type FrameName, hideView, showView, type ToolName } from "../../service/views.ts";
 import { offeredTools, tools } from "./tools.ts";
-import { type FrameName, hideView, showView, type ToolName } from "./views.ts";
 
 /** What is kept of the right side for each user. */
 export interface RightSideOptions {

@@ -2,7 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import type { FrameName, ToolName } from "./views.ts";
+import type { FrameName, ToolName } from "../../service/views.ts";
 
 interface Tool {
   icon: string;

@@ -2,13 +2,13 @@ import { html, render, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import type { ToolName } from "../../service/views.ts";
 import { panelHead, toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { text } from "../../ui/texts.ts";
 import { ownHead } from "./ownHead.ts";
 import type { RightSide } from "./rightSide.ts";
 import { tools } from "./tools.ts";
-import type { ToolName } from "./views.ts";
 
 /** The columns of the window. What stands in them are views of other units, which put themselves into the containers. */
 export interface WrapperState {

@@ -12,7 +12,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     newCommonContactList(list: ContactList): void;
   }
 }
-declare module "../../service/ovCmdParser/commands.ts" {
+declare module "../../../modules/ovtools/other/commands.ts" {
   interface ServerAnswers {
     [CMD.cs_get_common_contacts_list]: ContactList;
   }

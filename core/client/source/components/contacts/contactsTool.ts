@@ -3,11 +3,11 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { unknownName } from "../../service/ovUsersSmallInfo/knownUsers.ts";
+import { registerView } from "../../service/views.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
+import { unknownName } from "../../ui/person.ts";
 import { type Content, emptyState } from "../../ui/pieces.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
-import { registerView } from "../chatWrapper/views.ts";
 import { sortContacts } from "./contactLists.ts";
 import { ContactTree, type TreeState } from "./contactTree.ts";
 

@@ -1,15 +1,15 @@
 import { html, nothing } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { CommandArgument, ServerRequestCode } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ContactNode } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ButtonsListWithContext } from "../../../modules/ovtools/widgets/buttonsListWithContext/index.ts";
-import type { CommandArgument, ServerRequestCode } from "../../service/ovCmdParser/commands.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { openMenu } from "../../ui/overlays.ts";
 import { type ContactList, contactsTool } from "./contactsTool.ts";
 
-declare module "../../service/ovCmdParser/commands.ts" {
+declare module "../../../modules/ovtools/other/commands.ts" {
   interface ServerAnswers {
     [CMD.cs_get_contacts_list]: ContactList;
   }

@@ -1,10 +1,10 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { readDialogId } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
-import { readDialogId } from "../chatWrapper/currentChat.ts";
-import { registerView } from "../chatWrapper/views.ts";
 import { dialogKeys, neighbour } from "./dialogKeys.ts";
 import { type DialogItem, DialogRows } from "./dialogRows.ts";
 import type { DialogsTab } from "./events.ts";

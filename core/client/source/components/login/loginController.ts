@@ -2,11 +2,12 @@ import type { ServerEntry } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { showReconnectNotice } from "../../service/ovCmdParser/reconnectNotice.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { focusSoon } from "../../ui/focusSoon.ts";
 import { ask, askText, toast } from "../../ui/overlays.ts";
-import { repeatLogin, showReconnectNotice } from "../main/keepAlive.ts";
+import { repeatLogin } from "../main/keepAlive.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
 import { drawLogin, type LoginField, type LoginState } from "./view.ts";
 

@@ -1,7 +1,7 @@
 import type { HostCommand } from "../../../modules/cmd/channels.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { CommandArgument } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { CommandArgument } from "../../service/ovCmdParser/commands.ts";
 import type { OvCmdParser } from "../../service/ovCmdParser/index.ts";
 import { ovConst } from "../../service/ovConst.ts";
 

@@ -1,9 +1,9 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { tellHost } from "../../../modules/controllers/askHost.ts";
 import type { OvConnect } from "../../../modules/controllers/ovConnect.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { OvCmdParser } from "../../service/ovCmdParser/index.ts";
+import { showReconnectNotice } from "../../service/ovCmdParser/reconnectNotice.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -68,21 +68,6 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
     clearTimeout(reconnectTimer);
     reconnectTimer = undefined;
   };
-}
-
-/**
- * Tells that the connection is being restored, and goes about it. The user can break it off; with `forget` the next start
- * then waits for him to log in.
- */
-export function showReconnectNotice(root: RootScope, forget: boolean): void {
-  root.restoreConnection = false;
-  root.$broadcast("ReconnectLoop");
-  const stop = () => {
-    if (forget) ovService.ClearSessionSettings(true, true);
-    location.reload();
-  };
-  const message = `${ovService.Error(CMD.Errors.Disconnected)}\n${ovService.Lang(539)}`;
-  root.$broadcast("ErrorMsg", [CMD.Errors.Disconnected, message, [], stop, ovService.Lang(540)]);
 }
 
 /** Logs in as the last time. */

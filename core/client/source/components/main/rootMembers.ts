@@ -1,7 +1,7 @@
 import type { HostError } from "../../../modules/cmd/channelRecords.ts";
 import type { HostCommands } from "../../../modules/cmd/channels.ts";
+import type { HostRequest, SendCommand } from "../../../modules/ovtools/other/commands.ts";
 import type { HotkeyManager } from "../../../modules/ovtools/ovService/hotkeyManager.ts";
-import type { HostRequest, SendCommand } from "../../service/ovCmdParser/commands.ts";
 
 /** What a click on drawn markup does, by the name that the markup gives; each unit adds its own actions. */
 export interface UserActions {

@@ -3,10 +3,10 @@ import { html, render } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
-import { registerView } from "../chatWrapper/views.ts";
 
 /** What stands in the middle while no dialog is open: a greeting, and the way to the first one. */
 export function welcomeController(root: RootScope): void {

@@ -3,7 +3,7 @@ import { ovConst } from "../ovConst.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
 import type { ConferenceRecord, MemberList } from "./serverRecords.ts";
 
-declare module "./commands.ts" {
+declare module "../../../modules/ovtools/other/commands.ts" {
   interface ServerAnswers {
     [CMD.cs_get_conf_user_list]: Partial<MemberList> & Pick<MemberList, "UID" | "UserListCRC32">;
   }

@@ -1,9 +1,9 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { tellHost } from "../../../modules/controllers/askHost.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { showReconnectNotice } from "../../components/main/keepAlive.ts";
 import { ovConst } from "../ovConst.ts";
 import type { HostHandlers, HubContext, ServerHandlers } from "./hub.ts";
+import { showReconnectNotice } from "./reconnectNotice.ts";
 import type { ServerError } from "./serverRecords.ts";
 
 const { NetworkError, Disconnected, WrongServerVersion, ConnectionLimit } = CMD.Errors;

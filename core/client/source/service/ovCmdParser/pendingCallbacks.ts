@@ -1,5 +1,5 @@
 import { ECMD } from "../../../modules/cmd/ecmd.ts";
-import type { AnswerCallback } from "./commands.ts";
+import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
 
 type Callback = AnswerCallback<unknown>;
 

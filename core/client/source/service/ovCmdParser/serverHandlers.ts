@@ -1,10 +1,10 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { tellHost } from "../../../modules/controllers/askHost.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { EventArgs, EventName } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import type { FrameName } from "../../components/chatWrapper/views.ts";
 import { ovConst } from "../ovConst.ts";
+import type { FrameName } from "../views.ts";
 import { joinHandlers } from "./conferenceJoin.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
 import type { NamedServer, PrivateMark, UserRecord } from "./serverRecords.ts";

@@ -1,11 +1,11 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { tellHost } from "../../../modules/controllers/askHost.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst, type UserInfo } from "../ovConst.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
 import type { UserRecord } from "./serverRecords.ts";
 
-declare module "./commands.ts" {
+declare module "../../../modules/ovtools/other/commands.ts" {
   interface ServerAnswers {
     [CMD.cs_get_fresh_users_data]: UserRecord[];
     [CMD.cs_get_msgtemplates]: Record<string, string>;

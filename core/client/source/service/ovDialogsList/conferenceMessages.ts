@@ -16,7 +16,7 @@ interface ConferenceHistory {
   Data: unknown;
 }
 
-declare module "../ovCmdParser/commands.ts" {
+declare module "../../../modules/ovtools/other/commands.ts" {
   interface ServerAnswers {
     [CMD.cs_sync_conf_history]: Partial<ConferenceHistory>;
   }

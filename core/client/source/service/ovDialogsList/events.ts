@@ -2,7 +2,7 @@ import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import type { StateReply } from "../../../modules/ovtools/ovService/ovServiceStatusTools.ts";
-import type { DialogType } from "../../components/chatWrapper/currentChat.ts";
+import type { DialogType } from "../dialogIds.ts";
 import type { ConferenceRecord, PrivateMark, UserRecord } from "../ovCmdParser/serverRecords.ts";
 import type {
   ActiveWindow,

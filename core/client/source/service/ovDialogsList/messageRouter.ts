@@ -3,7 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { readConfTurnOut } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import type { DialogType } from "../../components/chatWrapper/currentChat.ts";
+import type { DialogType } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
 import type { OVConferenceList } from "./ovConferenceList.ts";
 import type { OVPrivatesList, RouteMessage } from "./ovPrivatesList.ts";

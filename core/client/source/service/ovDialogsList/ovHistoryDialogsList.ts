@@ -1,5 +1,5 @@
 import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
-import { within } from "../../../modules/controllers/askHost.ts";
+import { within } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { HistoryDialog } from "./records.ts";

@@ -14,7 +14,7 @@ interface StateLists {
   DND?: string;
 }
 
-declare module "../ovCmdParser/commands.ts" {
+declare module "../../../modules/ovtools/other/commands.ts" {
   interface ServerAnswers {
     /** Users by state, their numbers joined by ",". */
     [CMD.cs_get_online_users_states]: StateLists;

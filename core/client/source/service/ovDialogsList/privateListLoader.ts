@@ -1,6 +1,6 @@
 import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { within } from "../../../modules/controllers/askHost.ts";
+import { within } from "../../../modules/ovtools/other/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
@@ -16,7 +16,7 @@ interface DialogList {
   Data?: PlainRecord[];
 }
 
-declare module "../ovCmdParser/commands.ts" {
+declare module "../../../modules/ovtools/other/commands.ts" {
   interface ServerAnswers {
     [CMD.cs_get_private_dialogs]: DialogList;
   }

@@ -20,7 +20,7 @@ interface PrivateHistory {
   Data: unknown;
 }
 
-declare module "../ovCmdParser/commands.ts" {
+declare module "../../../modules/ovtools/other/commands.ts" {
   interface ServerAnswers {
     [CMD.cs_sync_private_history]: Partial<PrivateHistory>;
     [CMD.cs_sync_private_history_last]: Partial<PrivateHistory>;

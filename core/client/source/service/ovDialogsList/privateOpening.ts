@@ -1,6 +1,6 @@
 import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { tellHost } from "../../../modules/controllers/askHost.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
@@ -10,7 +10,7 @@ import { dialogFields, type HeldPrivate, userFields } from "./privateDialog.ts";
 import type { OpenedCallback } from "./records.ts";
 import { isHistoryWanted } from "./wantedHistory.ts";
 
-declare module "../ovCmdParser/commands.ts" {
+declare module "../../../modules/ovtools/other/commands.ts" {
   interface ServerAnswers {
     /** How far the partner has received and read the own messages. */
     [CMD.cs_private_get_dialog_msg_states]: { UIN?: Numeric; IDMsgGot?: Numeric; IDMsgRead?: Numeric };

@@ -1,4 +1,4 @@
-import type { DialogType } from "../../components/chatWrapper/currentChat.ts";
+import type { DialogType } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
 
 /** Whether private dialogs, or conferences, are to show what was said before. */

@@ -1,7 +1,7 @@
 /** Sound, system notification and the window in front: how the user hears of a message. */
 import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { tellHost } from "../../../modules/controllers/askHost.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import type { Markup } from "../../ui/markup.ts";

@@ -1,6 +1,6 @@
 /** Messages that draw nothing and do something. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { tellHost } from "../../../modules/controllers/askHost.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { readConfCreated, readConfTurnOut, readRedirect } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";

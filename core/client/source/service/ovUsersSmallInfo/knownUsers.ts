@@ -1,3 +1,4 @@
+import { unknownName } from "../../ui/person.ts";
 import type { UserRow } from "../localTables.ts";
 import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
@@ -5,8 +6,6 @@ import { ovConst } from "../ovConst.ts";
 export type NamedUser = UserRecord & { DisplayName: string };
 
 export const deletedChange = -1;
-/** Stands for the name of who is not known. */
-export const unknownName = "noNameUser";
 
 /** Everybody whom the client has met, by number. They can be tens of thousands, so records are kept as they come. */
 export class KnownUsers {

@@ -4,7 +4,7 @@ import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
 import type { KnownUsers, NamedUser } from "./knownUsers.ts";
 
-declare module "../ovCmdParser/commands.ts" {
+declare module "../../../modules/ovtools/other/commands.ts" {
   interface ServerAnswers {
     [CMD.cs_get_users_changeid_data]: UserRecord[];
   }

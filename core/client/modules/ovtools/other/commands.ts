@@ -1,5 +1,5 @@
-import type { HostAnswer, HostCommands } from "../../../modules/cmd/channels.ts";
-import type { ClientCommandCode, CMD, LocalCommandCode } from "../../../modules/cmd/cmd.ts";
+import type { HostAnswer, HostCommands } from "../../cmd/channels.ts";
+import type { ClientCommandCode, CMD, LocalCommandCode } from "../../cmd/cmd.ts";
 
 /** What can stand in a server command; structured values travel as JSON texts. */
 export type CommandArgument = string | number | boolean;

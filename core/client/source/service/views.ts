@@ -2,8 +2,8 @@
  * What the chat window shows in its columns are views with names: panels on the left, frames in the middle, tools on the
  * right. Each unit registers its own view; the window decides which one is seen.
  */
-import type { EventName, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovConst } from "../../service/ovConst.ts";
+import type { EventName, RootScope } from "../../modules/ovtools/other/ovComponents.ts";
+import { ovConst } from "./ovConst.ts";
 
 const { left, center, right } = ovConst.containers;
 
@@ -55,7 +55,7 @@ type ViewEvents = {
   [V in ViewName as `show${V}`]: (container: string, params?: ParametersOf<V>) => void;
 } & { [V in ViewName as `hide${V}`]: () => void };
 
-declare module "../../../modules/ovtools/other/ovComponents.ts" {
+declare module "../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents extends ViewEvents {}
 }
 

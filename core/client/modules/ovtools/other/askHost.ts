@@ -1,8 +1,8 @@
 /** Typed ways to give the host a command from anywhere in the page. */
-import type { HostAnswer, HostCommands } from "../cmd/channels.ts";
-import { ovComponents } from "../ovtools/other/ovComponents.ts";
+import type { HostAnswer, HostCommands } from "../../cmd/channels.ts";
+import { ovComponents } from "./ovComponents.ts";
 
-declare module "../ovtools/other/ovComponents.ts" {
+declare module "./ovComponents.ts" {
   interface PageEvents {
     /** A host command: its code, its arguments and, last, the function that takes the answer. */
     sendCMDToHost(code: keyof HostCommands, ...args: unknown[]): void;

@@ -1,0 +1,8 @@
+/** A private dialog or a conference. */
+export type DialogType = "UIN" | "UID";
+
+/** "UIN-12" and "UID-3", also with the "d" that the rows of the dialogs panel have in front. */
+export function readDialogId(id: unknown): { type: DialogType; id: string } | undefined {
+  const found = typeof id === "string" ? /^d?(UI[ND])-(.+)$/.exec(id) : null;
+  return found ? { type: found[1] as DialogType, id: found[2] as string } : undefined;
+}
