@@ -65,6 +65,19 @@ after(() => {
   stopReconnect();
 });
 
+test("a handler that was taken off answers no more, not even in the broadcast that took it off", () => {
+  const call = new AbortController();
+  const heard: string[] = [];
+  root.$on("showUserGeoposition", () => call.abort(), { signal: call.signal });
+  root.$on("showUserGeoposition", () => void heard.push("ghost"), { signal: call.signal });
+  assert.equal(root.$isAnswered("showUserGeoposition"), true);
+  root.$broadcast("showUserGeoposition");
+  root.$on("showUserGeoposition", () => void heard.push("late"), { signal: call.signal });
+  assert.equal(root.$isAnswered("showUserGeoposition"), false);
+  root.$broadcast("showUserGeoposition");
+  assert.deepEqual(heard, []);
+});
+
 test("server commands wait for their turn, also behind one that fails; answers overtake them", async () => {
   const order: unknown[] = [];
   root.$on("changeUserState", (_event, [{ State }]) => {

@@ -18,22 +18,31 @@ export type EventArgs<N extends EventName> = Signature<N>["args"];
 type EventAnswer<N extends EventName> = Signature<N>["answer"];
 type EventHandler<N extends EventName> = (event: { name: N }, args: EventArgs<N>) => EventAnswer<N>;
 type AnyHandler = (event: { name: string }, args: unknown[]) => unknown;
+interface Listener {
+  run: AnyHandler;
+}
 
 class Scope {
-  readonly #handlers = new Map<string, AnyHandler[]>();
+  readonly #handlers = new Map<string, Set<Listener>>();
 
-  $on<N extends EventName>(name: N, handler: EventHandler<N>): void {
-    const list = this.#handlers.get(name) ?? [];
-    list.push(handler as unknown as AnyHandler);
-    this.#handlers.set(name, list);
+  /** What comes and goes, such as a call or a transfer, gives a signal: its handler is taken off when that is aborted. */
+  $on<N extends EventName>(name: N, handler: EventHandler<N>, { signal }: { signal?: AbortSignal } = {}): void {
+    if (signal?.aborted) return;
+    const listeners = this.#handlers.get(name) ?? new Set();
+    const listener: Listener = { run: handler as unknown as AnyHandler };
+    this.#handlers.set(name, listeners.add(listener));
+    signal?.addEventListener("abort", () => listeners.delete(listener), { once: true });
   }
 
   /** The answer is that of the last handler that gave one. */
   $broadcast<N extends EventName>(name: N, ...args: BroadcastArgs<N>): EventAnswer<N> | undefined {
     let answer: unknown;
-    for (const handler of this.#handlers.get(name)?.slice() ?? []) {
+    const listeners = this.#handlers.get(name);
+    for (const listener of [...(listeners ?? [])]) {
+      // One before it may have taken it off.
+      if (!listeners?.has(listener)) continue;
       try {
-        answer = handler({ name }, args[0] ?? []) ?? answer;
+        answer = listener.run({ name }, args[0] ?? []) ?? answer;
       } catch (error) {
         // One broken view must not keep the others from hearing of the event.
         console.error(`The event "${name}" failed in a handler: ${(error as Error).stack}`);
@@ -44,7 +53,7 @@ class Scope {
 
   /** Whether any unit answers the event. A control that would reach nobody is not shown. */
   $isAnswered(name: EventName): boolean {
-    return this.#handlers.has(name);
+    return Boolean(this.#handlers.get(name)?.size);
   }
 }
 
