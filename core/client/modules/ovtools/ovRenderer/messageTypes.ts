@@ -3,43 +3,19 @@
  * brought into form here, so that whoever draws or applies a message meets texts where it expects texts.
  */
 import { ovConst } from "../../../source/service/ovConst.ts";
-import { ovService } from "../ovService/ovServices.ts";
+import {
+  type Body,
+  bodyOf,
+  flag,
+  hash,
+  listOf,
+  number,
+  numbers,
+  type Reader,
+  readRecord,
+  text,
+} from "../other/fields.ts";
 import type { Reactions } from "./messageRecord.ts";
-
-/** Numbers may arrive as texts, and texts as numbers; what is neither counts as missing. */
-const text = (value: unknown): string => (typeof value === "string" || typeof value === "number" ? `${value}` : "");
-const number = (value: unknown): number => (typeof value === "object" ? 0 : Number(value) || 0);
-const flag = (value: unknown): boolean => value === true || value === 1 || value === "1" || value === "true";
-/** User numbers with commas between. */
-const numbers = (value: unknown): number[] => text(value).split(",").map(number).filter(Boolean);
-
-/** The key of a file on the server. It becomes a part of addresses, so it is taken only as the server makes it. */
-const hash = (value: unknown): string => (/^[\da-f]+$/i.test(text(value)) ? text(value) : "");
-
-type Fields = Record<string, (value: unknown) => unknown>;
-type Values<F extends Fields> = { [K in keyof F]: ReturnType<F[K]> };
-type Reader<T> = (source: unknown) => T | null;
-type Body<R> = R extends Reader<infer T> ? NonNullable<T> : never;
-
-/** A reader of a JSON text, or of a record inside one; it gives null for everything else. */
-function bodyOf<F extends Fields>(fields: F): Reader<Values<F>> {
-  const rows = Object.entries(fields);
-  return (source) => {
-    const record = readRecord(source);
-    return record && (Object.fromEntries(rows.map(([name, read]) => [name, read(record[name])])) as Values<F>);
-  };
-}
-
-function readRecord(source: unknown): Record<string, unknown> | null {
-  // Several types had a form without JSON once, so a text that is none is no error.
-  const value = typeof source === "string" && /^\s*{/.test(source) ? ovService.StringToObj(source) : source;
-  return ovService.isObject(value) ? value : null;
-}
-
-const listOf =
-  <T>(read: Reader<T>) =>
-  (value: unknown): T[] =>
-    Array.isArray(value) ? value.map(read).filter((item) => item !== null) : [];
 
 /** The JSON of some types is only the first line. */
 const inFirstLine =

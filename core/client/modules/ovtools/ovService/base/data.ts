@@ -59,7 +59,7 @@ function isNumber(value: unknown): value is number {
 }
 
 /** A record: a plain object or an instance of one of our classes. */
-function isObject(value: unknown): value is PlainRecord {
+export function isObject(value: unknown): value is PlainRecord {
   return classTag(value) === "[object Object]";
 }
 
