@@ -203,12 +203,18 @@ test("each side learns how far the other has received and read", async () => {
   ovConst.isWindowFocused = true;
   root.$broadcast("on_mainWindowFocused");
   await hears(CMD.sc_private_read_notify, 4);
+  root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]);
+  writes("where are you?");
+  await hears(CMD.sc_private_got_notify, 5);
+  assert.equal(dialog()?.IDMsgRead, 4, "behind a page nothing is read");
+  root.$broadcast("setChatViewAndTools", [{}]);
+  await hears(CMD.sc_private_read_notify, 5);
 
   root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify({ UIN: uin, Msg: "yes", MsgType: 1 })]);
   while ((await boris.next(CMD.sc_private)).Msg !== "yes");
-  boris.send(CMD.cs_private_msg_read, { UIN: ann, ID: 5 });
+  boris.send(CMD.cs_private_msg_read, { UIN: ann, ID: 6 });
   const marks = () => root.$broadcast("getMyMessagesState", [uin]);
-  await page.until(() => marks()?.IDMyMsgRead === 5, marks);
+  await page.until(() => marks()?.IDMyMsgRead === 6, marks);
   await boris.close();
 });
 

@@ -15,6 +15,7 @@ import { rightsHooks } from "../../core/client/source/components/main/rightsHook
 import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
 import type { UserRecord } from "../../core/client/source/service/ovCmdParser/serverRecords.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
+import type { FrameName } from "../../core/client/source/service/views.ts";
 import { loadClientSettings } from "../../core/service/host/clientSettings.ts";
 import { type HostContext, runHostCommand } from "../../core/service/host/handlers.ts";
 import { serverHandlers } from "../../core/service/host/serverHandlers.ts";
@@ -44,6 +45,7 @@ export class PageSession {
   /** The user directory answers no question before this has come. */
   directory: Promise<void> = Promise.resolve();
   #current: [type: string, id: number] = ["UIN", -1];
+  #frame: FrameName = "ChatFrame";
 
   constructor() {
     SetLogLevel(logLevel.ERROR);
@@ -192,7 +194,12 @@ export class PageSession {
       SetConf: (uid: number) => {
         this.#current = ["UID", uid];
       },
+      visibleFrame: () => this.#frame,
       showWelcome() {},
+    });
+    root.$on("setChatViewAndTools", (_event, [{ frame = "ChatFrame" }]) => {
+      this.#frame = frame;
+      if (frame === "ChatFrame") root.$broadcast("showChatFrame", ["", root.GetChatTypeID()]);
     });
     const frame = (id: string) => {
       const held = this.frames.get(id) ?? [];

@@ -9,7 +9,7 @@ import { type Content, icon, itemContent } from "../../ui/pieces.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
 import { shortTime } from "../../ui/times.ts";
-import type { ConferenceItem, DialogItem, PrivateItem } from "./dialogRows.ts";
+import type { ConferenceItem, DialogItem, DialogRows, PrivateItem } from "./dialogRows.ts";
 import { previewText } from "./preview.ts";
 
 /** What can be done with a row, by its id. */
@@ -70,7 +70,7 @@ export function dialogList<T extends DialogItem>(list: List<T>): TemplateResult 
   </div>`;
 }
 
-export function conferenceContent(root: RootScope, selected: string): (item: ConferenceItem) => TemplateResult {
+export function conferenceContent(root: RootScope, rows: DialogRows): (item: ConferenceItem) => TemplateResult {
   return (item) => {
     const { Name, State, userCount, LastMsgType, LastSpeaker, Badge } = item;
     const title = html`${State ? icon("microphone") : nothing} ${Name}
@@ -81,7 +81,7 @@ export function conferenceContent(root: RootScope, selected: string): (item: Con
       line:
         LastMsgType === -1 ? "" : html`${speaker(root, LastSpeaker)}${previewText(LastMsgType, item.LastMsgCutText)}`,
       time: writtenTime(item),
-      count: item.id === selected ? 0 : Badge,
+      count: rows.isRead(item.id) ? 0 : Badge,
     });
   };
 }

@@ -48,8 +48,19 @@ const byTime = (a: Item, b: Item) => b.time - a.time;
 export class DialogRows {
   conferences: readonly ConferenceItem[] = [];
   privates: readonly PrivateItem[] = [];
-  /** The row of the open dialog: messages in it are read as they come. */
+  /** The row of the open dialog. */
   selected = "";
+  readonly #isCovered: () => boolean;
+
+  /** `isCovered`: a page lies over the open dialog. */
+  constructor(isCovered = () => false) {
+    this.#isCovered = isCovered;
+  }
+
+  /** Messages of the open dialog are read as they come. */
+  isRead(id: string): boolean {
+    return id === this.selected && !this.#isCovered();
+  }
 
   find(id: string): DialogItem | undefined {
     return this.conferences.find((item) => item.id === id) ?? this.privates.find((item) => item.id === id);
@@ -121,7 +132,7 @@ export class DialogRows {
       Speaker: Speaker ?? old?.Speaker ?? -1,
       MsgCut: MsgCut === undefined ? (old?.MsgCut ?? "") : MsgCut.replaceAll(ovConst.ovPara, ""),
       MsgType: MsgType ?? old?.MsgType ?? CMD.msgType.TEXT,
-      Badge: id === this.selected ? 0 : Math.max(count, 0),
+      Badge: this.isRead(id) ? 0 : Math.max(count, 0),
       onlineState: onlineState ?? old?.onlineState ?? ovConst.states.offline,
       time: dt === undefined ? (old?.time ?? 0) : timeOf(dt),
     };
@@ -158,7 +169,7 @@ export class DialogRows {
     if (!item) return;
 
     const left = isMark ? Math.max(Number(update.IDMsgLast) - Number(update.IDMsgRead ?? 0), 0) : item.Badge;
-    const isNew = !isMark && !isCounted && !isOwn && id !== this.selected;
+    const isNew = !isMark && !isCounted && !isOwn && !this.isRead(id);
     const Badge = isNew ? left + 1 : left;
     if ("UID" in item) {
       this.#change(id, isMark ? { Badge } : { Badge, time: Date.now() });

@@ -2,6 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
+import { isInView } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
@@ -20,7 +21,7 @@ const tabChoiceDelay = 300;
 
 /** The panel on the left: the user's conferences and private dialogs, and the pages that his rights open. */
 export function dialogsController(root: RootScope): void {
-  const rows = new DialogRows();
+  const rows = new DialogRows(() => root.visibleFrame() !== "ChatFrame");
   const sizes = defaultSizes();
   const saveSizes = sizesSaver(root, sizes);
   const badges = unreadBadges(root, rows);
@@ -180,8 +181,7 @@ export function dialogsController(root: RootScope): void {
     const item = rows.find(`d${dialog.type}-${dialog.id}`);
     if (!item) return;
     // The window and the conversation view tell of what is open already: that is only marked.
-    const isInView = root.GetChatTypeID() === `${dialog.type}-${dialog.id}` && root.visibleFrame() === "ChatFrame";
-    if (isInView && !reopen) mark(item);
+    if (isInView(root, `${dialog.type}-${dialog.id}`) && !reopen) mark(item);
     else open(item);
   });
   root.userActions.openUserPrivate = (uin) => {

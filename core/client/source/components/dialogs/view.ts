@@ -141,7 +141,7 @@ function conferences({ root, state: { rows }, actions }: Drawing): TemplateResul
     items,
     selected,
     actions: { open: actions.open },
-    content: conferenceContent(root, selected),
+    content: conferenceContent(root, rows),
   });
 }
 

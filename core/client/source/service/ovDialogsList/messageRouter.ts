@@ -3,7 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { readConfTurnOut } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import type { DialogType } from "../dialogIds.ts";
+import { isLookingAt } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { OVConferenceList } from "./ovConferenceList.ts";
 import type { OVPrivatesList, RouteMessage } from "./ovPrivatesList.ts";
@@ -21,9 +21,6 @@ const receiptDelay = 11;
  * dialog. A mark covers every message before it.
  */
 export function messageRouter(root: RootScope, models: Models): RouteMessage {
-  const isOpen = (type: DialogType, id: number) =>
-    ovConst.isWindowFocused && root.GetChatType() === type && Number(root.GetChatID()) === id;
-
   const tell = (command: MarkCommand, id: number, index: number) =>
     root.SendCMDToServer([command, ovConst.SessionID, id, index]);
 
@@ -32,13 +29,13 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     const { Idx } = message;
     if (conferences.hasMessage(uid, Idx)) return;
     root.$broadcast("addChatMessage", [message]);
-    const open = isOpen("UID", uid);
+    const isSeen = isLookingAt(root, `UID-${uid}`);
     // Who was turned out has no marks in the conference any more.
     if (!ovService.IM(message.UIN) && !turnsMeOut(message)) {
       if (Idx > conferences.getLastMsgIdx(uid)) tell(CMD.cs_conf_got_message, uid, Idx);
-      if (open && Idx > conferences.getReadIdx(uid)) tell(CMD.cs_conf_read_message, uid, Idx);
+      if (isSeen && Idx > conferences.getReadIdx(uid)) tell(CMD.cs_conf_read_message, uid, Idx);
     }
-    conferences.addMessage(uid, Idx, open);
+    conferences.addMessage(uid, Idx, isSeen);
   }
 
   function routeToPrivate(message: ChatMessageRecord): void {
@@ -49,10 +46,10 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     if (!isNew) return;
     root.$broadcast("addChatMessage", [message]);
     if (privates.hasPrivate(from)) {
-      const open = isOpen("UIN", from);
+      const isSeen = isLookingAt(root, `UIN-${from}`);
       if (Idx > privates.getGotIdx(from)) tell(CMD.cs_private_msg_got, from, Idx);
-      if (open && Idx > privates.getReadIdx(from)) tell(CMD.cs_private_msg_read, from, Idx);
-      privates.addMessage(from, Idx, open);
+      if (isSeen && Idx > privates.getReadIdx(from)) tell(CMD.cs_private_msg_read, from, Idx);
+      privates.addMessage(from, Idx, isSeen);
     } else {
       privates.addMessage(to, Idx, ovService.IM(from));
     }
@@ -102,9 +99,12 @@ export function listenToMarks(root: RootScope, { privates, conferences }: Models
     root.$broadcast("updateCounter", [{ UID, IDMsgLast, IDMsgRead }, IDMsgLast === IDMsgRead]);
   });
 
-  root.$on("on_mainWindowFocused", () => {
-    const id = root.GetChatID();
-    if (root.GetChatType() === "UIN") privates.setAllMsgRead(id);
-    else if (root.GetChatType() === "UID") conferences.setAllMsgRead(id);
-  });
+  /** The user comes to the open dialog, or back to it, and sees what came while he was looking elsewhere. */
+  const readOpen = () => {
+    if (!isLookingAt(root, root.GetChatTypeID())) return;
+    const dialogs = root.GetChatType() === "UID" ? conferences : privates;
+    dialogs.readToEnd(root.GetChatID());
+  };
+  root.$on("on_mainWindowFocused", readOpen);
+  root.$on("showChatFrame", readOpen);
 }

@@ -3,6 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { isInView } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { conferenceFields, type HeldConference, newConference } from "./conference.ts";
 import { type ConferenceMessages, conferenceMessages } from "./conferenceMessages.ts";
@@ -83,11 +84,12 @@ export class OVConferenceList {
     info.IDMsgGot = Math.max(info.IDMsgGot, index);
   }
 
-  /** Tells the server that the user sees the conference; the mark moves when the server confirms it. */
-  setAllMsgRead(uid: Numeric): void {
+  /** The user sees the conference, and so has read all of it. */
+  readToEnd(uid: Numeric): void {
     const info = this.get(uid)?.info;
-    if (!info || info.IDMsgRead === info.IDMsgGot) return;
-    this.root.SendCMDToServer([CMD.cs_conf_read_message, ovConst.SessionID, info.UID, info.IDMsgGot]);
+    if (!info || info.ConvID <= 0 || info.ConvID === info.IDMsgRead) return;
+    info.IDMsgRead = info.ConvID;
+    this.root.SendCMDToServer([CMD.cs_conf_read_message, ovConst.SessionID, info.UID, info.ConvID]);
   }
 
   /** The user is in this conference, since just now or since before the connection was lost. */
@@ -113,7 +115,9 @@ export class OVConferenceList {
     }
     const isLoggingIn = this.root.skipInitialDialogOpen && !ovConst.UserInfo.hasInvite;
     const opensNow = ovService.convertIntToBool(source.OpenNow) || (this.#conferences.size === 1 && !isLoggingIn);
-    if (this.isCurrent(UID)) this.showConf(UID);
+    if (isInView(this.root, `UID-${UID}`)) this.showConf(UID);
+    // The page that lies over it stays.
+    else if (this.isCurrent(UID)) this.messages.catchUp(conference);
     else if (opensNow && this.root.GetChatType() !== "BBS") this.#select(UID);
   }
 
@@ -150,10 +154,6 @@ export class OVConferenceList {
     if (ConvID <= 0) return;
     this.messages.catchUp(conference);
     info.IDMsgGot = ConvID;
-    if (info.IDMsgRead !== ConvID && ovConst.isWindowFocused) {
-      info.IDMsgRead = ConvID;
-      this.root.SendCMDToServer([CMD.cs_conf_read_message, ovConst.SessionID, UID, ConvID]);
-    }
   }
 
   /** The conference and its members are known: it opens if the user has asked for it, and not if others put him in. */

@@ -71,7 +71,7 @@ export class OVPrivatesList {
 
   #hold(info: PrivateDialog): HeldPrivate {
     const messages = new Timeline(this.messages.door(info.UIN));
-    return { info, messages, isOpen: false, lastSpeaker: 0, profile: {} };
+    return { info, messages, isOpen: false, profile: {} };
   }
 
   hasMessage(uin: Numeric | undefined, index: number): boolean {
@@ -127,13 +127,12 @@ export class OVPrivatesList {
     return this.get(uin)?.info.myMsg;
   }
 
-  /** Tells the server that the user sees the dialog; the mark moves when the server confirms it. */
-  setAllMsgRead(uin: Numeric): void {
-    const dialog = this.get(uin);
-    if (!dialog || ovService.IM(dialog.lastSpeaker)) return;
-    const { UIN, IDMsgLast, IDMsgRead, IDMsgGot } = dialog.info;
-    if (IDMsgLast <= 0 || IDMsgLast === IDMsgRead) return;
-    this.root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, UIN, IDMsgGot]);
+  /** The user sees the dialog, and so has read all of it. */
+  readToEnd(uin: Numeric): void {
+    const info = this.get(uin)?.info;
+    if (!info || info.IDMsgLast <= info.IDMsgRead) return;
+    info.IDMsgRead = info.IDMsgLast;
+    this.root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, info.UIN, info.IDMsgLast]);
   }
 
   getPrivatesSnapshot(): ForwardTargets["privates"] {

@@ -12,8 +12,6 @@ export interface HeldPrivate {
   readonly messages: Timeline;
   /** It was shown since the list was loaded. */
   isOpen: boolean;
-  /** Author of the message that came last; 0 when none did. */
-  lastSpeaker: number;
   profile: UserProfile;
 }
 

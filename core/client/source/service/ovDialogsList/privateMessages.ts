@@ -89,7 +89,6 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
 
   function deliver(dialog: HeldPrivate, message: ChatMessageRecord): void {
     const { info } = dialog;
-    if (message.Idx >= info.IDMsgLast) dialog.lastSpeaker = Number(message.UINFrom);
     message.Nick = ovService.IM(message.UINFrom) ? ovConst.UserInfo.Nick : info.DisplayName;
     route(message);
     if (!message.History) list.historyDialogs.addOrUpdateUser(info, message.dt);

@@ -3,6 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { isLookingAt } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
@@ -100,7 +101,6 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       root.SetPrivate(UIN);
       tellHost(CMD.ce_hide_notify);
     }
-    markRead(dialog);
     root.needFoto = Boolean(info.Avatar);
     root.$broadcast("setChatViewAndTools", [
       {
@@ -114,13 +114,6 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     const [next, ...others] = waitingFor(UIN);
     callbacks.set(UIN, others);
     next?.();
-  }
-
-  /** Whoever looks at the dialog has read it to its end. */
-  function markRead({ info }: HeldPrivate): void {
-    if (info.IDMsgLast <= info.IDMsgRead || !ovConst.isWindowFocused) return;
-    info.IDMsgRead = info.IDMsgLast;
-    root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, info.UIN, info.IDMsgLast]);
   }
 
   function askMarks({ info }: HeldPrivate): void {
@@ -147,7 +140,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       asked.clear();
       const current = list.all().find(({ info }) => list.isCurrent(info.UIN));
       if (!current) return;
-      markRead(current);
+      if (isLookingAt(root, root.GetChatTypeID())) list.readToEnd(current.info.UIN);
       loadFirst(current);
     },
     loadOlder(uin) {

@@ -8,7 +8,7 @@ import { readBundle } from "../../../modules/ovtools/ovRenderer/messageTypes.ts"
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { ovConst } from "../ovConst.ts";
+import { isLookingAt } from "../looking.ts";
 import { type MessageFrame, OvFramesList } from "../ovFramesList.ts";
 import { changeReactions, deletedMessage, editMessage } from "./changes.ts";
 import { colorCode } from "./codeColors.ts";
@@ -233,7 +233,7 @@ export class OvMessageRender {
       mayReact: ovService.checkRights(chatType === "UID" ? QAllowConfReactions : QAllowPrivateReactions),
       getDisplayName: this.#getDisplayName,
       marksOf: (partner) => this.#root.$broadcast("getMyMessagesState", [partner]),
-      isRead: ovConst.isWindowFocused && this.#root.GetChatTypeID() === id,
+      isRead: isLookingAt(this.#root, id),
     };
   }
 

@@ -5,6 +5,7 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import type { Markup } from "../../ui/markup.ts";
+import { isLookingAt } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 
 export interface News {
@@ -25,8 +26,7 @@ export function notify(root: RootScope, { text, title = "", isConference, id, no
     : (["Private", settings.SoundsSndPrivate, settings.EventsTrayPvMsg] as const);
   if (Number(isHeard)) root.$broadcast("playSound", [sound]);
   const dialog = id === undefined ? "" : `${isConference ? "UID" : "UIN"}-${id}`;
-  const isSeen = ovConst.isWindowFocused && root.GetChatTypeID() === dialog;
-  if (Number(isShown) !== 1 || isSeen) return;
+  if (Number(isShown) !== 1 || isLookingAt(root, dialog)) return;
   const shownText = cut(plainText(text), 100, "...", " ");
   tellHost(CMD.ce_show_notify, title ? `${cut(title, 30, "..", " ")}:` : " ", shownText, dialog, noBlink);
 }
