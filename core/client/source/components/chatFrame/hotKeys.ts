@@ -16,7 +16,7 @@ interface Parts {
   /** Goes from the input to the messages. */
   toMessages(): void;
   /** The text was changed by a key that types nothing. */
-  changed(): void;
+  keepDraft(): void;
 }
 
 const keys = ovConst.keyCodes;
@@ -26,7 +26,7 @@ const letPass = true;
 /** The keys of the conversation: those in the input, and those that work from anywhere in the window. */
 export function registerHotKeys(conversation: Conversation, parts: Parts): void {
   const { root, input } = conversation;
-  const { send, scrollDown, toMessages, changed, quotes, sent } = parts;
+  const { send, scrollDown, toMessages, keepDraft, quotes, sent } = parts;
 
   function editLast(): boolean {
     const { dialog, frame } = conversation;
@@ -40,12 +40,12 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     const text = conversation.dialog && sent.recall(conversation.dialog.id, input.value, older);
     if (text === undefined) return;
     input.value = text;
-    changed();
+    keepDraft();
   }
 
   function breakLine(): void {
     ovService.insertAtCursor(input, "\n");
-    changed();
+    keepDraft();
   }
 
   function convert(): void {
@@ -54,7 +54,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     const [start, end] = isPart ? [selectionStart, selectionEnd] : [0, value.length];
     input.setRangeText(changeLayout(value.slice(start, end), ovConst.Lang), start, end, "preserve");
     input.setSelectionRange(isPart ? start : selectionEnd, selectionEnd);
-    changed();
+    keepDraft();
   }
 
   function turnPage(direction: number): void {

@@ -54,6 +54,12 @@ export function quoting(conversation: Conversation): Quoting {
     if (quoted && isDeletion && !drawnMessage(conversation.frame, quoted.index)) close();
   });
 
+  const cleared = (id: string, all: boolean) => {
+    if (all && id === conversation.dialog?.id) close();
+  };
+  root.$on("clearPrivateMessages", (_event, [uin, , all]) => cleared(`UIN-${uin}`, all));
+  root.$on("clearConfMessages", (_event, [uid, , all]) => cleared(`UID-${uid}`, all));
+
   return {
     get quoted() {
       return quoted;

@@ -1,0 +1,75 @@
+import { html, nothing, type TemplateResult } from "lit";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { conferencePicture, personPicture } from "../../ui/person.ts";
+import { type Content, toolButton } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
+import { openDialogMenu } from "./dialogMenu.ts";
+import type { Conversation, OpenDialog } from "./openDialog.ts";
+
+/** The head of the conversation: whose it is, and what can be done with it as a whole. Answers how it is drawn. */
+export function conversationHead(conversation: Conversation): () => Content {
+  const { root, draw } = conversation;
+  let isLeftHidden = false;
+  let unreadDialogs = 0;
+
+  function toggleLeft(): void {
+    isLeftHidden = !isLeftHidden;
+    root.$broadcast(isLeftHidden ? "hideLeftSide" : "showLeftSide");
+    draw();
+  }
+
+  root.$on("setUniBadge", (_event, [count]) => {
+    unreadDialogs = count;
+    draw();
+  });
+  root.$on("changeStateForUser", draw);
+  root.$on("allUsersOnlineStatusesChanged", draw);
+
+  return () => {
+    const { dialog } = conversation;
+    if (!dialog) return nothing;
+    const presence = (!dialog.isConference && root.$broadcast("getUserState", [dialog.number])) || 0;
+    const menu = `${ovService.Lang(isLeftHidden ? 699 : 698)} ${ovService.Lang(706).toLowerCase()}`;
+    return html`<header class="ov-panel-head">
+      ${toolButton({
+        id: "hideMainMenu",
+        icon: isLeftHidden ? "chevron-right" : "chevron-left",
+        label: menu,
+        run: toggleLeft,
+        badge: isLeftHidden ? unreadDialogs : 0,
+      })}
+      <button
+        type="button"
+        id="displayNameChatFrame"
+        title=${tooltip(dialog)}
+        @click=${() => void root.$broadcast("toggleTool")}
+      >
+        ${picture(dialog, presence)}
+        <span class="ov-item-text">
+          <b class="ov-cut" title=${dialog.title}>${dialog.title}</b>
+          ${line(dialog, presence)}
+        </span>
+      </button>
+      ${toolButton({
+        id: "btnTopContextMenu",
+        icon: "ellipsis-v",
+        label: text("message.menu"),
+        run: ({ currentTarget }) => openDialogMenu(root, dialog, currentTarget as Element, conversation.focus),
+      })}
+    </header>`;
+  };
+}
+
+function tooltip({ isConference, number }: OpenDialog): string {
+  return isConference ? `UID: ${number}` : `UIN: ${number}`;
+}
+
+function picture({ isConference, number, title }: OpenDialog, presence: number): TemplateResult {
+  return isConference ? conferencePicture(number) : personPicture(number, title, presence);
+}
+
+/** What a conference is about, or whether the partner is there. */
+function line({ isConference, topic }: OpenDialog, presence: number): Content {
+  const shown = isConference ? topic : ovService.getMyStatusTxt(presence);
+  return shown ? html`<span class="ov-item-line ov-cut" title=${shown}>${shown}</span>` : nothing;
+}

@@ -1,0 +1,94 @@
+import { html, type TemplateResult } from "lit";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { icon } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
+import { frameScroll } from "./frameScroll.ts";
+import type { Conversation } from "./openDialog.ts";
+
+interface MessagesArea {
+  /** Holds the frames of the dialogs. */
+  readonly output: HTMLElement;
+  /** The dialog has come into view. */
+  show(): void;
+  /** Another dialog is open. */
+  restart(): void;
+  /** Follows the end again. */
+  toEnd(): void;
+  /** The same for somebody who asked for it, and who then writes on. */
+  scrollDown(): void;
+  draw(): TemplateResult;
+  /** Tells that older messages are on their way. */
+  drawLoading(): TemplateResult;
+}
+
+/** The messages of the open dialog, and the way back to their end. */
+export function messagesArea(conversation: Conversation): MessagesArea {
+  const { root, renderer, draw } = conversation;
+  const frames = renderer.framesList;
+  const output = document.createElement("div");
+  output.id = "chatTextOutputChatFrame";
+  frames.initView(output);
+  let isLoading = false;
+
+  const scroll = frameScroll(conversation, () => {
+    const { dialog } = conversation;
+    if (!dialog) return;
+    isLoading = true;
+    root.$broadcast("getHistoryMsgRange", [dialog.number, dialog.isConference ? "UID" : "UIN"]);
+    draw();
+  });
+
+  function scrollDown(): void {
+    scroll.toEnd(true);
+    conversation.focus();
+  }
+
+  root.$on("syncHistoryDone", (_event, [id]) => {
+    if (id !== conversation.dialog?.id) return;
+    isLoading = false;
+    draw();
+  });
+
+  const cleared = (id: string, all: boolean) => {
+    // It is empty because its reader wanted it so.
+    if (all) frames.get(id, true)?.element.setAttribute("data-cleared", "");
+  };
+  root.$on("clearPrivateMessages", (_event, [uin, , all]) => cleared(`UIN-${uin}`, all));
+  root.$on("clearConfMessages", (_event, [uid, , all]) => cleared(`UID-${uid}`, all));
+
+  return {
+    output,
+    show() {
+      const { dialog } = conversation;
+      if (!dialog) return;
+      const frame = frames.get(dialog.id);
+      frame.show();
+      if (renderer.needsRegroup(dialog.id)) renderer.regroupFrame(dialog.id);
+      scroll.start(frame);
+    },
+    restart() {
+      isLoading = false;
+    },
+    toEnd: scroll.toEnd,
+    scrollDown,
+    draw() {
+      output.style.setProperty("--ov-no-messages", JSON.stringify(text("conversation.empty")));
+      return html`<div class="ov-output">
+        ${output}
+        <button
+          type="button"
+          id="scrollDownButton"
+          title=${ovService.Lang(711)}
+          aria-label=${ovService.Lang(711)}
+          ?hidden=${scroll.isFollowing || !conversation.dialog}
+          @click=${scrollDown}
+        >
+          ${icon("angle-down")}
+        </button>
+      </div>`;
+    },
+    drawLoading: () => html`<span id="frameLoadHistory" ?hidden=${!isLoading}>
+      ${icon("refresh fa-spin")} ${ovService.Lang(682)}...
+    </span>`,
+  };
+}
