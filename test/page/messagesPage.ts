@@ -14,6 +14,7 @@ Object.assign(ovConst, { Lang: "en", LMSG_chat: chat, LMSG_common: common });
 Object.assign(ovConst.UserInfo, { UIN: 1, sid: "key", CID: 5, PortNode: 8080 });
 currentChat(root);
 root.SetConf(7);
+root.visibleFrame = () => "ChatFrame";
 const people: Record<number, string> = { 1: "Ann", 2: "Boris", 3: "Olena" };
 root.getDisplayName = (uin) => people[uin] ?? "noNameUser";
 
