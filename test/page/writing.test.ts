@@ -4,8 +4,8 @@ import "../../core/client/modules/ovtools/ovService/members.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { ChatMessageRecord } from "../../core/client/modules/ovtools/ovRenderer/messageRecord.ts";
 import { changeLayout } from "../../core/client/source/components/chatFrame/keyboardLayouts.ts";
-import { bodyOf, replyTo } from "../../core/client/source/components/chatFrame/messageBodies.ts";
 import { SentTexts } from "../../core/client/source/components/chatFrame/sentTexts.ts";
+import { bodyOf, replyTo } from "../../core/client/source/service/outbox/bodies.ts";
 
 const { ANY_LINK, FORWARD, IMAGE_NEW, REPLY, TEXT } = CMD.msgType;
 
@@ -31,10 +31,9 @@ test("an address alone is sent as a link, everything else as text", () => {
 
 test("an answer quotes what was said, and when, wherever its reader is", () => {
   process.env.TZ = "Europe/Kyiv";
-  const dialog = { id: "", number: 2, title: "", topic: "" };
   const message = { Idx: 7, UINFrom: "2", UINTo: "1", dt: "01.07.2026.15.30.00.000", dtUTC: "01.07.2026.15.30.00.000" };
   const quote = (fields: Partial<ChatMessageRecord>, isConference = false) =>
-    JSON.parse(replyTo({ ...message, ...fields } as ChatMessageRecord, "Yes", { ...dialog, isConference }).Msg)
+    JSON.parse(replyTo({ ...message, ...fields, ...(isConference && { UID: 3 }) } as ChatMessageRecord, "Yes").Msg)
       .Original;
   const dtUTC = "01.07.2026.12.30.00.000";
 

@@ -16,6 +16,7 @@ import { loginController } from "./components/login/loginController.ts";
 import { mainController } from "./components/main/mainController.ts";
 import { serverManagerController } from "./components/serverManager/serverManagerController.ts";
 import { welcomeController } from "./components/welcome/welcomeController.ts";
+import { outbox } from "./service/outbox/outbox.ts";
 import { ovAvatars } from "./service/ovAvatars.ts";
 import { OvCmdParser } from "./service/ovCmdParser/index.ts";
 import { ovDialogsList } from "./service/ovDialogsList/index.ts";
@@ -32,6 +33,7 @@ export function startUnits(): void {
   ovUsersSmallInfo(root);
   ovAvatars(root);
   ovDialogsList(root);
+  outbox(root);
   const renderer = new OvMessageRender(root);
   mainController(root, { hub, connect, statistics });
   loginController(root);

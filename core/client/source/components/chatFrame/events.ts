@@ -13,8 +13,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     syncHistoryDone(dialogId: string): void;
     /** Somebody writes to the user, or to the conference. */
     onTypingNotify(who: { UIN: number; UID?: number }): void;
-    /** The connection is back, and everything that was missed is here. */
-    restoreMessage(): void;
     focusToEnterChat(caret?: number): void;
   }
 }

@@ -2,8 +2,8 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { authorOf, type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { bodyOf, replyTo, withReturns, writtenText } from "../../service/outbox/bodies.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { type Body, bodyOf, heldMessage, replyTo, withReturns, writtenText } from "./messageBodies.ts";
 import type { Conversation, OpenDialog } from "./openDialog.ts";
 import { type Manner, SentTexts } from "./sentTexts.ts";
 
@@ -16,12 +16,6 @@ interface Sender {
 export function sender(conversation: Conversation, emojiList: Pick<OvEmojiList, "trackEmojisInText">): Sender {
   const { root } = conversation;
   const sent = new SentTexts();
-
-  function sendBody({ isConference, number }: OpenDialog, body: Body): void {
-    const place = isConference ? { UIN: ovConst.UserInfo.UIN, UID: number } : { UIN: number };
-    const command = isConference ? CMD.cs_put_msg2txt_channel : CMD.cs_private_msg;
-    root.SendCMDToServer([command, ovConst.SessionID, JSON.stringify({ ...place, ...body })]);
-  }
 
   function change({ isConference, number }: OpenDialog, ID: number, Msg: string): void {
     const place = isConference ? { UID: number } : { UIN: number };
@@ -37,7 +31,7 @@ export function sender(conversation: Conversation, emojiList: Pick<OvEmojiList, 
     if (!text) return true;
     const answered = reply ? heldMessage(root, dialog, reply) : undefined;
     if (edit) change(dialog, edit, withReturns(text));
-    else sendBody(dialog, answered ? replyTo(answered, text, dialog) : bodyOf(text));
+    else root.sendMessage(dialog.id, answered ? replyTo(answered, text) : bodyOf(text));
     emojiList.trackEmojisInText(text);
     if (Number(ovConst.ClientSettings.SoundsSndChatRet)) root.$broadcast("playSound", ["EnterBtn"]);
     sent.add(dialog.id, { text, session: ovConst.SessionID, ...manner });
@@ -50,6 +44,12 @@ export function sender(conversation: Conversation, emojiList: Pick<OvEmojiList, 
   });
 
   return { sendText, sent };
+}
+
+/** The message as the dialog has it; nothing when it is gone. */
+function heldMessage(root: Conversation["root"], dialog: OpenDialog, index: number): ChatMessageRecord | undefined {
+  const question = dialog.isConference ? "getConfHistoryMsg" : "getPrivatHistoryMsg";
+  return root.$broadcast(question, [dialog.number, index]) ?? undefined;
 }
 
 function dialogOf(root: Conversation["root"], message: ChatMessageRecord): string {

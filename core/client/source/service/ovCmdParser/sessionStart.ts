@@ -117,8 +117,8 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     root.$broadcast("loadPrivateDialogsList", [
       () => {
         // Only now is it certain which of the last messages have not arrived.
-        if (resumes) root.$broadcast("restoreMessage");
-        else if (root.GetChatTypeID() === "UIN--1") root.showWelcome();
+        root.$broadcast("restoreMessage");
+        if (!resumes && root.GetChatTypeID() === "UIN--1") root.showWelcome();
       },
     ]);
     root.$broadcast("loadHistoryDialogsList");

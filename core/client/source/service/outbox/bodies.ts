@@ -1,6 +1,5 @@
 /** What is sent: the body and type of a message, made of the text that somebody wrote. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import {
   authorOf,
   type ChatMessageRecord,
@@ -8,7 +7,6 @@ import {
 } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { readLink, readReply, readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import type { OpenDialog } from "./openDialog.ts";
 
 const { ANY_LINK, FORWARD, REPLY, TEXT, TEXT_MODIFY } = CMD.msgType;
 
@@ -29,12 +27,13 @@ export function withReturns(text: string): string {
 }
 
 /** Quotes the message that is answered. */
-export function replyTo(message: ChatMessageRecord, text: string, dialog: OpenDialog): Body {
-  const Original = quote(message, dialog);
+export function replyTo(message: ChatMessageRecord, text: string): Body {
+  const Original = quote(message);
   return { Msg: JSON.stringify({ Original, Reply: { Msg: withReturns(text), MsgType: TEXT } }), MsgType: REPLY };
 }
 
-function quote(message: ChatMessageRecord, { isConference }: OpenDialog): object {
+function quote(message: ChatMessageRecord): object {
+  const isConference = message.UID !== undefined;
   const Idx = Number(message.Idx);
   const { Msg, MsgType } = message;
   // The time of a private message is kept as local time alone.
@@ -50,12 +49,6 @@ function quote(message: ChatMessageRecord, { isConference }: OpenDialog): object
   return answer
     ? { UIN, Msg: answer.Msg, Idx, MsgType: TEXT, dtUTC }
     : { UIN, Msg, Idx, MsgType: Number(MsgType), dtUTC };
-}
-
-/** The message as the dialog has it; nothing when it is gone. */
-export function heldMessage(root: RootScope, dialog: OpenDialog, index: number): ChatMessageRecord | undefined {
-  const question = dialog.isConference ? "getConfHistoryMsg" : "getPrivatHistoryMsg";
-  return root.$broadcast(question, [dialog.number, index]) ?? undefined;
 }
 
 /** The text that was written to make this message. */
