@@ -53,18 +53,23 @@ export function checkDir(path: string): string {
 
 /**
  * Everything below a folder, each folder directly followed by its content, in the form that the given function makes of
- * an entry's name, status and folder (which ends with "/"). What can't be read is left out.
+ * an entry's name, status and folder (which ends with "/"). What can't be read is left out, and a link to a folder is not
+ * followed: it may lead back.
  */
 export async function FileWalker<Item>(
   folder: string,
   makeItem: (name: string, status: Stats, folder: string) => Item,
 ): Promise<Item[]> {
   const items: Item[] = [];
-  for (const name of await readdir(folder).catch(() => [])) {
-    const status = await stat(`${folder}/${name}`).catch(() => undefined);
-    if (!status) continue;
-    items.push(makeItem(name, status, `${folder}/`));
-    if (status.isDirectory()) items.push(...(await FileWalker(`${folder}/${name}`, makeItem)));
-  }
+  const walk = async (place: string): Promise<void> => {
+    for (const entry of await readdir(place, { withFileTypes: true }).catch(() => [])) {
+      const path = `${place}/${entry.name}`;
+      const status = await stat(path).catch(() => undefined);
+      if (!status || (entry.isSymbolicLink() && status.isDirectory())) continue;
+      items.push(makeItem(entry.name, status, `${place}/`));
+      if (status.isDirectory()) await walk(path);
+    }
+  };
+  await walk(folder);
   return items;
 }

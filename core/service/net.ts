@@ -23,6 +23,18 @@ export async function listenFrom(server: Server, port: number, more: number, hos
   return false;
 }
 
+export interface PortRange {
+  first: number;
+  last: number;
+}
+
+/** Lets a server listen on any port of a range, to all networks. False when no free one was found. */
+export async function listenWithin(server: Server, { first, last }: PortRange): Promise<boolean> {
+  const more = Math.min(last - first, 100);
+  const start = first + Math.floor(Math.random() * (last - first - more + 1));
+  return listenFrom(server, start, more, "0.0.0.0");
+}
+
 /** What a chat server tells of itself when it is looked for. It comes from anyone on the network. */
 export type ServerAnswer = Record<string, unknown> & { Port: number };
 

@@ -4,6 +4,7 @@ import { log } from "../quorlConsole.ts";
 import { GetConnection } from "../session/ovconnect.ts";
 import { loadTexts, ovError, ovLang } from "../textTables.ts";
 import { loadClientSettings } from "./clientSettings.ts";
+import { directTransfers } from "./directHandlers.ts";
 import { type HostContext, type HostHandlers, runHostCommand, type SendToPage } from "./handlers.ts";
 import { watchIdleTime } from "./idleWatch.ts";
 import { handleRedirect } from "./links.ts";
@@ -46,12 +47,18 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
   guardRequests(window, host, () => Number(GetConnection()?.UserInfo.UIN) || undefined);
 
   const notices = createNotices(shell, window, tray, host);
+  const direct = directTransfers(host, shell, window);
+  const onDisconnect = (): void => {
+    notices.breakBlink();
+    direct.stopReceiving();
+  };
   const handlers: HostHandlers = {
     ...windowHandlers(host, shell, window, program, tray, notices),
-    ...sessionHandlers(host, notices, watchIdleTime(shell.powerMonitor, send), openLink),
+    ...sessionHandlers(host, onDisconnect, watchIdleTime(shell.powerMonitor, send), openLink),
     ...settingsHandlers(host),
     ...serverHandlers(host),
     ...storageHandlers(host, liveLogin),
+    ...direct.handlers,
   };
 
   return {

@@ -7,23 +7,22 @@ import { clientInformation, getServerHWID } from "../session/hello.ts";
 import { GetConnection, KILL_ALL_CONNECTION } from "../session/ovconnect.ts";
 import { profileKey } from "../session/profileKey.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
-import type { Notices } from "./notices.ts";
 
 /** What the page tells and asks about the session with the chat server. */
 export function sessionHandlers(
   host: HostContext,
-  notices: Notices,
+  onDisconnect: () => void,
   watchIdle: (autoAwayMinutes: number) => void,
   openLink: (address: string) => void,
 ): HostHandlers {
   return {
     [CMD.ce_login_finish]: ([autoAwayMinutes]) => {
       const connection = GetConnection();
-      if (connection) connection.onDisconnect = notices.breakBlink;
+      if (connection) connection.onDisconnect = onDisconnect;
       watchIdle(Number(autoAwayMinutes));
     },
     [CMD.ce_client_disconnected]: () => {
-      notices.breakBlink();
+      onDisconnect();
       host.settings.webPath = { ...defaultWebServices };
     },
     [CMD.ce_drop_connect]: () => KILL_ALL_CONNECTION(true),

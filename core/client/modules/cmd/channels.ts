@@ -130,11 +130,13 @@ export interface HostCommands {
   [ECMD.ce_file_set_new_folder_for_user]: [currentFolder: string];
 
   // Files straight from user to user
-  [ECMD.ce_file_direct_upload_prepare]: [uin: UserKey, fromClipboard?: boolean];
+  /** `folders`: whether to choose folders in place of files. */
+  [ECMD.ce_file_direct_upload_prepare]: [uin: UserKey, fromClipboard?: boolean, folders?: boolean];
   [ECMD.ce_file_direct_upload_start]: [acceptance: DirectAcceptance];
   [ECMD.ce_file_direct_upload_abort]: [];
   [ECMD.ce_file_direct_upload_complete]: [];
-  [ECMD.ce_file_direct_receive_start]: [uin: UserKey, folder: string];
+  /** `sizes`: of the offered files, by their paths. */
+  [ECMD.ce_file_direct_receive_start]: [uin: UserKey, folder: string, sizes?: Record<string, number>];
   [ECMD.ce_start_ftp_server]: [];
   [ECMD.ce_stop_ftp_server]: [];
   [ECMD.ce_remove_ftp_user]: [uin: UserKey];
@@ -208,7 +210,8 @@ export interface HostMessages {
   [ECMD.ec_file_upload_progress]: ProgressInfo;
   [ECMD.ec_file_upload_complete]: UploadOptions;
   [ECMD.ec_file_upload_aborted]: undefined;
-  [ECMD.ec_file_upload_error]: { code: number; msg: string };
+  /** `owner`: whose upload it was, when not that of a file for the server. */
+  [ECMD.ec_file_upload_error]: { code: number; msg: string; owner?: "direct" };
   [ECMD.ec_bundlefiles_downloaded]: { BundleID: string; Root: string };
   [ECMD.ec_get_user_folder]: string;
   [ECMD.ec_file_set_new_folder_for_user]: string;

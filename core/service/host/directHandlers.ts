@@ -1,0 +1,95 @@
+import { parse } from "node:path";
+import type { BrowserWindow, OpenDialogOptions } from "electron";
+import type { WindowSettings } from "../../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { DbWork } from "../DbWork.ts";
+import type { PortRange } from "../net.ts";
+import { OvFtpServer } from "../ovFtpServer.ts";
+import { error, messageOf, reason } from "../quorlConsole.ts";
+import { GetConnection } from "../session/ovconnect.ts";
+import { UniversalParser } from "../session/web_client_connect.ts";
+import { ovError } from "../textTables.ts";
+import { DirectUpload } from "../tools/directUploadFile.ts";
+import { plainPath } from "../tools/receivedFiles.ts";
+import type { HostContext, HostHandlers } from "./handlers.ts";
+import type { Shell } from "./program.ts";
+
+export interface DirectTransfers {
+  handlers: HostHandlers;
+  /** Nobody can send files to this user any more; what is on its way breaks off. */
+  stopReceiving(): void;
+}
+
+/** Files straight from user to user, in both directions. */
+export function directTransfers(host: HostContext, shell: Shell, window: BrowserWindow): DirectTransfers {
+  const { settings, send } = host;
+  const myUIN = (): number => Number(GetConnection()?.UserInfo.UIN);
+  const upload = new DirectUpload((code, ...args) => UniversalParser(code, ["", ...args].join("\r")), send);
+  const server = new OvFtpServer(() => receivePorts(settings.client_settings));
+
+  /** The peer and the user both wait for the end of what they have begun. */
+  const orTell = async (work: Promise<void>): Promise<void> => {
+    try {
+      await work;
+    } catch (failure) {
+      error(reason(failure));
+      const code = CMD.errHost.eFileUpload;
+      send(CMD.ec_file_upload_error, { code, msg: ovError(code, messageOf(failure)), owner: "direct" });
+    }
+  };
+
+  const choosePaths = async (folders: boolean): Promise<string[]> => {
+    const properties: OpenDialogOptions["properties"] = ["multiSelections", folders ? "openDirectory" : "openFile"];
+    const { filePaths } = await shell.dialog.showOpenDialog(window, {
+      defaultPath: parse(process.cwd()).root,
+      properties,
+    });
+    return filePaths;
+  };
+
+  return {
+    stopReceiving: () => server.stop(),
+    handlers: {
+      [CMD.ce_file_direct_upload_prepare]: async ([uin, _fromClipboard, folders]) => {
+        if (upload.isUnderWay) return error("Other uploading was started");
+        const paths = await choosePaths(Boolean(folders));
+        if (paths.length) await orTell(upload.offer(Number(uin), myUIN(), paths));
+      },
+      [CMD.ce_file_direct_upload_start]: ([acceptance]) => orTell(upload.start(acceptance)),
+      [CMD.ce_file_direct_upload_abort]: () => upload.abort(),
+      [CMD.ce_file_direct_upload_complete]: () => {},
+
+      [CMD.ce_file_direct_receive_start]: async ([uin, folder, sizes = {}]) => {
+        const peer = Number(uin);
+        try {
+          DbWork.do.userPath.set([settings.client_settings.ServID, myUIN(), peer], { path: folder });
+        } catch {
+          // The log has it. The files can be taken all the same.
+        }
+        const port = await server.addUser({
+          uin: peer,
+          folder,
+          sizes: new Map(Object.entries(sizes).map(([path, size]) => [plainPath(path), size])),
+          closeConnection: (allOK) => send(CMD.ec_file_direct_receive_client_disconnected, { UIN: peer, allOK }),
+        });
+        return { port, interfaces: server.getInterfaces() };
+      },
+      [CMD.ce_remove_ftp_user]: ([uin]) => server.delUser(Number(uin)),
+      [CMD.ce_stop_ftp_server]: () => server.stop(),
+      // It starts by itself as soon as files are expected.
+      [CMD.ce_start_ftp_server]: () => {},
+    },
+  };
+}
+
+/** The user, or the administrator, decides which ports a firewall has to let through. */
+function receivePorts(settings: WindowSettings): { control: PortRange; data: PortRange } {
+  const port = (name: string, usual: number): number => Number(settings[name]) || usual;
+  if (Number(settings.SendFilesRandomPorts ?? 1)) {
+    const first = port("SendFilesRandomPortStart", 10_000);
+    const range = { first, last: Math.max(first, port("SendFilesRandomPortEnd", 20_000)) };
+    return { control: range, data: range };
+  }
+  const fixed = (number: number): PortRange => ({ first: number, last: number });
+  return { control: fixed(port("SendFilesBasePort", 10_000)), data: fixed(port("SendFilesDataPort", 10_001)) };
+}

@@ -1,0 +1,162 @@
+import { createReadStream, createWriteStream } from "node:fs";
+import { rename, rm } from "node:fs/promises";
+import { Readable } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
+import type { Client } from "basic-ftp";
+import type { FtpEntry, Numeric } from "../client/modules/cmd/channelRecords.ts";
+import { log, logLevel } from "./quorlConsole.ts";
+
+export interface FtpLogin {
+  host: string;
+  port: Numeric;
+  login: string;
+  pwd: string;
+}
+
+/** Takes the bytes of the current file that have gone over the line so far. */
+export type OnBytes = (bytes: number) => void;
+
+const bufferSize = 1 << 20;
+/** Servers drop connections on which nothing is said for some minutes. */
+const idleTime = 30_000;
+const abortTime = 2000;
+const longestLogged = 500;
+
+/** Connects and logs in. Fails with the server's own words when it refuses. */
+export async function CreateFtpConnection({ host, port, login, pwd }: FtpLogin): Promise<FtpConnection> {
+  const { Client } = await import("basic-ftp");
+  const client = new Client();
+  // The library itself leaves the password out.
+  client.ftp.log = (text) => log(`FTP ${text.trimEnd().slice(0, longestLogged)}`, logLevel.L_Extended);
+  client.availableListCommands = ["LIST"];
+  try {
+    await client.connect(host, Number(port));
+    await client.login(login, pwd);
+    for (const command of ["CLNT Orvane", "OPTS UTF8 ON", "TYPE I"]) await client.sendIgnoringError(command);
+  } catch (failure) {
+    client.close();
+    throw failure;
+  }
+  return new FtpConnection(client);
+}
+
+/** A logged-in connection to an FTP server. It does one thing after the other. */
+export class FtpConnection {
+  readonly #client: Client;
+  readonly #keepAlive: NodeJS.Timeout;
+  #work: Promise<unknown> = Promise.resolve();
+  #isBusy = false;
+  #aborted: Promise<void> | undefined;
+
+  constructor(client: Client) {
+    this.#client = client;
+    // Only in a pause: during a transfer another command would end the connection.
+    this.#keepAlive = setInterval(() => {
+      if (client.closed) clearInterval(this.#keepAlive);
+      else if (!this.#isBusy) this.#then(() => client.sendIgnoringError("NOOP")).catch(() => {});
+    }, idleTime).unref();
+  }
+
+  checkLogin(): boolean {
+    return !this.#client.closed;
+  }
+
+  /** What a folder holds. Refused when there is no such folder. */
+  fileList(path: string): Promise<FtpEntry[]> {
+    return this.#then(async () => {
+      await this.#client.send(`CWD ${path}`);
+      const entries = await this.#client.list();
+      return entries.map(({ name, size, isDirectory, rawModifiedAt }) => ({
+        type: isDirectory ? 1 : 0,
+        name,
+        size,
+        time: rawModifiedAt,
+      }));
+    });
+  }
+
+  /** Gets a file. The local one appears, or is replaced, when all of it is here. */
+  download(remotePath: string, localPath: string, onBytes: OnBytes): Promise<void> {
+    const part = `${localPath}.tmp`;
+    return this.#transfer(onBytes, async () => {
+      try {
+        await this.#client.downloadTo(createWriteStream(part, { highWaterMark: bufferSize }), remotePath);
+        await rename(part, localPath);
+      } finally {
+        await rm(part, { force: true });
+      }
+    });
+  }
+
+  /** Sends the first `size` bytes of a file. Fails when it has fewer by now. */
+  upload(localPath: string, remotePath: string, size: number, onBytes: OnBytes): Promise<void> {
+    return this.#transfer(onBytes, async () => {
+      if (!size) return void (await this.#client.uploadFrom(Readable.from([]), remotePath));
+      const file = createReadStream(localPath, { highWaterMark: bufferSize, end: size - 1 });
+      await this.#client.uploadFrom(file, remotePath);
+      if (file.bytesRead < size) throw new Error(`"${localPath}" has become shorter while it was sent`);
+    });
+  }
+
+  async md(path: string): Promise<void> {
+    await this.#then(() => this.#client.send(`MKD ${path}`));
+  }
+
+  /** Breaks off a running download; the connection can go on being used. */
+  abort(): void {
+    if (!this.#isBusy || this.#aborted) return;
+    this.#aborted = this.#breakOff();
+  }
+
+  close(): void {
+    clearInterval(this.#keepAlive);
+    this.#client.close();
+  }
+
+  /** Takes leave of the server. */
+  async quit(): Promise<void> {
+    if (!this.#isBusy && this.checkLogin()) await this.#client.sendIgnoringError("QUIT").catch(() => {});
+    this.close();
+  }
+
+  #then<T>(task: () => Promise<T>): Promise<T> {
+    const result = this.#work.then(async () => {
+      this.#isBusy = true;
+      try {
+        return await task();
+      } finally {
+        await this.#aborted;
+        this.#aborted = undefined;
+        this.#isBusy = false;
+      }
+    });
+    this.#work = result.catch(() => {});
+    return result;
+  }
+
+  #transfer(onBytes: OnBytes, task: () => Promise<void>): Promise<void> {
+    return this.#then(async () => {
+      this.#client.trackProgress(({ type, bytes }) => type !== "list" && onBytes(bytes));
+      try {
+        await task();
+      } finally {
+        this.#client.trackProgress();
+      }
+    });
+  }
+
+  /** The server answers twice: for the transfer and for the command. Only then the next command gets its own answer. */
+  async #breakOff(): Promise<void> {
+    const { socket } = this.#client.ftp;
+    const { promise: answered, resolve } = Promise.withResolvers<boolean>();
+    let answers = "";
+    const count = (text: Buffer | string): void => {
+      answers += text;
+      if ((answers.match(/^[2-5]\d\d /gm) ?? []).length > 1) resolve(true);
+    };
+    socket.on("data", count);
+    socket.write("ABOR\r\n");
+    if (!(await Promise.race([answered, wait(abortTime, false)]))) this.close();
+    socket.off("data", count);
+  }
+}

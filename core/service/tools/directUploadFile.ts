@@ -1,0 +1,143 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { DirectAcceptance, DirectFile, DirectTransfer } from "../../client/modules/cmd/channelRecords.ts";
+import { type ClientCommandCode, CMD } from "../../client/modules/cmd/cmd.ts";
+import type { SendToPage } from "../host/handlers.ts";
+import { CreateFtpConnection, type FtpConnection } from "../ovFtpClient.ts";
+import { error, reason } from "../quorlConsole.ts";
+import { format_size } from "../text.ts";
+import { makeOffer } from "./directOffer.ts";
+import { checkInterfaces } from "./findPeer.ts";
+
+/** Sends a command to the chat server, which hands it on to the other user. */
+export type TellServer = (code: ClientCommandCode, ...args: (string | number)[]) => void;
+
+const reportTime = 500;
+/** The peer's client reads the last answers before the connection ends. */
+const farewellTime = 50;
+
+/**
+ * Sends files straight to another user of the chat server. There is one transfer at a time: offered, accepted by the peer
+ * that it was offered to, and then under way.
+ */
+export class DirectUpload {
+  readonly #tellServer: TellServer;
+  readonly #send: SendToPage;
+  #transfer: DirectTransfer | undefined;
+  /** Set while files are on their way. */
+  #connection: Promise<FtpConnection> | undefined;
+
+  constructor(tellServer: TellServer, send: SendToPage) {
+    this.#tellServer = tellServer;
+    this.#send = send;
+  }
+
+  get isUnderWay(): boolean {
+    return this.#connection !== undefined;
+  }
+
+  /** Offers files and folders to a user. An offer that nobody has accepted yet is replaced. */
+  async offer(UIN: number, myUIN: number, paths: string[]): Promise<void> {
+    const { List, ...files } = await makeOffer(paths);
+    if (this.isUnderWay) throw new Error("Other uploading was started");
+    const { FilesCount, FilesSize, FilesList } = files;
+    const filesPath = paths[0]!.replace(/[\\/][^\\/]*$/, "");
+    this.#transfer = { UIN, FilesCount, FilesSize, Desc: "", FilesList, myUIN, filesPath };
+    this.#tellServer(CMD.cs_files_request_transfer, JSON.stringify({ UIN, FilesCount, FilesSize, Desc: "", List }));
+    this.#send(CMD.ec_file_direct_upload_start, this.#transfer);
+  }
+
+  /** Sends what was offered. Only the one whom it was offered to can accept it. */
+  async start({ UIN, Interfaces, Port }: DirectAcceptance): Promise<void> {
+    const transfer = this.#transfer;
+    if (!transfer || this.isUnderWay || Number(UIN) !== Number(transfer.UIN)) return;
+    const { myUIN } = transfer;
+    const isKept = (): boolean => this.#transfer === transfer;
+    this.#connection = checkInterfaces(String(Interfaces).split(","), Number(Port), Number(myUIN)).then((host) =>
+      CreateFtpConnection({ host, port: Port, login: `${myUIN}`, pwd: `${myUIN}` }),
+    );
+    try {
+      const connection = await this.#connection;
+      if (isKept()) await this.#sendFiles(transfer, connection, isKept);
+      connection.close();
+      if (!isKept()) return;
+      this.#tellServer(CMD.cs_files_success_recieved, transfer.UIN);
+      this.#send(CMD.ec_file_direct_upload_complete, transfer);
+      this.abort();
+    } catch (failure) {
+      // Who broke it off needs no message.
+      if (!isKept()) return;
+      error(`Direct upload error: ${reason(failure)}`);
+      this.abort();
+      this.#tellServer(CMD.cs_files_transfer_abort, transfer.UIN);
+      throw failure;
+    }
+  }
+
+  /** Forgets the transfer and breaks it off where it is. */
+  abort(): void {
+    this.#connection?.then((connection) => connection.close()).catch(() => {});
+    this.#connection = undefined;
+    this.#transfer = undefined;
+  }
+
+  async #sendFiles(transfer: DirectTransfer, connection: FtpConnection, isKept: () => boolean): Promise<void> {
+    const progress = new Progress(transfer, this.#tellServer, this.#send);
+    for (const file of transfer.FilesList) {
+      if (!isKept()) return;
+      if (file.dir) await connection.md(file.filePath);
+      else await connection.upload(file.fileName, file.filePath, file.size, progress.moved);
+      if (file.dir || !isKept()) continue;
+      file.sended = true;
+      this.#tellServer(CMD.cs_files_internal_sended_ok_idx, transfer.UIN, file.idx);
+      progress.sent(file);
+    }
+    progress.report(true);
+    await wait(farewellTime);
+  }
+}
+
+/** Tells the page twice a second how far a transfer is, and the peer every other time. */
+class Progress {
+  readonly #transfer: DirectTransfer;
+  readonly #tellServer: TellServer;
+  readonly #send: SendToPage;
+  readonly #begin = Date.now();
+  #filesDone = 0;
+  #bytesDone = 0;
+  #current = 0;
+  #speed = 0;
+  #reports = 0;
+  #lastReport = 0;
+
+  constructor(transfer: DirectTransfer, tellServer: TellServer, send: SendToPage) {
+    this.#transfer = transfer;
+    this.#tellServer = tellServer;
+    this.#send = send;
+  }
+
+  /** So many bytes of the current file have gone. */
+  readonly moved = (bytes: number): void => {
+    this.#current = bytes;
+    if (Date.now() - this.#lastReport >= reportTime) this.report(false);
+  };
+
+  sent(file: DirectFile): void {
+    this.#filesDone++;
+    this.#bytesDone += file.size;
+    this.#current = 0;
+  }
+
+  report(isLast: boolean): void {
+    const { UIN, FilesCount, FilesSize } = this.#transfer;
+    const sent = this.#bytesDone + this.#current;
+    const seconds = Math.round((Date.now() - this.#begin) / 1000) || 1;
+    const percent = FilesSize ? Math.round((sent * 100) / FilesSize) : 100;
+    this.#speed = Math.round((this.#speed + sent / seconds) / 2);
+    this.#lastReport = Date.now();
+    const [size, text] = [format_size(FilesSize), format_size(sent)];
+    this.#send(CMD.ec_file_direct_upload_progress, { percent, size, text, name: "" });
+    if (this.#reports++ % 2 && !isLast) return;
+    const counts = [percent, FilesSize, this.#filesDone, FilesCount, this.#speed, sent];
+    this.#tellServer(CMD.cs_files_transfer_progress, UIN, ...counts);
+  }
+}

@@ -1,0 +1,45 @@
+import { connect } from "node:net";
+import { log, messageOf } from "../quorlConsole.ts";
+
+const greeting = "220 Welcome to OV FTP Server";
+const answerTime = 1000;
+
+/**
+ * Finds the address at which a peer waits for this user's files. Of the addresses that it has named, most lead nowhere
+ * from here, and some may lead to another computer.
+ */
+export async function checkInterfaces(addresses: string[], port: number, myUIN: number): Promise<string> {
+  let last: unknown = new Error("The other side named no address");
+  for (const address of addresses) {
+    try {
+      await check(address, port, myUIN);
+      return address;
+    } catch (failure) {
+      log(`Check ip err: ${messageOf(failure)}`);
+      last = failure;
+    }
+  }
+  throw last;
+}
+
+function check(host: string, port: number, myUIN: number): Promise<void> {
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  const socket = connect({ host, port });
+  let heard = "";
+  let isAsked = false;
+  socket.setEncoding("utf8").setTimeout(answerTime, () => socket.destroy(new Error(`${host}:${port} doesn't answer`)));
+  socket.on("data", (text) => {
+    heard = (heard + text).slice(-4096);
+    if (isAsked && heard.trimStart().startsWith("OK\r\n")) {
+      resolve();
+      socket.destroy();
+    } else if (!isAsked && heard.includes(greeting)) {
+      isAsked = true;
+      heard = "";
+      socket.write(`ORVANECHECK ${myUIN}\r\n`);
+    }
+  });
+  socket.on("error", reject);
+  socket.on("close", () => reject(new Error(`${host}:${port} expects no files from this user`)));
+  return promise;
+}

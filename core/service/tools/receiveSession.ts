@@ -1,0 +1,211 @@
+import { once } from "node:events";
+import { type AddressInfo, createServer, type Server, type Socket } from "node:net";
+import { setTimeout as wait } from "node:timers/promises";
+import { listenWithin, type PortRange } from "../net.ts";
+import { log, logLevel, messageOf } from "../quorlConsole.ts";
+import { plainPath, ReceivedFiles } from "./receivedFiles.ts";
+
+/** Somebody whose files the user has accepted. */
+export interface AcceptedPeer {
+  uin: number;
+  /** Where the files go. */
+  folder: string;
+  /** The sizes of the offered files, by their paths (`plainPath`). */
+  sizes: ReadonlyMap<string, number>;
+  /** The peer has gone; `allOK` when all that it offered is here. */
+  closeConnection(allOK: boolean): void;
+}
+
+export interface SessionOwner {
+  dataPorts: PortRange;
+  isExpected(uin: number): boolean;
+  /** Lets an expected peer in, once. */
+  enter(uin: number): AcceptedPeer | undefined;
+  left(peer: AcceptedPeer, allOK: boolean): void;
+}
+
+const bufferSize = 1 << 20;
+const longestLine = 32_768;
+/** For a login, and for the next command or the next bytes of a file. */
+const patience = 60_000;
+
+/** One connection of a sender: FTP, as far as it is needed to store files. */
+export class ReceiveSession {
+  readonly #control: Socket;
+  readonly #owner: SessionOwner;
+  #peer: AcceptedPeer | undefined;
+  #files: ReceivedFiles | undefined;
+  readonly #missing = new Set<string>();
+  #user = "";
+  #text = "";
+  #work: Promise<void> = Promise.resolve();
+  #passive: Server | undefined;
+  #data: Promise<Socket> | undefined;
+
+  constructor(control: Socket, owner: SessionOwner) {
+    this.#control = control;
+    this.#owner = owner;
+    control
+      .setEncoding("utf8")
+      .setNoDelay(true)
+      .setTimeout(patience, () => control.destroy());
+    control.on("data", (text) => this.#read(String(text)));
+    control.on("close", () => {
+      this.#closeData();
+      // What has arrived whole may still be on its way to its place.
+      void this.#work.finally(() => this.#peer && this.#owner.left(this.#peer, this.#missing.size === 0));
+    });
+  }
+
+  close(): void {
+    this.#control.destroy();
+  }
+
+  #read(text: string): void {
+    const lines = (this.#text + text).split("\r\n");
+    this.#text = lines.pop() ?? "";
+    if (this.#text.length > longestLine) this.close();
+    for (const line of lines) {
+      if (/^abor$/i.test(line)) this.#closeData();
+      this.#work = this.#work.then(() => this.#run(line)).catch((failure) => this.#refuse(failure));
+    }
+  }
+
+  #refuse(failure: unknown): void {
+    log(`Receiving files: ${messageOf(failure)}`);
+    this.#reply(`451 ${messageOf(failure).replaceAll(/\s+/g, " ")}`);
+  }
+
+  #reply(text: string): void {
+    if (this.#control.writable) this.#control.write(`${text}\r\n`);
+  }
+
+  async #run(line: string): Promise<void> {
+    if (this.#control.destroyed) return;
+    const [, word = "", argument = ""] = /^(\S*) ?(.*)$/s.exec(line) ?? [];
+    const command = word.toUpperCase();
+    log(() => `Receiving files < ${command === "PASS" ? command : line}`, logLevel.L_Full);
+    if (this.#files) return this.#serve(command, argument, this.#files);
+    if (command === "ORVANECHECK") this.#control.end(this.#owner.isExpected(Number(argument)) ? "OK\r\n" : "");
+    else if (command === "USER") this.#greetUser(argument);
+    else if (command === "PASS") this.#logIn(argument);
+    else this.#reply("530 Log in first");
+  }
+
+  #greetUser(name: string): void {
+    this.#user = name;
+    this.#reply("331 Password, please");
+  }
+
+  /** Senders know no other word than their own number; the user has accepted this one just now. */
+  #logIn(password: string): void {
+    this.#peer = password === this.#user ? this.#owner.enter(Number(password)) : undefined;
+    if (!this.#peer) {
+      this.#control.end("530 Nobody expects files from you\r\n");
+      return;
+    }
+    this.#files = new ReceivedFiles(this.#peer.folder);
+    for (const path of this.#peer.sizes.keys()) this.#missing.add(path);
+    this.#reply("230 Welcome");
+  }
+
+  async #serve(command: string, argument: string, files: ReceivedFiles): Promise<void> {
+    switch (command) {
+      case "STOR":
+        return this.#store(argument, files);
+      case "MKD":
+        await files.makeFolder(argument);
+        return this.#reply(`257 "${argument.replaceAll('"', '""')}"`);
+      case "EPSV":
+        return this.#reply(`229 Waiting (|||${await this.#openData()}|)`);
+      case "PASV": {
+        const port = await this.#openData();
+        const address = (this.#control.localAddress ?? "").replace("::ffff:", "").replaceAll(".", ",");
+        return this.#reply(`227 Waiting (${address},${port >> 8},${port & 255})`);
+      }
+      case "PWD":
+        return this.#reply('257 "/"');
+      case "QUIT":
+        this.#control.end("221 Goodbye\r\n");
+        return;
+      case "ABOR":
+        return this.#reply("226 Nothing is on its way");
+      case "CLNT":
+      case "OPTS":
+      case "TYPE":
+      case "STRU":
+      case "MODE":
+      case "NOOP":
+        return this.#reply("200 OK");
+      default:
+        return this.#reply("502 Files can only be stored here");
+    }
+  }
+
+  async #store(path: string, files: ReceivedFiles): Promise<void> {
+    if (!this.#data) return this.#reply("425 Name a port first");
+    const data = await this.#data;
+    this.#reply("150 Go on");
+    this.#control.setTimeout(0);
+    try {
+      await files.store(path, data, (size) => this.#isWhole(path, size));
+      this.#missing.delete(plainPath(path));
+      this.#reply("226 It is here");
+    } catch (failure) {
+      this.#refuse(failure);
+      // The sender learns more from the answer than from a broken stream.
+      await wait(100);
+    } finally {
+      this.#closeData();
+      this.#control.setTimeout(patience);
+    }
+  }
+
+  /**
+   * A sender that breaks down ends its streams as if the file ended there. A file may also have changed since it was
+   * offered, but then its sender still waits for the answer.
+   */
+  async #isWhole(path: string, size: number): Promise<boolean> {
+    const offered = this.#peer?.sizes.get(plainPath(path));
+    if (size === offered) return true;
+    await wait(offered === undefined ? 0 : 500);
+    return this.#control.readable;
+  }
+
+  /** Opens a port for one connection of this sender, and tells its number. */
+  async #openData(): Promise<number> {
+    this.#closeData();
+    const server = createServer({ pauseOnConnect: true, highWaterMark: bufferSize });
+    this.#passive = server;
+    for (let tries = 0; !(await listenWithin(server, this.#owner.dataPorts)); tries++) {
+      // A fixed port serves one sender after the other.
+      if (tries > 100 || this.#control.destroyed) throw new Error("There is no free port for the file");
+      await wait(50);
+    }
+    this.#data = this.#connected(server);
+    // Who never sends the file never hears of it either.
+    this.#data.catch(() => {});
+    return (server.address() as AddressInfo).port;
+  }
+
+  async #connected(server: Server): Promise<Socket> {
+    const late = AbortSignal.timeout(patience);
+    for (;;) {
+      const [socket] = (await once(server, "connection", { signal: late })) as [Socket];
+      if (socket.remoteAddress !== this.#control.remoteAddress) {
+        socket.destroy();
+        continue;
+      }
+      server.close();
+      socket.on("error", () => {});
+      return socket.setTimeout(patience, () => socket.destroy(new Error("The sender has gone silent")));
+    }
+  }
+
+  #closeData(): void {
+    this.#passive?.close();
+    this.#passive = undefined;
+    this.#data?.then((socket) => socket.destroy()).catch(() => {});
+    this.#data = undefined;
+  }
+}

@@ -1,0 +1,82 @@
+import { createWriteStream } from "node:fs";
+import { mkdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { Readable } from "node:stream";
+import { finished } from "node:stream/promises";
+import { RandomHash } from "../crypto.ts";
+import { makeFreeFolder, moveToFreePlace } from "./freePlace.ts";
+import { makeFolderInside, plainName } from "./safeNames.ts";
+
+const bufferSize = 1 << 20;
+
+/**
+ * Puts the files of one transfer into the folder that the user chose for them. Whatever paths the sender gives, they end
+ * up below it, beside what lies there already: a folder that is sent again becomes a second one.
+ */
+export class ReceivedFiles {
+  readonly #root: string;
+  /** Folders made so far, by the path that was sent. */
+  readonly #folders = new Map<string, string>();
+
+  constructor(root: string) {
+    this.#root = root;
+  }
+
+  async makeFolder(sent: string): Promise<void> {
+    await this.#folderOf(partsOf(sent));
+  }
+
+  /**
+   * Stores a file once all of its content is here and `isWhole` agrees; till then its name stays free. The content's
+   * stream stays open, so that a refusal can reach the sender before it is closed.
+   */
+  async store(sent: string, content: Readable, isWhole: (size: number) => Promise<boolean>): Promise<void> {
+    const parts = partsOf(sent);
+    const name = parts.pop() ?? "_";
+    const folder = await this.#folderOf(parts);
+    const part = join(folder, `${RandomHash(10)}.tmp`);
+    const file = createWriteStream(part, { flags: "wx", highWaterMark: bufferSize });
+    try {
+      finished(content, { writable: false }).catch((failure) => file.destroy(failure));
+      content.pipe(file);
+      await finished(file);
+      if (!(await isWhole(file.bytesWritten))) throw new Error(`${name} broke off`);
+      await moveToFreePlace(part, folder, name);
+    } catch (failure) {
+      file.destroy();
+      await rm(part, { force: true });
+      throw failure;
+    }
+  }
+
+  async #folderOf(parts: string[]): Promise<string> {
+    const path = parts.join("/");
+    const known = this.#folders.get(path);
+    if (known) return known;
+    const folder = await this.#newFolder(parts);
+    this.#folders.set(path, folder);
+    return folder;
+  }
+
+  async #newFolder(parts: string[]): Promise<string> {
+    const [name, ...deeper] = parts;
+    if (name === undefined) {
+      await mkdir(this.#root, { recursive: true });
+      return this.#root;
+    }
+    if (!deeper.length) return makeFreeFolder(await this.#folderOf([]), name);
+    const top = await this.#folderOf([name]);
+    const folder = join(top, ...deeper);
+    await makeFolderInside(top, folder);
+    return folder;
+  }
+}
+
+/** The same path however it is written: senders use either separator, and begin those of folders with one. */
+export const plainPath = (sent: string): string => partsOf(sent).join("/");
+
+const partsOf = (sent: string): string[] =>
+  sent
+    .split(/[\\/]/)
+    .filter((part) => !["", ".", ".."].includes(part.trim()))
+    .map((part) => plainName(part));

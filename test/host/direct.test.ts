@@ -1,0 +1,143 @@
+import assert from "node:assert/strict";
+import { createHash } from "node:crypto";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { connect } from "node:net";
+import { tmpdir } from "node:os";
+import { join, relative } from "node:path";
+import { type TestContext, test } from "node:test";
+import type { DirectTransfer } from "../../core/client/modules/cmd/channelRecords.ts";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { CreateFtpConnection } from "../../core/service/ovFtpClient.ts";
+import { OvFtpServer } from "../../core/service/ovFtpServer.ts";
+import { logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
+import { DirectUpload } from "../../core/service/tools/directUploadFile.ts";
+import { plainPath } from "../../core/service/tools/receivedFiles.ts";
+
+SetLogLevel(logLevel.ERROR);
+
+const [sender, receiver] = [7, 8];
+const range = { first: 21_000, last: 29_000 };
+
+function folder(t: TestContext): string {
+  const path = mkdtempSync(join(tmpdir(), "orvane-direct-"));
+  t.after(() => rmSync(path, { recursive: true }));
+  return path;
+}
+
+/** Every file below a folder with its content. */
+const content = (place: string): Record<string, string> =>
+  Object.fromEntries(
+    readdirSync(place, { withFileTypes: true, recursive: true })
+      .map((entry) => join(entry.parentPath, entry.name))
+      .sort()
+      .map((path) => [relative(place, path), readText(path)]),
+  );
+
+function readText(path: string): string {
+  try {
+    const text = readFileSync(path, "latin1");
+    return text.length > 100 ? createHash("sha1").update(text).digest("hex") : text;
+  } catch {
+    return "<folder>";
+  }
+}
+
+/** The receiving side, which expects one sender, and how its session ended. */
+function expectFiles(t: TestContext, place: string, sizes = new Map<string, number>()) {
+  const server = new OvFtpServer(() => ({ control: range, data: range }));
+  t.after(() => server.stop());
+  const { promise: ended, resolve: closeConnection } = Promise.withResolvers<boolean>();
+  const port = server.addUser({ uin: sender, folder: place, sizes, closeConnection });
+  return { server, port, ended };
+}
+
+test("chosen files and folders arrive whole beside what is there, and nothing listens afterwards", async (t) => {
+  const [from, to] = [folder(t), folder(t)];
+  mkdirSync(join(from, "Photos/summer"), { recursive: true });
+  mkdirSync(join(from, "Photos/empty"));
+  writeFileSync(join(from, "Photos/a.jpg"), Buffer.alloc(3_000_000, "picture"));
+  writeFileSync(join(from, "Photos/summer/a • b.txt"), "");
+  for (let n = 0; n < 200; n++) writeFileSync(join(from, `Photos/summer/${n}`), `small ${n}`);
+  symlinkSync(from, join(from, "Photos/back"));
+  writeFileSync(join(from, "notes.txt"), "new notes");
+  mkdirSync(join(to, "Photos"));
+  writeFileSync(join(to, "Photos/a.jpg"), "mine");
+  writeFileSync(join(to, "notes.txt"), "my notes");
+
+  const told: [code: string, ...args: unknown[]][] = [];
+  const messages: unknown[][] = [];
+  const upload = new DirectUpload(
+    (...command) => told.push(command),
+    (...message) => messages.push(message),
+  );
+  await upload.offer(receiver, sender, [join(from, "notes.txt"), join(from, "Photos")]);
+  const offer = messages[0]?.[1] as DirectTransfer;
+  const sizes = new Map(
+    offer.FilesList.filter(({ dir }) => !dir).map(({ filePath, size }) => [plainPath(filePath), size]),
+  );
+  const { port, ended } = expectFiles(t, to, sizes);
+
+  const Port = await port;
+  await upload.start({ UIN: 9, Port, Interfaces: "127.0.0.1" });
+  assert.equal(messages.length, 1, "an acceptance from somebody else changes nothing");
+  await upload.start({ UIN: receiver, Port, Interfaces: "127.0.0.2,127.0.0.1" });
+
+  assert.equal(await ended, true);
+  const { "notes.txt": notes, Photos, "Photos/a.jpg": picture, ...rest } = content(to);
+  assert.deepEqual([notes, Photos, picture], ["my notes", "<folder>", "mine"]);
+  const expected = Object.entries(content(from))
+    .filter(([path]) => !path.startsWith("Photos/back"))
+    .map(([path, text]) => [
+      path.replace("Photos", "Photos (1)").replace("notes", "notes (1)").replace("•", "_"),
+      text,
+    ]);
+  assert.deepEqual(rest, Object.fromEntries(expected));
+
+  assert.equal(told.filter(([code]) => code === CMD.cs_files_internal_sended_ok_idx).length, 203);
+  assert.deepEqual(told.at(-1), [CMD.cs_files_success_recieved, receiver]);
+  assert.equal(messages.at(-1)?.[0], CMD.ec_file_direct_upload_complete);
+  assert.equal(upload.isUnderWay, false);
+  await assert.rejects(once(connect(Port, "127.0.0.1"), "connect"), "nobody is expected any more");
+});
+
+test("only the expected sender gets in, writes into its folder alone, and leaves no half file", async (t) => {
+  const to = join(folder(t), "received");
+  const { server, port, ended } = expectFiles(t, to, new Map([["half.bin", 1000]]));
+  const login = { host: "127.0.0.1", port: await port };
+  const file = join(folder(t), "file");
+  writeFileSync(file, "text");
+  const nothing = (): void => {};
+
+  await assert.rejects(CreateFtpConnection({ ...login, login: "9", pwd: "9" }), /530/);
+  await assert.rejects(CreateFtpConnection({ ...login, login: "7", pwd: "8" }), /530/);
+  const connection = await CreateFtpConnection({ ...login, login: "7", pwd: "7" });
+  await assert.rejects(CreateFtpConnection({ ...login, login: "7", pwd: "7" }), /530/, "the place is taken");
+  await assert.rejects(connection.fileList("/"), /502/);
+  for (const path of ["../../up.txt", "/etc/up.txt", "C:\\up.txt", "a/../../../up.txt"]) {
+    await connection.upload(file, path, 4, nothing);
+  }
+  await connection.md("../outside");
+  assert.deepEqual(Object.keys(content(join(to, ".."))), [
+    "received",
+    "received/C_",
+    "received/C_/up.txt",
+    "received/a",
+    "received/a/up.txt",
+    "received/etc",
+    "received/etc/up.txt",
+    "received/outside",
+    "received/up.txt",
+  ]);
+
+  // A program that breaks down ends its streams as if all had been sent.
+  await connection.md("half");
+  const uploading = assert.rejects(
+    connection.upload(file, "half.bin", 4, () => setImmediate(() => connection.close())),
+  );
+  assert.equal(await ended, false);
+  await uploading;
+  assert.deepEqual(content(to)["half.bin"], undefined);
+  assert.ok(!readdirSync(to).some((name) => name.endsWith(".tmp")));
+  server.stop();
+});
