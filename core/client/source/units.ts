@@ -14,6 +14,7 @@ import { personalContactsController } from "./components/contacts/personalContac
 import { dialogsController } from "./components/dialogs/dialogsController.ts";
 import { loginController } from "./components/login/loginController.ts";
 import { mainController } from "./components/main/mainController.ts";
+import { registerLateViews } from "./components/openView.ts";
 import { serverManagerController } from "./components/serverManager/serverManagerController.ts";
 import { welcomeController } from "./components/welcome/welcomeController.ts";
 import { outbox } from "./service/outbox/outbox.ts";
@@ -44,4 +45,5 @@ export function startUnits(): void {
   commonContactsController(root);
   personalContactsController(root);
   welcomeController(root);
+  registerLateViews(root);
 }

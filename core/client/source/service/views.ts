@@ -1,72 +1,85 @@
 /**
- * What the chat window shows in its columns are views with names: panels on the left, frames in the middle, tools on the
- * right. Each unit registers its own view; the window decides which one is seen.
+ * What the window shows are views with names: panels in its left column, frames in the middle, tools on the right, and
+ * windows of their own over the page. `components/views.ts` describes them, and tells how to add one.
  */
-import type { EventName, RootScope } from "../../modules/ovtools/other/ovComponents.ts";
-import { ovConst } from "./ovConst.ts";
+import type { Hearers, News } from "../../modules/ovtools/other/late.ts";
+import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 
-const { left, center, right } = ovConst.containers;
+export type PanelName = "Dialogs" | "MainMenu" | "Search";
 
-/** Where each view stands. */
-const viewContainers = {
-  Dialogs: left,
-  MainMenu: left,
-  ChatFrame: center,
-  Welcome: center,
-  UserProfile: center,
-  Settings: center,
-  CreateConf: center,
-  HistorySearch: center,
-  Important: center,
-  Kanban: center,
-  Forum: center,
-  BBS: center,
-  Admin: center,
-  SendBroadcast: center,
-  HistoryBroadcast: center,
-  ViewLogs: center,
-  Terminal: center,
-  PluginManager: center,
-  CommonContacts: right,
-  PersonalContacts: right,
-  HistoryDialogs: right,
-  PrivateInfo: right,
-  ConfUserList: right,
-  MediaConfUsers: right,
-  CommonFiles: right,
-  ReceiveFiles: right,
-} as const;
+export type FrameName =
+  | "ChatFrame"
+  | "Welcome"
+  | "UserProfile"
+  | "Settings"
+  | "CreateConf"
+  | "HistorySearch"
+  | "Important"
+  | "Kanban"
+  | "Forum"
+  | "BBS"
+  | "Admin"
+  | "SendBroadcast"
+  | "HistoryBroadcast"
+  | "ViewLogs"
+  | "Terminal"
+  | "PluginManager";
 
-type ViewName = keyof typeof viewContainers;
-type In<C extends string> = { [V in ViewName]: (typeof viewContainers)[V] extends C ? V : never }[ViewName];
-export type FrameName = In<typeof center>;
-export type ToolName = In<typeof right>;
+export type ToolName =
+  | "CommonContacts"
+  | "PersonalContacts"
+  | "HistoryDialogs"
+  | "PrivateInfo"
+  | "ConfUserList"
+  | "MediaConfUsers"
+  | "CommonFiles"
+  | "ReceiveFiles";
+
+export type WindowName =
+  "ServerManager" | "ConfManager" | "ForwardPicker" | "ChatBackground" | "Broadcast" | "Update" | "QrCode";
+
+/** These have a place in the window; it is an element with the view's name as id. */
+export type PlacedName = PanelName | FrameName | ToolName;
+export type ViewName = PlacedName | WindowName;
 
 /** What a view is shown with; who takes something adds it here, with `declare module`. The others take nothing. */
-interface ViewParameters {
+export interface ViewParameters {
   /** A dialog, as `GetChatTypeID` names it. */
   ChatFrame: string;
   /** The user. */
   UserProfile: number;
+  /** What was typed into the search field. */
+  Search: string;
 }
 export type ParametersOf<V extends ViewName> = V extends keyof ViewParameters ? ViewParameters[V] : undefined;
 
 type ViewEvents = {
-  [V in ViewName as `show${V}`]: (container: string, params?: ParametersOf<V>) => void;
-} & { [V in ViewName as `hide${V}`]: () => void };
+  [V in PlacedName as `show${V}`]: (container: string, params?: ParametersOf<V>) => void;
+} & { [V in WindowName as `show${V}`]: (params?: ParametersOf<V>) => void } & {
+  [V in ViewName as `hide${V}`]: () => void;
+};
 
 declare module "../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents extends ViewEvents {}
 }
 
-interface View<V extends ViewName> {
+export interface View<V extends PlacedName> {
   /** Draws the view into its place: every time it comes into view, and when it is to show something else. */
   show(place: HTMLElement, params: ParametersOf<V> | undefined): void;
   hide?(): void;
+  /** The events that it must hear before it was ever shown, as its row names them. */
+  events?: Partial<Hearers<News>>;
 }
 
-/** Gives a view its place, an element with its name as id, and lets it come and go. */
-export function registerView<V extends ViewName>(root: RootScope, name: V, view: View<V>): void {
+/** A window over the page. It closes itself; `hide` closes it from outside. */
+export interface WindowView<W extends WindowName> {
+  show(params: ParametersOf<W> | undefined): void;
+  hide?(): void;
+  events?: Partial<Hearers<News>>;
+}
+
+/** Gives a view its place, and lets it come and go. */
+export function registerView<V extends PlacedName>(root: RootScope, name: V, view: View<V>): void {
   let place: HTMLElement | undefined;
   // The events of all views have the same form.
   root.$on(`show${name}` as "showWelcome", (_event, [container, params]) => {
@@ -84,12 +97,4 @@ export function registerView<V extends ViewName>(root: RootScope, name: V, view:
     place.hidden = true;
     view.hide?.();
   });
-}
-
-export function showView(root: RootScope, name: ViewName, params?: unknown): void {
-  root.$broadcast(`show${name}` as "showWelcome", [viewContainers[name], params as undefined]);
-}
-
-export function hideView(root: RootScope, name: ViewName): void {
-  root.$broadcast(`hide${name}` satisfies EventName as "hideWelcome");
 }

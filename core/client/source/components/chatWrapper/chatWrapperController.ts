@@ -3,11 +3,11 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { showView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { askDelayedCommands } from "./delayedCommands.ts";
 import { frames } from "./frames.ts";
 import { guardClipboard, guardDrops } from "./guards.ts";
+import { LeftColumn } from "./leftColumn.ts";
 import { RightSide } from "./rightSide.ts";
 import { drawWrapper, type WrapperActions, type WrapperState } from "./view.ts";
 import { optionsKeeper } from "./wrapperOptions.ts";
@@ -23,14 +23,15 @@ const saveDelay = 200;
 export function chatWrapperController(root: RootScope): void {
   const options = optionsKeeper(root);
   const right = new RightSide(root, options.keep);
-  const state: WrapperState = { leftShown: true, leftWidth: 264, rightWidth: 280, right };
+  const left = new LeftColumn(root, () => draw());
+  const state: WrapperState = { leftShown: true, leftWidth: 264, rightWidth: 280, left, right };
   let wrapper: HTMLElement | undefined;
   let mayHaveDialogs = true;
   let isLeftHidden = false;
   let saving: ReturnType<typeof setTimeout> | undefined;
 
   const leftTaken = () => (state.leftShown ? state.leftWidth : 0);
-  const draw = drawSoon(() => wrapper && drawWrapper(wrapper, root, state, actions));
+  const draw = drawSoon(() => wrapper && drawWrapper(wrapper, state, actions));
   const { reset } = frames(root, right, draw);
 
   const actions: WrapperActions = {
@@ -42,6 +43,7 @@ export function chatWrapperController(root: RootScope): void {
       options.keep({ [`${side}Width`]: state[`${side}Width`] });
       draw();
     },
+    openWindow: (name) => void root.$broadcast(`show${name}`),
     press(tool) {
       if (right.shown === tool) right.toggle();
       else right.open(tool, root.visibleFrame());
@@ -80,9 +82,9 @@ export function chatWrapperController(root: RootScope): void {
     wrapper.id = "ChatWrapper";
     document.body.append(wrapper);
     // The views that come next need their containers.
-    drawWrapper(wrapper, root, state, actions);
+    drawWrapper(wrapper, state, actions);
     reset();
-    showView(root, "Dialogs");
+    left.start();
   });
   root.$on("hideChatWrapper", (_event, [destroy]) => {
     if (!wrapper) return;

@@ -21,22 +21,18 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     createHistoryUID(uid: Numeric): string;
     isHistoryFrame(id: string | undefined): boolean;
 
-    /** These make the dialog or page the open one; showing it is the next step of whoever calls them. */
+    /** These make the dialog the open one; showing it is the next step of whoever calls them. */
     SetPrivate(uin: Numeric): void;
     SetConf(uid: Numeric): void;
     SetHistoryPrivate(uin: Numeric): void;
     SetHistoryChannel(uid: Numeric): void;
-    SetKanban(): void;
-    SetForum(): void;
-    SetAdmin(): void;
-    SetSendBroadcast(): void;
-    SetBBS(): void;
   }
 }
 
 interface CurrentChat {
-  /** Reads the dialog or page off what a frame was opened with. */
-  take(frame: FrameName, params: unknown): void;
+  setPage(name: FrameName): void;
+  /** Reads the dialog off what the conversation was opened with. */
+  takeDialog(params: unknown): void;
 }
 
 export function currentChat(root: RootScope): CurrentChat {
@@ -44,7 +40,6 @@ export function currentChat(root: RootScope): CurrentChat {
   const set = (id: Numeric, type: ChatType) => {
     current = { id, type };
   };
-  const page = (name: FrameName) => () => set("0", name);
 
   Object.assign(root, {
     GetChatID: () => current.id,
@@ -59,16 +54,11 @@ export function currentChat(root: RootScope): CurrentChat {
     SetConf: (uid) => set(uid, "UID"),
     SetHistoryPrivate: (uin) => set(uin, "HUIN"),
     SetHistoryChannel: (uid) => set(uid, "HUID"),
-    SetKanban: page("Kanban"),
-    SetForum: page("Forum"),
-    SetAdmin: page("Admin"),
-    SetSendBroadcast: page("SendBroadcast"),
-    SetBBS: page("BBS"),
   } satisfies Partial<RootScope>);
 
   return {
-    take(frame, params) {
-      if (frame !== "ChatFrame") return set("0", frame);
+    setPage: (name) => set("0", name),
+    takeDialog(params) {
       const dialog = readDialogId(params);
       if (dialog) set(dialog.id, dialog.type);
     },

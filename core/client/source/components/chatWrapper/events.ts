@@ -35,6 +35,11 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     changeMyName(name: string): void;
     hideLeftSide(): void;
     showLeftSide(): void;
+    /** Opens the main menu in the left column, or gives the dialogs back; without a value it does the other one. */
+    showHideMenu(open?: boolean): void;
+    /** Opens and closes the field above the dialogs that searches for people. */
+    showGlobalSearch(): void;
+    closeGlobalSearch(): void;
   }
 
   interface RootMembers {
@@ -47,6 +52,13 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the conversation view, which takes them to its own code. */
   interface PageEvents {
     on_file_drop(data: DataTransfer, event: DragEvent): void;
+  }
+
+  /** Answered by the results of the search for people, while the keyboard stays in its field. */
+  interface PageEvents {
+    nextUser(): void;
+    prevUser(): void;
+    openCurrent(): void;
   }
 
   /** Answered by the plugins, which take it to their own code. */

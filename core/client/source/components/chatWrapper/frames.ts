@@ -1,20 +1,10 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { type FrameName, hideView, showView } from "../../service/views.ts";
+import type { FrameName } from "../../service/views.ts";
+import { hideView, showView } from "../openView.ts";
+import { frames as rows } from "../views.ts";
 import { currentChat } from "./currentChat.ts";
 import type { FrameRequest } from "./events.ts";
 import type { RightSide } from "./rightSide.ts";
-
-/** Frames that open over the current one, which comes back when they close. */
-const overlayFrames: ReadonlySet<FrameName> = new Set<FrameName>([
-  "Settings",
-  "Terminal",
-  "PluginManager",
-  "ViewLogs",
-  "UserProfile",
-  "CreateConf",
-  "Important",
-  "HistorySearch",
-]);
 
 interface Opened {
   frame: FrameName;
@@ -31,7 +21,7 @@ export function frames(root: RootScope, right: RightSide, draw: () => void): { r
   root.showWelcome = () => void root.$broadcast("setChatViewAndTools", [{ frame: "Welcome" }]);
   root.$on("setChatViewAndTools", (_event, [request]) => {
     if (!request.frame) closeOverlay();
-    else if (overlayFrames.has(request.frame)) openOverlay(request);
+    else if (rows[request.frame].over) openOverlay(request);
     else switchFrame(request);
     draw();
     root.$broadcast("contextDirty");
@@ -64,8 +54,9 @@ export function frames(root: RootScope, right: RightSide, draw: () => void): { r
     if (fillArgs) root.$broadcast("fillChatFrame", fillArgs);
     // The conversation stays in view from one dialog to the next.
     if (frame !== previous) hideView(root, previous);
+    if (frame !== "ChatFrame") chat.setPage(frame);
     showCurrent();
-    chat.take(frame, params);
+    if (frame === "ChatFrame") chat.takeDialog(params);
     right.follow(frame, tool);
     if (frame === "ChatFrame") root.$broadcast("focusToEnterChat");
   }

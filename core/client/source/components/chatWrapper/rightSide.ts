@@ -1,6 +1,7 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { type FrameName, hideView, showView, type ToolName } from "../../service/views.ts";
-import { offeredTools, tools } from "./tools.ts";
+import type { FrameName, ToolName } from "../../service/views.ts";
+import { canOpen, hideView, showView, windowButtons } from "../openView.ts";
+import { frames, tools } from "../views.ts";
 
 /** What is kept of the right side for each user. */
 export interface RightSideOptions {
@@ -15,6 +16,8 @@ export interface RightSideOptions {
 export class RightSide {
   /** The tools that have a button. */
   offered: readonly ToolName[] = [];
+  /** Below them stand the buttons of some windows. */
+  windows: ReturnType<typeof windowButtons> = [];
   /** The tool that is seen. */
   shown: ToolName | undefined;
   pinned: ToolName | undefined;
@@ -99,7 +102,14 @@ export class RightSide {
   }
 
   #offer(frame: FrameName): void {
-    this.offered = offeredTools(this.#root, frame).filter((tool) => tool !== "ReceiveFiles" || this.#isReceiving);
+    const root = this.#root;
+    const hasTools = frames[frame].tools === true;
+    const names = hasTools ? (Object.keys(tools) as ToolName[]) : [];
+    this.windows = hasTools ? windowButtons(root) : [];
+    this.offered = names.filter(
+      (name) =>
+        canOpen(root, name) && (tools[name].fits?.(root) ?? true) && (name !== "ReceiveFiles" || this.#isReceiving),
+    );
   }
 
   #show(isNewDialog = false): void {

@@ -1,20 +1,21 @@
 import { html, render, type TemplateResult } from "lit";
-import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import type { ToolName } from "../../service/views.ts";
+import type { ToolName, WindowName } from "../../service/views.ts";
 import { panelHead, toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { text } from "../../ui/texts.ts";
-import { ownHead } from "./ownHead.ts";
+import { labelOf } from "../openView.ts";
+import { tools } from "../views.ts";
+import type { LeftColumn } from "./leftColumn.ts";
 import type { RightSide } from "./rightSide.ts";
-import { tools } from "./tools.ts";
 
 /** The columns of the window. What stands in them are views of other units, which put themselves into the containers. */
 export interface WrapperState {
   leftShown: boolean;
   leftWidth: number;
   rightWidth: number;
+  left: LeftColumn;
   right: RightSide;
 }
 
@@ -22,6 +23,7 @@ export interface WrapperActions {
   resize(side: "left" | "right", width: number): void;
   /** A click on the button of a tool. */
   press(tool: ToolName): void;
+  openWindow(name: WindowName): void;
   pin(tool: ToolName): void;
   close(): void;
 }
@@ -29,11 +31,11 @@ export interface WrapperActions {
 const { left, center, right } = ovConst.containers;
 const byId = (id: string) => () => document.getElementById(id);
 
-export function drawWrapper(host: HTMLElement, root: RootScope, state: WrapperState, actions: WrapperActions): void {
-  const { offered, shown, isNarrow } = state.right;
+export function drawWrapper(host: HTMLElement, state: WrapperState, actions: WrapperActions): void {
+  const { offered, shown, isNarrow, windows } = state.right;
   render(
     html`<aside id="leftSide" style="width: ${state.leftWidth}px" ?hidden=${!state.leftShown}>
-        ${ownHead(root)}
+        ${state.left.head()}
         <div id=${left} class="ov-views"></div>
       </aside>
       ${resizer({
@@ -58,14 +60,22 @@ export function drawWrapper(host: HTMLElement, root: RootScope, state: WrapperSt
         ${shown ? toolHead(shown, state, actions) : ""}
         <div id=${right} class="ov-views"></div>
       </aside>
-      <nav id="rightToolbarChatWrapper" ?hidden=${!offered.length}>
+      <nav id="rightToolbarChatWrapper" ?hidden=${!offered.length && !windows.length}>
         ${offered.map((tool) =>
           toolButton({
             id: `btn_${tool}`,
-            icon: tools[tool].icon,
-            label: ovService.Lang(tools[tool].label),
+            icon: tools[tool].button.icon,
+            label: labelOf(tools[tool].button),
             pressed: tool === shown,
             run: () => actions.press(tool),
+          }),
+        )}
+        ${windows.map(({ name, button }) =>
+          toolButton({
+            id: `btn_${name}`,
+            icon: button.icon,
+            label: labelOf(button),
+            run: () => actions.openWindow(name),
           }),
         )}
       </nav>`,
@@ -74,14 +84,15 @@ export function drawWrapper(host: HTMLElement, root: RootScope, state: WrapperSt
 }
 
 function toolHead(tool: ToolName, state: WrapperState, actions: WrapperActions): TemplateResult {
+  const { button, title, pinnable } = tools[tool];
   return panelHead(
-    ovService.Lang(tools[tool].title),
+    title ? ovService.Lang(title) : labelOf(button),
     toolButton({
       id: `pin${tool}`,
       icon: "thumb-tack",
       label: ovService.Lang(511),
       pressed: state.right.pinned === tool,
-      hidden: !tools[tool].pinnable,
+      hidden: !pinnable,
       run: () => actions.pin(tool),
     }),
     toolButton({ icon: "times", label: text("tool.close"), run: actions.close }),

@@ -1,4 +1,3 @@
-import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
@@ -6,17 +5,17 @@ import { isInView } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
+import { canOpen, viewButtons } from "../openView.ts";
+import { followBoard } from "./board.ts";
 import { dialogKeys, neighbour } from "./dialogKeys.ts";
 import { type DialogItem, DialogRows } from "./dialogRows.ts";
 import type { DialogsTab } from "./events.ts";
 import { followModels } from "./modelEvents.ts";
-import { followBoard, pageItems } from "./pages.ts";
 import { defaultSizes, readSizes, sizesSaver } from "./panelSizes.ts";
 import { openPrivateMenu } from "./personMenu.ts";
 import { unreadBadges } from "./unreadBadges.ts";
 import { drawPanel, type PanelActions, type PanelState } from "./view.ts";
 
-const { RS } = CMD;
 const tabChoiceDelay = 300;
 
 /** The panel on the left: the user's conferences and private dialogs, and the pages that his rights open. */
@@ -115,7 +114,6 @@ export function dialogsController(root: RootScope): void {
     openPage(frame) {
       rows.selected = "";
       state.openPage = frame;
-      root[`Set${frame}`]();
       root.$broadcast("setChatViewAndTools", [{ frame }]);
       draw();
     },
@@ -202,9 +200,9 @@ export function dialogsController(root: RootScope): void {
     draw();
   });
   root.registerRightsCheck("setRightsDialogs", () => {
-    state.pages = pageItems(root);
-    state.canFind = ovService.checkRights(RS.QAllowBrowseTextConfList) && root.$isAnswered("showConfManager");
-    state.canCreate = ovService.checkRights(RS.QTxtChCreate) && root.$isAnswered("showCreateConf");
+    state.pages = viewButtons(root, "dialogs").filter(({ isAllowed }) => isAllowed);
+    state.canFind = canOpen(root, "ConfManager");
+    state.canCreate = canOpen(root, "CreateConf");
     draw();
   });
 

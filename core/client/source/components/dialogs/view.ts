@@ -2,14 +2,15 @@ import "@vaadin/tabs";
 import { html, nothing, render, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { FrameName } from "../../service/views.ts";
 import { badge, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
+import type { FrameButton } from "../openView.ts";
 import { conferenceContent, dialogList, privateContent, type RowActions } from "./dialogList.ts";
 import type { DialogRows } from "./dialogRows.ts";
 import type { DialogsTab } from "./events.ts";
-import type { PageItem } from "./pages.ts";
 import type { PanelSizes } from "./panelSizes.ts";
 
 /** Everything that the panel shows. The view is drawn anew from it after each change. */
@@ -18,7 +19,7 @@ export interface PanelState {
   tab: DialogsTab;
   rows: DialogRows;
   sizes: PanelSizes;
-  pages: readonly PageItem[];
+  pages: readonly FrameButton[];
   /** Frame name of the page that is open. */
   openPage: string;
   canFind: boolean;
@@ -32,7 +33,7 @@ export interface PanelState {
 type Group = "conf" | "priv" | "tool";
 
 export interface PanelActions extends RowActions {
-  openPage(frame: PageItem["frame"]): void;
+  openPage(frame: FrameName): void;
   toggle(group: Group): void;
   showTab(tab: DialogsTab): void;
   /** The wanted height of the conferences, and the room that both lists have. */

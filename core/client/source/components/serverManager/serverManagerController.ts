@@ -14,10 +14,10 @@ import { type Refusal, savedServers } from "./savedServers.ts";
 import { serverChoices } from "./serverChoices.ts";
 import { type ManagerActions, type ManagerState, managerContent, type ServerForm } from "./view.ts";
 
-declare module "../../../modules/ovtools/other/ovComponents.ts" {
-  interface PageEvents {
-    /** Opens the list of servers for editing. The server that is chosen there is the current one from then on. */
-    showServerManager(closed?: () => void): void;
+declare module "../../service/views.ts" {
+  interface ViewParameters {
+    /** Called when it closes. The server that is chosen there is the current one from then on. */
+    ServerManager: () => void;
   }
 }
 

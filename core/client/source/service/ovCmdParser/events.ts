@@ -11,9 +11,6 @@ import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.t
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    // Main menu
-    showHideMenu(show?: boolean): void;
-
     // Conversation view
     quickMessagesList(templates: Record<string, string>): void;
     showUserGeoposition(): void;
@@ -71,8 +68,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     changeUserProfile(options: PlainRecord): void;
     onReceiveBroadcast(broadcast: unknown): void;
     closeReceiveBroadcast(): void;
-    hideBroadcast(): void;
-    showConfManager(): void;
     closeKanban(): void;
     closeAdmin(): void;
     closeForum(): void;

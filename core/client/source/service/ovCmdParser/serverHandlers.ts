@@ -41,19 +41,17 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     };
 
   /** Opens a page of the window, unless this client lacks it. */
-  const open = (frame: FrameName, makeCurrent?: () => void) => {
-    if (!root.$isAnswered(`show${frame}`)) return;
-    makeCurrent?.();
-    send("setChatViewAndTools", [{ frame }]);
+  const open = (frame: FrameName) => {
+    if (root.$isAnswered(`show${frame}`)) send("setChatViewAndTools", [{ frame }]);
   };
   /** Places of the window that the server can open, by its number for them. */
   const places: Record<number, (id: number) => void> = {
     1: (uin) => send("OpenPrivate", [uin]),
     2: (uid) => send("OpenConf", [uid]),
-    3: () => open("Forum", root.SetForum),
-    4: () => open("Kanban", root.SetKanban),
-    5: () => open("BBS", root.SetBBS),
-    6: () => open("SendBroadcast", root.SetSendBroadcast),
+    3: () => open("Forum"),
+    4: () => open("Kanban"),
+    5: () => open("BBS"),
+    6: () => open("SendBroadcast"),
     8: () => open("CreateConf"),
     9: () => send("showConfManager"),
   };

@@ -1,0 +1,108 @@
+import { html, type TemplateResult } from "lit";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { PanelName } from "../../service/views.ts";
+import { toolButton } from "../../ui/pieces.ts";
+import { canOpen, hideView, showView } from "../openView.ts";
+import { ownHead } from "./ownHead.ts";
+
+const { adown, aup, enter } = ovConst.keyCodes;
+
+/** The left column: the dialogs, or in their place the main menu or whom a search has found. */
+export class LeftColumn {
+  shown: PanelName = "Dialogs";
+  readonly #root: RootScope;
+  readonly #changed: () => void;
+  /** There while the user searches. */
+  #searchField: HTMLElement | undefined;
+
+  constructor(root: RootScope, changed: () => void) {
+    this.#root = root;
+    this.#changed = changed;
+    root.$on("showHideMenu", (_event, [open = this.shown !== "MainMenu"]) => this.#toggleMenu(open));
+    root.$on("showGlobalSearch", () => this.#openSearch());
+    root.$on("closeGlobalSearch", () => this.#closeSearch());
+  }
+
+  /** The window was built anew. */
+  start(): void {
+    this.#searchField = undefined;
+    this.shown = "Dialogs";
+    showView(this.#root, "Dialogs");
+  }
+
+  #show(panel: PanelName, params?: string): void {
+    if (panel !== this.shown) hideView(this.#root, this.shown);
+    this.shown = panel;
+    showView(this.#root, panel, params);
+    this.#changed();
+  }
+
+  #toggleMenu(open: boolean): void {
+    if (open === (this.shown === "MainMenu") || !canOpen(this.#root, "MainMenu")) return;
+    this.#searchField = undefined;
+    // What the menu has opened over the conversation goes with it.
+    if (!open) this.#root.$broadcast("setChatViewAndTools", [{}]);
+    this.#show(open ? "MainMenu" : "Dialogs");
+  }
+
+  #openSearch(): void {
+    if (this.#searchField || !canOpen(this.#root, "Search")) return;
+    this.#toggleMenu(false);
+    const tell = (event: "nextUser" | "prevUser" | "openCurrent") => () => {
+      this.#root.$broadcast(event);
+      return true;
+    };
+    this.#searchField = ovService.FilterFiled({
+      id: "globalSearch",
+      filter: () => {},
+      OnEnterText: (text) => (text ? this.#show("Search", text) : this.#show("Dialogs")),
+      keyEvents: { [adown]: tell("nextUser"), [aup]: tell("prevUser"), [enter]: tell("openCurrent") },
+    }).element;
+    this.#changed();
+    queueMicrotask(() => this.#searchField?.focus());
+  }
+
+  #closeSearch(): void {
+    if (!this.#searchField) return;
+    this.#searchField = undefined;
+    this.#show("Dialogs");
+    this.#root.$broadcast("focusToEnterChat");
+  }
+
+  /** What stands above the panels: the user himself and the ways to the other panels, or the search field. */
+  head(): TemplateResult {
+    const root = this.#root;
+    if (this.#searchField) {
+      const handleEvent = (event: KeyboardEvent) => {
+        if (event.key !== "Escape") return;
+        // It must neither clear the field alone nor hide the window.
+        event.stopPropagation();
+        this.#closeSearch();
+      };
+      return html`<header class="ov-left-head" @keydown=${{ handleEvent, capture: true }}>
+        ${this.#searchField}${toolButton({ icon: "times", label: ovService.Lang(12), run: () => this.#closeSearch() })}
+      </header>`;
+    }
+    const isMenu = this.shown === "MainMenu";
+    return html`<header class="ov-left-head">
+      ${ownHead(root)}
+      ${toolButton({
+        id: "btn_Search",
+        icon: "search",
+        label: ovService.Lang(695),
+        hidden: isMenu || !canOpen(root, "Search"),
+        run: () => this.#openSearch(),
+      })}
+      ${toolButton({
+        id: "btn_MainMenu",
+        icon: isMenu ? "times" : "bars",
+        label: ovService.Lang(706),
+        pressed: isMenu,
+        hidden: !canOpen(root, "MainMenu"),
+        run: () => this.#toggleMenu(!isMenu),
+      })}
+    </header>`;
+  }
+}
