@@ -6,6 +6,7 @@ import { Faults } from "./faults.ts";
 import type { FileStore, KeptFile } from "./files.ts";
 import { type Client, type Hub, Refusal } from "./hub.ts";
 import { findPerson } from "./people.ts";
+import { everybody, shelve } from "./shelves.ts";
 import type { Payload } from "./wire.ts";
 
 /** A running server in the hands of whoever started it: its address, and everything that it can be told to do. */
@@ -120,6 +121,11 @@ export class DemoServer {
 
   addFile(name: string, content: Uint8Array): Promise<KeptFile> {
     return this.files.add(name, content);
+  }
+
+  /** Puts a file into the file area: into the folder of a person, or without a login into the public one. */
+  shelve(login: string | undefined, path: string, content: Uint8Array): Promise<void> {
+    return shelve(this.hub.store, this.files, login === undefined ? everybody : this.uin(login), path, content);
   }
 
   /** Forgets the chunks of unfinished uploads. */

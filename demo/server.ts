@@ -9,6 +9,7 @@ import { DemoServer } from "./control.ts";
 import { directoryCommands } from "./directory.ts";
 import { answerDiscovery } from "./discovery.ts";
 import { FileStore, fileCommands } from "./files.ts";
+import { startFtpService } from "./ftpService.ts";
 import { type Call, Client, type Commands, type Handler, Hub, Refusal, report } from "./hub.ts";
 import { mediaConferenceCommands } from "./mediaConferences.ts";
 import { messageCommands } from "./messages.ts";
@@ -26,6 +27,8 @@ export interface ServerOptions extends Partial<Omit<SessionOptions, "ports">> {
   port?: number;
   /** The port of the file service; 0 or none: a free one. */
   webPort?: number;
+  /** The port of the file area; 0 or none: a free one. */
+  ftpPort?: number;
   /** The address to listen on; none: this machine alone. */
   host?: string;
   /** Keeps everything over a restart; none: memory. */
@@ -101,7 +104,8 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     maxUploadMegabytes: settings.maxUploadMegabytes,
     updates: options.updates ?? {},
   });
-  const session: SessionOptions = { ...settings, ports: () => ({ web: web.port, ftp: 0 }) };
+  const ftp = await startFtpService(hub, files, options.ftpPort ?? 0, host);
+  const session: SessionOptions = { ...settings, ports: () => ({ web: web.port, ftp: ftp.port }) };
 
   const media = mediaConferenceCommands(hub);
   const commands: Commands = {
@@ -133,7 +137,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     const closed = once(server, "close");
     server.close();
     for (const socket of sockets) socket.destroy();
-    await Promise.all([closed, web.close()]);
+    await Promise.all([closed, web.close(), ftp.close()]);
     await files.close();
     store.close();
   });

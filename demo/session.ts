@@ -11,6 +11,7 @@ import {
   personOf,
   setPassword,
 } from "./people.ts";
+import type { Store } from "./store.ts";
 import { utcText, utcTime } from "./wire.ts";
 
 export interface SessionOptions {
@@ -56,8 +57,8 @@ export function sessionCommands(options: SessionOptions, onReady: (client: Clien
     },
 
     [CMD.cs_login_by_token]: (call) => {
-      const { store, data } = call;
-      const token = takeToken(call, data.text("Token"));
+      const { store, client, data } = call;
+      const token = takeToken(store, data.text("Token"), client.socket.remoteAddress);
       const person = token && personOf(store, token.uin);
       if (!person) throw new Refusal(CMD.Errors.InvalidToken);
       if (token.place !== data.text("Client")) throw new Refusal(CMD.Errors.InvalidTokenAppType);
@@ -185,14 +186,18 @@ function rightsText(person: Person): string {
 const hashOf = (token: string) => createHash("sha256").update(token).digest("hex");
 
 /** The token's row when it is still good here; a token for one use is gone afterwards. */
-function takeToken({ store, client }: Call, token: string): { uin: number; place: string } | undefined {
+export function takeToken(
+  store: Store,
+  token: string,
+  address: string | undefined,
+): { uin: number; place: string } | undefined {
   const hash = hashOf(token);
   const row = store.row<{ uin: number; place: string; reusable: number; expires: number; address: string }>(
     "SELECT uin, place, reusable, expires, address FROM tokens WHERE hash = ?",
     hash,
   );
   if (!row || row.expires < Date.now()) return undefined;
-  if (row.address && row.address !== client.socket.remoteAddress) return undefined;
+  if (row.address && row.address !== address) return undefined;
   if (!row.reusable) store.run("DELETE FROM tokens WHERE hash = ?", hash);
   return row;
 }

@@ -46,6 +46,9 @@ const SCHEMA = `
     PRIMARY KEY (broadcast, uin)) WITHOUT ROWID;
   CREATE TABLE IF NOT EXISTS files (
     hash TEXT PRIMARY KEY, name TEXT NOT NULL, size INTEGER NOT NULL);
+  CREATE TABLE IF NOT EXISTS shelves (
+    owner INTEGER NOT NULL, path TEXT NOT NULL, hash TEXT NOT NULL, time INTEGER NOT NULL,
+    PRIMARY KEY (owner, path)) WITHOUT ROWID;
 `;
 
 /** The server's database: a file, or memory that lasts as long as the server. */

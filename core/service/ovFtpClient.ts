@@ -75,13 +75,18 @@ export class FtpConnection {
     });
   }
 
-  /** Gets a file. The local one appears, or is replaced, when all of it is here. */
-  download(remotePath: string, localPath: string, onBytes: OnBytes): Promise<void> {
+  /** Gets a file. The local one appears, or is replaced, when all of it is here. False when it was broken off. */
+  download(remotePath: string, localPath: string, onBytes: OnBytes): Promise<boolean> {
     const part = `${localPath}.tmp`;
     return this.#transfer(onBytes, async () => {
       try {
         await this.#client.downloadTo(createWriteStream(part, { highWaterMark: bufferSize }), remotePath);
+        if (this.#aborted) return false;
         await rename(part, localPath);
+        return true;
+      } catch (failure) {
+        if (this.#aborted) return false;
+        throw failure;
       } finally {
         await rm(part, { force: true });
       }
@@ -92,7 +97,7 @@ export class FtpConnection {
   upload(localPath: string, remotePath: string, size: number, onBytes: OnBytes): Promise<void> {
     return this.#transfer(onBytes, async () => {
       if (!size) return void (await this.#client.uploadFrom(Readable.from([]), remotePath));
-      const file = createReadStream(localPath, { highWaterMark: bufferSize, end: size - 1 });
+      const file = createReadStream(localPath, { highWaterMark: Math.min(size, bufferSize), end: size - 1 });
       await this.#client.uploadFrom(file, remotePath);
       if (file.bytesRead < size) throw new Error(`"${localPath}" has become shorter while it was sent`);
     });
@@ -134,11 +139,11 @@ export class FtpConnection {
     return result;
   }
 
-  #transfer(onBytes: OnBytes, task: () => Promise<void>): Promise<void> {
+  #transfer<T>(onBytes: OnBytes, task: () => Promise<T>): Promise<T> {
     return this.#then(async () => {
       this.#client.trackProgress(({ type, bytes }) => type !== "list" && onBytes(bytes));
       try {
-        await task();
+        return await task();
       } finally {
         this.#client.trackProgress();
       }

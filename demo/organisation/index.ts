@@ -8,6 +8,7 @@ import type { FileStore } from "../files.ts";
 import type { Hub } from "../hub.ts";
 import { changeText, eraseMessage, react } from "../messages.ts";
 import { findPerson, type NewPerson } from "../people.ts";
+import { fillFileArea } from "./area.ts";
 import type { Said } from "./bodies.ts";
 import { colleagues, leads, trialLogins } from "./people.ts";
 import { type Talk, talks } from "./talk.ts";
@@ -45,6 +46,7 @@ export async function fillOrganisation(hub: Hub, files: FileStore): Promise<void
   const now = Date.now();
   for (const talk of talks) await hold(hub, files, talk, now, uin);
 
+  await fillFileArea(store, files, trialLogins.map(uin));
   for (const login of trialLogins) {
     const group = addGroup(store, uin(login), login === "ann" ? "Next door" : "Поруч");
     for (const friend of ["maya", "ingrid", "samuel"]) addContact(store, uin(login), group, uin(friend));

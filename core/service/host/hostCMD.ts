@@ -5,6 +5,7 @@ import { GetConnection } from "../session/ovconnect.ts";
 import { loadTexts, ovError, ovLang } from "../textTables.ts";
 import { loadClientSettings } from "./clientSettings.ts";
 import { directTransfers } from "./directHandlers.ts";
+import { ftpHandlers } from "./ftpHandlers.ts";
 import { type HostContext, type HostHandlers, runHostCommand, type SendToPage } from "./handlers.ts";
 import { watchIdleTime } from "./idleWatch.ts";
 import { handleRedirect } from "./links.ts";
@@ -59,6 +60,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
     ...serverHandlers(host),
     ...storageHandlers(host, liveLogin),
     ...direct.handlers,
+    ...ftpHandlers(host, shell, window),
   };
 
   return {

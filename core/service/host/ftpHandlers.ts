@@ -1,0 +1,88 @@
+import { extname, join } from "node:path";
+import type { BrowserWindow } from "electron";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { RandomHash } from "../crypto.ts";
+import { CreateFtpConnection, type FtpConnection } from "../ovFtpClient.ts";
+import { error, log, messageOf } from "../quorlConsole.ts";
+import { OVServer } from "../records.ts";
+import { format_size } from "../text.ts";
+import { plainName } from "../tools/safeNames.ts";
+import { type HostContext, type HostHandlers, HostRefusal } from "./handlers.ts";
+import type { Shell } from "./program.ts";
+
+const { eFtpError, eFtpNotConnected } = CMD.errHost;
+const reportTime = 200;
+
+/** The server's file area: the page looks around in it and takes files from it, over one connection at a time. */
+export function ftpHandlers({ settings, send }: HostContext, shell: Shell, window: BrowserWindow): HostHandlers {
+  let connection: FtpConnection | undefined;
+  let logins = 0;
+
+  const connected = (): FtpConnection => {
+    if (!connection?.checkLogin()) throw new HostRefusal(eFtpNotConnected);
+    return connection;
+  };
+
+  return {
+    [CMD.ce_ftp_login]: async ([login, pwd]) => {
+      connection?.close();
+      connection = undefined;
+      const number = ++logins;
+      const { ipNode: host = "", PortFTP: port = 0 } = OVServer;
+      const opened = await CreateFtpConnection({ host, port, login, pwd }).catch(refuse);
+      // The page has meanwhile gone to another place, or away.
+      if (number !== logins) opened.close();
+      else connection = opened;
+      log(" Login to FTP server");
+    },
+
+    [CMD.ce_ftp_list]: ([path]) => connected().fileList(path).catch(refuse),
+
+    [CMD.ce_ftp_download]: async ([path, name, size]) => {
+      const ftp = connected();
+      const rayID = RandomHash(10);
+      const [fileName, total] = [plainName(name), Number(size)];
+      const ending = extname(fileName).slice(1);
+      const { filePath } = await shell.dialog.showSaveDialog(window, {
+        defaultPath: join(settings.download_folder, fileName),
+        ...(ending && { filters: [{ name: ending, extensions: [ending] }] }),
+      });
+      if (!filePath) return send(CMD.ec_file_download_aborted, rayID);
+
+      let lastReport = 0;
+      const report = (bytes: number): void => {
+        lastReport = Date.now();
+        const percent = total ? Math.round((bytes * 100) / total) : 100;
+        const [all, done] = [format_size(total), format_size(bytes)];
+        send(CMD.ec_file_download_progress, { size: all, text: done, percent, name: fileName, url: "", rayID });
+      };
+      send(CMD.ec_file_download_start, [rayID, "ftp", filePath]);
+      try {
+        const isWhole = await ftp.download(path, filePath, (bytes) => {
+          if (Date.now() - lastReport >= reportTime) report(bytes);
+        });
+        if (!isWhole) return send(CMD.ec_file_download_aborted, rayID);
+        report(total);
+        send(CMD.ec_file_download_complete, rayID);
+      } catch (failure) {
+        send(CMD.ec_file_download_aborted, rayID);
+        refuse(failure);
+      }
+    },
+
+    // The download itself tells the page of its end.
+    [CMD.ce_ftp_abort]: () => connection?.abort(),
+
+    [CMD.ce_ftp_quit]: () => {
+      logins++;
+      log(" Close FTP connect");
+      void connection?.quit();
+      connection = undefined;
+    },
+  };
+}
+
+function refuse(failure: unknown): never {
+  error(`FTP: ${messageOf(failure)}`);
+  throw new HostRefusal(eFtpError, [messageOf(failure)]);
+}

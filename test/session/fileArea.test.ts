@@ -1,0 +1,93 @@
+import assert from "node:assert/strict";
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import type { BrowserWindow } from "electron";
+import type { FtpEntry } from "../../core/client/modules/cmd/channelRecords.ts";
+import type { HostCommand } from "../../core/client/modules/cmd/channels.ts";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { loadClientSettings } from "../../core/service/host/clientSettings.ts";
+import { ftpHandlers } from "../../core/service/host/ftpHandlers.ts";
+import { runHostCommand } from "../../core/service/host/handlers.ts";
+import type { Shell } from "../../core/service/host/program.ts";
+import { DublicateToFile, logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
+import { startServer } from "../../demo/server.ts";
+import { HostClient } from "./hostClient.ts";
+import { Mailbox } from "./mailbox.ts";
+
+test("people look around in the server's file area and take files from it, with a token for each visit", async (t) => {
+  await using server = await startServer();
+  const large = Buffer.alloc(40_000_000, "film");
+  await server.shelve(undefined, "/Plans/2027 план.txt", Buffer.from("a plan"));
+  await server.shelve(undefined, "/film.mp4", large);
+  await server.shelve("ann", "/own.txt", Buffer.from("hers"));
+
+  const page = new HostClient(t);
+  page.login({ UIN: "ann", Port: server.port });
+  await page.next(CMD.sc_login);
+  SetLogLevel(logLevel.L_Full);
+  const log = join(page.folder, "test.log");
+  DublicateToFile(log);
+  t.after(() => SetLogLevel(logLevel.ERROR));
+
+  const saved = join(mkdtempSync(join(page.folder, "saved-")), "file");
+  const messages = new Mailbox();
+  const shell = { dialog: { showSaveDialog: async () => ({ filePath: saved }) } } as unknown as Shell;
+  const send = (code: string, data?: unknown): void => messages.put(code, data);
+  const host = { settings: loadClientSettings(), servers: {}, send, setLanguage: () => {} };
+  const handlers = ftpHandlers(host, shell, {} as BrowserWindow);
+  const ask = (...message: HostCommand) => runHostCommand(handlers, message, send, ({ code }) => `error ${code}`);
+  const names = async (path: string): Promise<string[]> => {
+    await ask(CMD.ce_ftp_list, path);
+    return (await messages.next<FtpEntry[]>(CMD.ec_ftp_list)).map(({ name, type }) => (type ? `${name}/` : name));
+  };
+  const tokenFor = async (place: string): Promise<string> => {
+    page.send(CMD.cs_create_token, place, "", "0");
+    return (await page.next<{ Token: string }>(CMD.sc_token_created)).Token;
+  };
+  const refusal = async (): Promise<unknown> => (await messages.next<{ code: number }>(CMD.ec_error)).code;
+
+  await ask(CMD.ce_ftp_list, "/");
+  assert.equal(await refusal(), CMD.errHost.eFtpNotConnected);
+  const [ann, boris] = [server.uin("ann"), server.uin("boris")];
+  const used = await tokenFor(`ftp_public_token_${ann}`);
+  await ask(CMD.ce_ftp_login, `ftp_public_token_${ann}`, used);
+  await messages.next(CMD.ec_complete_command);
+  for (const [place, token] of [
+    [`ftp_public_token_${ann}`, used],
+    [`ftp_personal_token_${ann}`, await tokenFor(`ftp_public_token_${ann}`)],
+    [`ftp_personal_token_${boris}`, await tokenFor(`ftp_personal_token_${boris}`)],
+  ] as const) {
+    await ask(CMD.ce_ftp_login, place, token);
+    assert.equal(await refusal(), CMD.errHost.eFtpError);
+  }
+
+  await ask(CMD.ce_ftp_login, `ftp_public_token_${ann}`, await tokenFor(`ftp_public_token_${ann}`));
+  assert.deepEqual(await names("/"), ["Plans/", "film.mp4"]);
+  assert.deepEqual(await names("/Plans"), ["2027 план.txt"]);
+  await ask(CMD.ce_ftp_list, "/Nowhere");
+  assert.equal(await refusal(), CMD.errHost.eFtpError);
+  await ask(CMD.ce_ftp_download, "/Plans/2027 план.txt", "2027 план.txt", 6);
+  assert.equal(readFileSync(saved, "utf8"), "a plan");
+  await messages.next(CMD.ec_file_download_complete);
+
+  // What is broken off leaves the old file and the connection as they are.
+  writeFileSync(saved, "mine");
+  const download = ask(CMD.ce_ftp_download, "/film.mp4", "film.mp4", large.length);
+  await messages.next(CMD.ec_file_download_start);
+  await messages.next(CMD.ec_file_download_start);
+  await ask(CMD.ce_ftp_abort);
+  await download;
+  await messages.next(CMD.ec_file_download_aborted);
+  assert.equal(readFileSync(saved, "utf8"), "mine");
+  assert.deepEqual(readdirSync(join(saved, "..")), ["file"]);
+  assert.deepEqual(await names("/"), ["Plans/", "film.mp4"]);
+  await ask(CMD.ce_ftp_download, "/film.mp4", "film.mp4", large.length);
+  assert.ok(readFileSync(saved).equals(large));
+
+  await ask(CMD.ce_ftp_login, `ftp_personal_token_${ann}`, await tokenFor(`ftp_personal_token_${ann}`));
+  assert.deepEqual(await names("/"), ["own.txt"]);
+  await ask(CMD.ce_ftp_quit);
+  assert.ok(readFileSync(log, "utf8").includes("PASS ###"));
+  assert.ok(!readFileSync(log, "utf8").includes(used), "no token reaches the log");
+});
