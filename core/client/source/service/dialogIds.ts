@@ -6,3 +6,14 @@ export function readDialogId(id: unknown): { type: DialogType; id: string } | un
   const found = typeof id === "string" ? /^d?(UI[ND])-(.+)$/.exec(id) : null;
   return found ? { type: found[1] as DialogType, id: found[2] as string } : undefined;
 }
+
+/** The dialog that the conversation view shows. */
+export interface OpenDialog {
+  /** "UIN-12" or "UID-3". */
+  id: string;
+  isConference: boolean;
+  /** The partner or the conference. */
+  number: number;
+  title: string;
+  topic: string;
+}

@@ -63,10 +63,13 @@ export function openMenu(
     closed?.();
   });
   document.body.append(menu);
-  const rect = place instanceof Element ? place.getBoundingClientRect() : undefined;
-  const { x, y } = rect ? { x: rect.left, y: rect.bottom + 4 } : (place as { x: number; y: number });
+  if (place instanceof Element) {
+    menu.listenOn = place as HTMLElement;
+    menu.position = "bottom-start"; // or above it, where there is more room
+  }
+  const { x, y } = place instanceof Element ? place.getBoundingClientRect() : place;
   const detail = { x: Math.max(x, 1), y: Math.max(y, 1) }; // 0 counts as no place
-  menu.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
+  menu.listenOn.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
   closeOpened = () => menu.close();
   return closeOpened;
 }

@@ -26,6 +26,7 @@ interface ToolButton {
   /** For switches: whether it is on. */
   pressed?: boolean;
   badge?: number;
+  disabled?: boolean;
   hidden?: boolean;
 }
 
@@ -38,6 +39,7 @@ export function toolButton(tool: ToolButton): TemplateResult {
     title=${tool.label}
     aria-label=${tool.label}
     aria-pressed=${ifDefined(tool.pressed)}
+    ?disabled=${tool.disabled}
     ?hidden=${tool.hidden}
     @click=${tool.run}
   >

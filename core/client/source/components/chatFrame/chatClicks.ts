@@ -1,10 +1,10 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { openPersonalContacts } from "../../../modules/ovtools/ovRenderer/noticeBodies.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { type MenuEntry, openMenu, toast } from "../../ui/overlays.ts";
+import { drawnMessage, messageAround } from "../../service/ovMessageRender/drawnMessages.ts";
+import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import { dialogEntry, profileEntry } from "../dialogs/personMenu.ts";
-import { drawnMessage, messageAround } from "./drawnMessages.ts";
+import { openPersonMenu } from "../main/personMenu.ts";
 import type { MessageMenu } from "./messageMenu.ts";
 import type { Conversation } from "./openDialog.ts";
 
@@ -79,11 +79,11 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     // A name that was selected is to be copied.
     const selection = getSelection();
     const isSelected = selection?.isCollapsed === false && name.contains(selection.focusNode);
-    if (!dialog || isSelected || ovService.IM(uin) || dialog.id === "UIN-0") return;
+    if (!dialog || isSelected || dialog.id === "UIN-0") return;
     const shownName = name.textContent?.trim() ?? "";
-    const entries: MenuEntry[] = [{ label: text("message.mention"), icon: "at", run: () => insertName(shownName) }];
-    if (dialog.isConference) entries.push(dialogEntry(root, uin));
-    openMenu([...entries, ...profileEntry(root, uin)], name);
+    openPersonMenu({ uin, name: shownName, inDialog: !dialog.isConference }, name, {
+      first: [{ label: text("message.mention"), icon: "at", run: () => insertName(shownName) }],
+    });
   };
 
   output.addEventListener("click", (event) => {

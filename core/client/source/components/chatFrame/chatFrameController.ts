@@ -5,14 +5,18 @@ import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { closeMenu } from "../../ui/overlays.ts";
+import { addAttachMenu } from "./attachMenu.ts";
 import { listenToClicks } from "./chatClicks.ts";
 import { composer } from "./composer.ts";
+import { addDialogActions } from "./dialogActions.ts";
 import { conversationHead } from "./head.ts";
 import { registerHotKeys } from "./hotKeys.ts";
+import { addMessageActions } from "./messageActions.ts";
 import { messageKeys } from "./messageKeys.ts";
 import { messageMenu } from "./messageMenu.ts";
 import { messagesArea } from "./messagesArea.ts";
 import { type Conversation, currentDialog, type OpenDialog } from "./openDialog.ts";
+import { conversationStrips } from "./strips.ts";
 import { typing } from "./typing.ts";
 import { drawPane } from "./view.ts";
 import "./events.ts";
@@ -47,6 +51,7 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
     draw,
   };
   const drawHead = conversationHead(conversation);
+  const strips = conversationStrips(conversation);
   const messages = messagesArea(conversation);
   const typists = typing(conversation);
   const writing = composer(conversation, emojiList, messages.toEnd);
@@ -55,7 +60,9 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
     if (!place) return;
     drawPane(place, {
       head: drawHead(),
-      messages: messages.draw(),
+      above: strips("above"),
+      messages: messages.draw(strips("over")),
+      below: strips("below"),
       typist: typists.typist,
       loading: messages.drawLoading(),
       composer: writing.draw(),
@@ -120,7 +127,10 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
     draw();
   });
 
-  const menu = messageMenu(conversation, writing.quotes);
+  addMessageActions(conversation, writing.quotes);
+  addDialogActions(root);
+  addAttachMenu();
+  const menu = messageMenu(conversation);
   listenToClicks(conversation, messages.output, menu);
   registerHotKeys(conversation, {
     ...writing,

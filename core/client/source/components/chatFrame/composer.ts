@@ -1,13 +1,16 @@
 import { html, nothing, type TemplateResult } from "lit";
 import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { inputButtons } from "../../service/contributionPoints.ts";
+import type { OpenDialog } from "../../service/dialogIds.ts";
+import { actionButtons } from "../../ui/actionButtons.ts";
 import { icon, toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { text } from "../../ui/texts.ts";
 import { Drafts } from "./drafts.ts";
 import { inputHeight } from "./inputHeight.ts";
 import { returnLostTexts } from "./lostTexts.ts";
-import type { Conversation, OpenDialog } from "./openDialog.ts";
+import type { Conversation } from "./openDialog.ts";
 import { type Quoted, quoting } from "./quoting.ts";
 import { sender } from "./sendText.ts";
 
@@ -37,6 +40,7 @@ export function composer(conversation: Conversation, emojiList: OvEmojiList, sen
     if (dialog && quotes.quoted?.kind !== "edit") drafts.keep(dialog.id, input.value);
   }
   input.addEventListener("input", keepDraft);
+  inputButtons.addEventListener("change", draw);
 
   function closeQuoted(): void {
     quotes.close();
@@ -66,6 +70,7 @@ export function composer(conversation: Conversation, emojiList: OvEmojiList, sen
       queueMicrotask(checkLostTexts);
     },
     draw(): TemplateResult {
+      const { dialog } = conversation;
       const { quoted } = quotes;
       input.placeholder = ovService.Lang(27);
       return html`${resizer({
@@ -80,7 +85,8 @@ export function composer(conversation: Conversation, emojiList: OvEmojiList, sen
         <div id="inputBox" style="min-height: ${height.value}px">
           ${quoted ? quotedLine(quoted, closeQuoted) : nothing}
           <div class="ov-write">
-            ${input}
+            ${dialog && actionButtons(inputButtons, "left", dialog)} ${input}
+            ${dialog && actionButtons(inputButtons, "right", dialog)}
             <button
               type="button"
               id="btnSendText"

@@ -1,10 +1,14 @@
 import { html, nothing, type TemplateResult } from "lit";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { dialogActions, headButtons } from "../../service/contributionPoints.ts";
+import type { OpenDialog } from "../../service/dialogIds.ts";
+import { actionButtons } from "../../ui/actionButtons.ts";
+import { menuEntries } from "../../ui/contributions.ts";
+import { openMenu } from "../../ui/overlays.ts";
 import { conferencePicture, personPicture } from "../../ui/person.ts";
 import { type Content, toolButton } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
-import { openDialogMenu } from "./dialogMenu.ts";
-import type { Conversation, OpenDialog } from "./openDialog.ts";
+import type { Conversation } from "./openDialog.ts";
 
 /** The head of the conversation: whose it is, and what can be done with it as a whole. Answers how it is drawn. */
 export function conversationHead(conversation: Conversation): () => Content {
@@ -24,6 +28,7 @@ export function conversationHead(conversation: Conversation): () => Content {
   });
   root.$on("changeStateForUser", draw);
   root.$on("allUsersOnlineStatusesChanged", draw);
+  headButtons.addEventListener("change", draw);
 
   return () => {
     const { dialog } = conversation;
@@ -50,11 +55,13 @@ export function conversationHead(conversation: Conversation): () => Content {
           ${line(dialog, presence)}
         </span>
       </button>
+      ${actionButtons(headButtons, "call", dialog)}
       ${toolButton({
         id: "btnTopContextMenu",
         icon: "ellipsis-v",
         label: text("message.menu"),
-        run: ({ currentTarget }) => openDialogMenu(root, dialog, currentTarget as Element, conversation.focus),
+        run: ({ currentTarget }) =>
+          openMenu(menuEntries(dialogActions, dialog), currentTarget as Element, conversation.focus),
       })}
     </header>`;
   };

@@ -1,8 +1,12 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { HotkeyBinding } from "../../../modules/ovtools/ovService/hotkeyManager.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { attachActions, dialogActions, headButtons, inputButtons } from "../../service/contributionPoints.ts";
+import type { OpenDialog } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { lastOwnText, mayEdit } from "./drawnMessages.ts";
+import { lastOwnText, mayEdit } from "../../service/ovMessageRender/drawnMessages.ts";
+import type { Action, ContributionPoint } from "../../ui/contributions.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
 import { changeLayout } from "./keyboardLayouts.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Quoting } from "./quoting.ts";
@@ -84,14 +88,6 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   const anywhere: HotkeyBinding[] = [
     { key: keys.end, ctrlKey: true, func: () => conversation.isVisible && scrollDown() },
     {
-      key: keys.f4,
-      ctrlKey: true,
-      func: () => {
-        const { dialog, isVisible } = conversation;
-        if (isVisible && dialog && !dialog.isConference) root.$broadcast("removeDialogFromList", [dialog.number]);
-      },
-    },
-    {
       key: keys.f9,
       ctrlKey: true,
       func: () => {
@@ -112,4 +108,35 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   });
   root.hotKeyDispatcher.addPreset("ChatFrame", inInput, input);
   root.hotKeyDispatcher.addPreset("ChatFrameglobal", anywhere, document);
+  bindActions(conversation);
+}
+
+/** Where the open dialog has buttons and menus. */
+const places: readonly ContributionPoint<OpenDialog, Action<OpenDialog>>[] = [
+  dialogActions,
+  headButtons,
+  inputButtons,
+  attachActions,
+];
+
+/** The keys of all that can be done with the open dialog, as far as it is offered there. */
+function bindActions(conversation: Conversation): void {
+  const { hotKeyDispatcher } = conversation.root;
+  const name = "ChatFrameActions";
+
+  function press(place: (typeof places)[number], action: Action<OpenDialog>): void {
+    const { dialog, isVisible } = conversation;
+    if (!dialog || !isVisible || !place.offered(dialog).includes(action) || action.isDisabled?.(dialog)) return;
+    action.run?.(dialog);
+  }
+
+  const bind = drawSoon(() => {
+    const bindings = places.flatMap((place) =>
+      place.items.flatMap((action) => (action.key ? [{ ...action.key, func: () => press(place, action) }] : [])),
+    );
+    hotKeyDispatcher.removePreset(name);
+    hotKeyDispatcher.addPreset(name, bindings, document);
+  });
+  for (const place of places) place.addEventListener("change", bind);
+  bind();
 }

@@ -1,6 +1,6 @@
 import { ovConst } from "../../service/ovConst.ts";
+import { drawnMessage } from "../../service/ovMessageRender/drawnMessages.ts";
 import type { Drafts } from "./drafts.ts";
-import { drawnMessage } from "./drawnMessages.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Quoting } from "./quoting.ts";
 import type { Sent, SentTexts } from "./sentTexts.ts";

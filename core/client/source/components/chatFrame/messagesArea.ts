@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from "lit";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { icon } from "../../ui/pieces.ts";
+import { type Content, icon } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 import { frameScroll } from "./frameScroll.ts";
 import type { Conversation } from "./openDialog.ts";
@@ -16,7 +16,8 @@ interface MessagesArea {
   toEnd(): void;
   /** The same for somebody who asked for it, and who then writes on. */
   scrollDown(): void;
-  draw(): TemplateResult;
+  /** With what lies over them. */
+  draw(over: Content): TemplateResult;
   /** Tells that older messages are on their way. */
   drawLoading(): TemplateResult;
 }
@@ -71,7 +72,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     },
     toEnd: scroll.toEnd,
     scrollDown,
-    draw() {
+    draw(over) {
       output.style.setProperty("--ov-no-messages", JSON.stringify(text("conversation.empty")));
       return html`<div class="ov-output">
         ${output}
@@ -85,6 +86,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
         >
           ${icon("angle-down")}
         </button>
+        ${over}
       </div>`;
     },
     drawLoading: () => html`<span id="frameLoadHistory" ?hidden=${!isLoading}>

@@ -1,18 +1,9 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { readDialogId } from "../../service/dialogIds.ts";
+import { type OpenDialog, readDialogId } from "../../service/dialogIds.ts";
 import type { MessageFrame } from "../../service/ovFramesList.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 
-/** The dialog that the conversation view shows. */
-export interface OpenDialog {
-  /** "UIN-12" or "UID-3". */
-  id: string;
-  isConference: boolean;
-  /** The partner or the conference. */
-  number: number;
-  title: string;
-  topic: string;
-}
+export type { OpenDialog };
 
 export function currentDialog(root: RootScope, title: string, topic: string): OpenDialog | undefined {
   const id = root.GetChatTypeID();

@@ -1,6 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { type DrawnMessage, drawnMessage, textOf } from "./drawnMessages.ts";
+import { type DrawnMessage, drawnMessage, textOf } from "../../service/ovMessageRender/drawnMessages.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Manner } from "./sentTexts.ts";
 

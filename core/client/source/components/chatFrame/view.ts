@@ -5,7 +5,9 @@ import { type Content, icon } from "../../ui/pieces.ts";
 /** The parts of the conversation from top to bottom. Each draws itself; the whole is drawn anew after each change. */
 export interface Pane {
   head: Content;
+  above: Content;
   messages: Content;
+  below: Content;
   /** Who is typing. */
   typist: string;
   loading: Content;
@@ -13,10 +15,11 @@ export interface Pane {
   isOpen: boolean;
 }
 
-export function drawPane(host: HTMLElement, { head, messages, typist, loading, composer, isOpen }: Pane): void {
+export function drawPane(host: HTMLElement, pane: Pane): void {
+  const { head, above, messages, below, typist, loading, composer, isOpen } = pane;
   render(
     html`<div class="ov-conversation">
-      ${head} ${messages}
+      ${head} ${above} ${messages} ${below}
       <div id="inputWrapper" ?hidden=${!isOpen}><div>
         <div class="ov-status-row">
           <span id="framePrivateTypingTextNotify" class="ov-cut" aria-live="polite">

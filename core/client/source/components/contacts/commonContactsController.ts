@@ -1,9 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { openMenu } from "../../ui/overlays.ts";
-import { dialogEntry, inviteEntry, profileEntry } from "../dialogs/personMenu.ts";
+import { openPersonMenu } from "../main/personMenu.ts";
 import { type ContactList, contactsTool } from "./contactsTool.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -30,8 +28,7 @@ export function commonContactsController(root: RootScope): void {
     onlyOnline,
     openMenu(node, place) {
       const uin = Number(node.IsGroup ? 0 : node.UIN);
-      if (uin < 1 || ovService.IM(uin)) return;
-      openMenu([dialogEntry(root, uin), ...profileEntry(root, uin), ...inviteEntry(root, uin)], place);
+      if (uin > 0) openPersonMenu({ uin, name: node.DisplayName }, place);
     },
   });
   // After a lost connection the list may be another one.

@@ -5,6 +5,7 @@ import { isInView } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
+import { openPersonMenu } from "../main/personMenu.ts";
 import { canOpen, viewButtons } from "../openView.ts";
 import { followBoard } from "./board.ts";
 import { dialogKeys, neighbour } from "./dialogKeys.ts";
@@ -12,7 +13,6 @@ import { type DialogItem, DialogRows } from "./dialogRows.ts";
 import type { DialogsTab } from "./events.ts";
 import { followModels } from "./modelEvents.ts";
 import { defaultSizes, readSizes, sizesSaver } from "./panelSizes.ts";
-import { openPrivateMenu } from "./personMenu.ts";
 import { unreadBadges } from "./unreadBadges.ts";
 import { drawPanel, type PanelActions, type PanelState } from "./view.ts";
 
@@ -103,7 +103,12 @@ export function dialogsController(root: RootScope): void {
       const item = rows.privates.find((other) => other.id === id);
       // The menu key has no place of its own.
       const row = event.clientX || event.clientY ? undefined : (document.getElementById(id) ?? undefined);
-      if (item) openPrivateMenu(root, item, row ?? { x: event.clientX, y: event.clientY });
+      if (!item) return;
+      const { UIN, Name } = item;
+      const close = () => void root.$broadcast("removeDialogFromList", [UIN]);
+      openPersonMenu({ uin: UIN, name: Name, inDialog: true }, row ?? { x: event.clientX, y: event.clientY }, {
+        last: [{ label: ovService.Lang(552), icon: "sign-out", run: close }],
+      });
     },
     doubleClick(id) {
       const item = rows.privates.find((other) => other.id === id);

@@ -10,6 +10,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { commandRoad } from "./commandRoad.ts";
 import { errorBoxes } from "./errorBoxes.ts";
 import { keepAlive } from "./keepAlive.ts";
+import { addPersonActions } from "./personMenu.ts";
 import { rightsHooks } from "./rightsHooks.ts";
 import { userActions } from "./userActions.ts";
 
@@ -47,6 +48,7 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
     LoginIsFinished: false,
     skipInitialDialogOpen: false,
   } satisfies Partial<RootScope>);
+  addPersonActions(root);
   trackSize(root);
   errorBoxes(root);
   const stopReconnect = keepAlive(root, { connect, hub, statistics });

@@ -2,9 +2,9 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { ovConst } from "../../service/ovConst.ts";
-import type { MessageFrame } from "../../service/ovFramesList.ts";
 import { Markup } from "../../ui/markup.ts";
+import { ovConst } from "../ovConst.ts";
+import type { MessageFrame } from "../ovFramesList.ts";
 
 export interface DrawnMessage {
   /** The element around its text, time and marks. */

@@ -1,0 +1,50 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { dialogActions } from "../../service/contributionPoints.ts";
+import type { OpenDialog } from "../../service/dialogIds.ts";
+import { ovConst } from "../../service/ovConst.ts";
+
+/** Messages that stay when the loaded history is put away. */
+const keptMessages = 40;
+
+/** What can be done with every dialog as a whole. */
+export function addDialogActions(root: RootScope): void {
+  function clear({ isConference, number }: OpenDialog, kept: number, forGood = false): void {
+    root.$broadcast(isConference ? "clearConfHistory" : "clearPrivHistory", [number, kept, forGood]);
+  }
+  dialogActions.add({
+    id: "clearMsgHistoryBtn",
+    group: "history",
+    order: 1,
+    icon: "calendar",
+    label: () => ovService.Lang(683),
+    run: (dialog) => clear(dialog, keptMessages),
+  });
+  dialogActions.add({
+    id: "clearChatWindowBtn",
+    group: "history",
+    order: 2,
+    icon: "eraser",
+    label: () => ovService.Lang(1138),
+    run: (dialog) => clear(dialog, 0, true),
+  });
+  dialogActions.add({
+    id: "quitFromConf",
+    group: "leave",
+    icon: "sign-out",
+    right: CMD.RS.QAllowExitTextConfs,
+    label: () => ovService.Lang(28),
+    fits: ({ isConference }) => isConference,
+    run: ({ number }) => void root.$broadcast("leaveConf", [number]),
+  });
+  dialogActions.add({
+    id: "closePrivate",
+    group: "leave",
+    icon: "sign-out",
+    key: { key: ovConst.keyCodes.f4, ctrlKey: true },
+    label: () => ovService.Lang(552),
+    fits: ({ isConference }) => !isConference && !ovConst.UserInfo.hasInvite,
+    run: ({ number }) => void root.$broadcast("removeDialogFromList", [number]),
+  });
+}

@@ -1,0 +1,90 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { mayEdit, textOf } from "../../service/ovMessageRender/drawnMessages.ts";
+import { ask } from "../../ui/overlays.ts";
+import type { Conversation } from "./openDialog.ts";
+import type { Quoting } from "./quoting.ts";
+
+const { RS, msgType } = CMD;
+const withoutText: ReadonlySet<number> = new Set([msgType.IMAGE_NEW, msgType.EXCEL_NEW, msgType.FILE_NEW]);
+const previewLength = 20;
+
+/** What can be done with every message. Other units add what they can do with theirs. */
+export function addMessageActions(conversation: Conversation, quotes: Quoting): void {
+  const { root } = conversation;
+
+  function copy(text: string): void {
+    void ovService.copyTextToClipboard(text);
+    conversation.focus();
+  }
+  const copying = { group: "copy", right: RS.QSecurityAllowChatTextSelect } as const;
+  messageActions.add({
+    ...copying,
+    id: "msgMenuCopyLink",
+    icon: "link",
+    label: () => ovService.Lang(1139),
+    fits: ({ link }) => link !== "",
+    run: ({ link }) => copy(link),
+  });
+  messageActions.add({
+    ...copying,
+    id: "msgMenuCopySelection",
+    icon: "i-cursor",
+    label: () => ovService.Lang(1140),
+    fits: ({ selection }) => selection !== "",
+    run: ({ selection }) => copy(selection),
+  });
+  messageActions.add({
+    ...copying,
+    id: "copyMessage",
+    icon: "files-o",
+    label: () => ovService.Lang(765),
+    fits: ({ message }) => !withoutText.has(message.type),
+    run: ({ message }) => copy(textOf(message)),
+  });
+
+  messageActions.add({
+    id: "replyMessage",
+    group: "answer",
+    order: 1,
+    icon: "reply",
+    label: () => ovService.Lang(725),
+    fits: ({ message }) => message.type !== msgType.SOURCE_CODE,
+    run: ({ message }) => quotes.reply(message),
+  });
+  messageActions.add({
+    id: "editMessage",
+    group: "answer",
+    order: 3,
+    icon: "pencil",
+    label: () => ovService.Lang(761),
+    fits: ({ message, dialog }) => mayEdit(message, dialog.isConference),
+    run: ({ message }) => quotes.edit(message),
+  });
+  messageActions.add({
+    id: "deleteMessage",
+    group: "remove",
+    icon: "trash-o",
+    danger: true,
+    right: ({ dialog }) => (dialog.isConference ? RS.QAllowRemoveConfMessages : RS.QAllowRemovePrivateMessages),
+    label: () => ovService.Lang(519),
+    run: (chosen) => void remove(chosen),
+  });
+
+  /** The message goes when the server says so, here and for everybody else. */
+  async function remove({ dialog, message }: ChosenMessage): Promise<void> {
+    const text = textOf(message);
+    const shown = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text;
+    const isMeant = await ask({
+      message: ovService.Lang(587, [shown]).replaceAll("<br>", "\n"),
+      confirm: ovService.Lang(519),
+      cancel: ovService.Lang(33),
+      danger: true,
+    });
+    const command = dialog.isConference ? CMD.cs_moder_delete_conf_message : CMD.cs_delete_private_message;
+    if (isMeant) root.SendCMDToServer([command, ovConst.SessionID, dialog.number, message.index, 0]);
+    conversation.focus();
+  }
+}

@@ -1,0 +1,19 @@
+import { html } from "lit";
+import { repeat } from "lit/directives/repeat.js";
+import { type Strip, strips } from "../../service/contributionPoints.ts";
+import type { Content } from "../../ui/pieces.ts";
+import type { Conversation } from "./openDialog.ts";
+
+/** What units show around the messages of the open dialog, or over them. */
+export function conversationStrips(conversation: Conversation): (group: Strip["group"]) => Content {
+  strips.addEventListener("change", conversation.draw);
+  return (group) => {
+    const { dialog } = conversation;
+    const shown = dialog ? strips.offered(dialog, group) : [];
+    return html`${repeat(
+      shown,
+      ({ id }) => id,
+      (strip) => html`<div class="ov-strip ${group}" id=${strip.id}>${dialog && strip.draw(dialog)}</div>`,
+    )}`;
+  };
+}

@@ -1,0 +1,62 @@
+/** What can be done with a person, wherever one is shown. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { type Person, personActions } from "../../service/contributionPoints.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { menuEntries } from "../../ui/contributions.ts";
+import { type MenuEntry, type MenuPlace, openMenu } from "../../ui/overlays.ts";
+import { isWebVisitor } from "../../ui/person.ts";
+import { canOpenProfile } from "./userActions.ts";
+
+/** Opens the menu of another person. What belongs to the place where he is shown stands below or above the rest. */
+export function openPersonMenu(
+  person: Person,
+  place: MenuPlace,
+  { first = [], last = [] }: { first?: MenuEntry[]; last?: MenuEntry[] } = {},
+): void {
+  if (ovService.IM(person.uin)) return;
+  const common = menuEntries(personActions, person);
+  const [end, ...rest] = last;
+  openMenu([...first, ...common, ...(end ? [{ ...end, apart: common.length > 0 }, ...rest] : [])], place);
+}
+
+export function addPersonActions(root: RootScope): void {
+  personActions.add({
+    id: "openPrivate",
+    group: "person",
+    order: 1,
+    icon: "comment-o",
+    label: () => ovService.Lang(685),
+    fits: ({ inDialog }) => !inDialog,
+    run: ({ uin }) => void root.$broadcast("OpenPrivate", [uin]),
+  });
+  personActions.add({
+    id: "getUserInfo",
+    group: "person",
+    order: 2,
+    icon: "user-o",
+    label: () => ovService.Lang(721),
+    fits: ({ uin }) => uin !== ovConst.VerlaUIN && canOpenProfile(root),
+    run: ({ uin }) => root.userActions.openUserProfile(uin),
+  });
+  personActions.add({
+    id: "inviteToConference",
+    group: "person",
+    order: 3,
+    icon: "plus",
+    right: CMD.RS.QAllowInvites,
+    label: () => ovService.Lang(714),
+    fits: ({ uin, name }) => uin !== ovConst.VerlaUIN && !isWebVisitor(name) && conferences(root).length > 0,
+    choices: ({ uin }) =>
+      conferences(root).map(({ Name, UID, userCount }) => ({
+        label: userCount ? `(${userCount}) ${Name}` : Name,
+        run: () => root.SendCMDToServer([CMD.cs_forcibly_join_to_text_channel, ovConst.SessionID, uin, UID]),
+      })),
+  });
+}
+
+/** Those of the user, into one of which he can bring the person. */
+function conferences(root: RootScope) {
+  return (root.$broadcast("getChannelsList") ?? []).toSorted((a, b) => ovService.sortAB(a.id, b.id));
+}

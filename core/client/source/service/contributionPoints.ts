@@ -1,0 +1,50 @@
+/**
+ * The places of the window that units add to. Each says what it is about and which groups it has, in their order:
+ *
+ *   messageActions.add({ id: "forward", group: "answer", icon: "share", label: () => …, run: ({ message }) => … });
+ */
+import { actionsFor, type Contribution, ContributionPoint } from "../ui/contributions.ts";
+import type { Content } from "../ui/pieces.ts";
+import type { OpenDialog } from "./dialogIds.ts";
+import type { DrawnMessage } from "./ovMessageRender/drawnMessages.ts";
+
+/** A message whose menu was opened, and what was pointed at there. */
+export interface ChosenMessage {
+  dialog: OpenDialog;
+  message: DrawnMessage;
+  /** The address of a link; never that of a picture or file of the server. */
+  link: string;
+  /** What is selected in the message. */
+  selection: string;
+  /** The link of a picture, class "chatImage", or of a file, class "openOrDownloadFile". */
+  media: HTMLAnchorElement | undefined;
+}
+export const messageActions = actionsFor<ChosenMessage>()("media", "copy", "answer", "remove", "plugins");
+
+export interface Person {
+  uin: number;
+  name: string;
+  /** The menu belongs to the private dialog with him. */
+  inDialog?: boolean;
+}
+/** In every menu of a person: in the lists of dialogs, contacts and members, and at a name in a conversation. */
+export const personActions = actionsFor<Person>()("person");
+
+/** The menu at the head of the conversation. */
+export const dialogActions = actionsFor<OpenDialog>()("conference", "history", "view", "leave", "plugins");
+
+/** Buttons at the head of the conversation, before that menu. */
+export const headButtons = actionsFor<OpenDialog>()("call");
+
+/** Buttons on both sides of the text that is being written. */
+export const inputButtons = actionsFor<OpenDialog>()("left", "right");
+
+/** What can be sent other than a written text: the menu of the paper clip. */
+export const attachActions = actionsFor<OpenDialog>()("attach", "plugins");
+
+/** A part of the conversation that comes and goes: the progress of files, a call, the field of a search, a map. */
+export interface Strip extends Contribution<OpenDialog, "above" | "below" | "over"> {
+  draw(dialog: OpenDialog): Content;
+}
+/** Above the messages, below them, or over them. */
+export const strips = new ContributionPoint<OpenDialog, Strip>(["above", "below", "over"]);

@@ -1,0 +1,25 @@
+import type { TemplateResult } from "lit";
+import type { Action, ContributionPoint } from "./contributions.ts";
+import { openMenu } from "./overlays.ts";
+import { toolButton } from "./pieces.ts";
+
+/** The actions of a group as buttons. */
+export function actionButtons<Subject, Group extends string>(
+  point: ContributionPoint<Subject, Action<Subject, Group>>,
+  group: Group,
+  subject: Subject,
+): TemplateResult[] {
+  return point.offered(subject, group).map((action) =>
+    toolButton({
+      id: action.id,
+      icon: action.icon,
+      label: action.label(subject),
+      disabled: action.isDisabled?.(subject) ?? false,
+      run({ currentTarget }) {
+        const button = currentTarget as Element;
+        if (action.choices) openMenu(action.choices(subject), button);
+        else action.run(subject, button);
+      },
+    }),
+  );
+}
