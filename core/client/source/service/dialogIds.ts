@@ -1,3 +1,5 @@
+import type { MediaStatus } from "./ovDialogsList/records.ts";
+
 /** A private dialog or a conference. */
 export type DialogType = "UIN" | "UID";
 
@@ -16,4 +18,6 @@ export interface OpenDialog {
   number: number;
   title: string;
   topic: string;
+  /** The voice or video conference that runs in it. */
+  media?: MediaStatus | undefined;
 }

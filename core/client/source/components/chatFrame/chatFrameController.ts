@@ -15,7 +15,7 @@ import { addMessageActions } from "./messageActions.ts";
 import { messageKeys } from "./messageKeys.ts";
 import { messageMenu } from "./messageMenu.ts";
 import { messagesArea } from "./messagesArea.ts";
-import { type Conversation, currentDialog, type OpenDialog } from "./openDialog.ts";
+import { type Conversation, currentDialog, type OpenDialog, runningMedia } from "./openDialog.ts";
 import { conversationStrips } from "./strips.ts";
 import { typing } from "./typing.ts";
 import { drawPane } from "./view.ts";
@@ -103,7 +103,7 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
     },
     hide: leave,
   });
-  root.$on("fillChatFrame", (_event, [title, topic]) => open(currentDialog(root, title, topic)));
+  root.$on("fillChatFrame", (_event, about) => open(currentDialog(root, ...about)));
   root.$on("removeFrameChat", (_event, [type, id]) => {
     const closed = `${type}-${id}`;
     const isOpen = closed === dialog?.id;
@@ -117,6 +117,12 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
   );
   root.$on("addOrUpdatePrivateDialog", (_event, [{ UIN, DisplayName }]) => rename("UIN", UIN, DisplayName));
   root.$on("updateDialogInfo", (_event, [uin, { DisplayName }]) => rename("UIN", uin, DisplayName));
+  // The model of the conferences has heard of it before.
+  root.$on("conf_status_change", (_event, [{ UID }]) => {
+    if (dialog?.id !== `UID-${UID}`) return;
+    dialog = { ...dialog, media: runningMedia(root.$broadcast("getConfMediaStatus", [UID])) };
+    draw();
+  });
   root.$on("focusToEnterChat", (_event, [caret]) => conversation.focus(caret));
   root.$on("on_mainWindowFocused", () => {
     // Whoever was writing elsewhere goes on there.

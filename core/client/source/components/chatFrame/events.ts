@@ -1,10 +1,11 @@
 import type { DialogType } from "../../service/dialogIds.ts";
+import type { MediaStatus } from "../../service/ovDialogsList/records.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the conversation view. What a frame shows, the message renderer answers itself. */
   interface PageEvents {
     /** Opens the dialog that is the current one. */
-    fillChatFrame(title: string, topic: string, media?: { UID: number; State: number; Invoker?: number }): void;
+    fillChatFrame(title: string, topic: string, media?: MediaStatus): void;
     /** The messages of a dialog that was closed go with it. True when the user was writing there. */
     removeFrameChat(type: DialogType, id: number): boolean;
     /** How many dialogs have unread messages. */

@@ -1,14 +1,24 @@
-import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { type OpenDialog, readDialogId } from "../../service/dialogIds.ts";
+import type { MediaStatus } from "../../service/ovDialogsList/records.ts";
 import type { MessageFrame } from "../../service/ovFramesList.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 
 export type { OpenDialog };
 
-export function currentDialog(root: RootScope, title: string, topic: string): OpenDialog | undefined {
+export function currentDialog(
+  root: RootScope,
+  ...[title, topic, media]: EventArgs<"fillChatFrame">
+): OpenDialog | undefined {
   const id = root.GetChatTypeID();
   const found = readDialogId(id);
-  return found && { id, isConference: found.type === "UID", number: Number(found.id), title, topic };
+  if (!found) return undefined;
+  const isConference = found.type === "UID";
+  return { id, isConference, number: Number(found.id), title, topic, media: runningMedia(media) };
+}
+
+export function runningMedia({ UID, State, Type, Invoker }: Partial<MediaStatus> = {}): MediaStatus | undefined {
+  return UID && State ? { UID, State, Type, Invoker } : undefined;
 }
 
 /** What the parts of the conversation view share. */

@@ -14,7 +14,7 @@ export interface HeldConference {
   isConfirmed: boolean;
 }
 
-const numbers = ["UID", "ConfType", "State", "Invoker", "ConvID", "LastMsgType", "LastSpeaker"] as const;
+const numbers = ["UID", "ConfType", "State", "Type", "Invoker", "ConvID", "LastMsgType", "LastSpeaker"] as const;
 const texts = ["ConfName", "ConfTopic", "LastMsgCutText", "dtUTCLastMsg"] as const;
 
 /** What the server tells of a conference that the user has joined. */

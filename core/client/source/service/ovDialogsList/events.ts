@@ -74,7 +74,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** Without a number, of the open conference. */
     getConfMediaStatus(uid?: Numeric): Partial<MediaStatus>;
     /** A voice or video conference has begun or ended in it. */
-    conf_status_change(status: { UID: number; State: number; Invoker?: number; Data?: unknown }): void;
+    conf_status_change(status: MediaStatus & { Data?: unknown }): void;
     hasConf(uid: Numeric, take: (isHeld: boolean) => void): void;
 
     // Messages

@@ -164,7 +164,7 @@ export class OVConferenceList {
   }
 
   mediaStatus({ info }: HeldConference): MediaStatus {
-    return { Invoker: info.Invoker, State: info.State, UID: info.UID };
+    return { UID: info.UID, State: info.State, Type: info.Type, Invoker: info.Invoker };
   }
 
   /** Of the conference, or of the open one. */
@@ -174,10 +174,12 @@ export class OVConferenceList {
     return conference ? this.mediaStatus(conference) : {};
   }
 
-  setMediaStatus({ UID, State, Invoker, Data }: PlainRecord): void {
+  setMediaStatus({ UID, State, Type, Invoker, Data }: MediaStatus & { Data?: unknown }): void {
     const info = this.get(wholeNumber(UID))?.info;
     if (!info) return;
     info.State = wholeNumber(State) ?? 0;
+    // The kind may be told only once.
+    info.Type = info.State ? (wholeNumber(Type) ?? info.Type) : undefined;
     info.Invoker = wholeNumber(Invoker);
     info.Data = Data;
   }

@@ -47,8 +47,9 @@ export interface Conference extends ConferencePreview {
   ConfTopic: string;
   /** One of `confType`. */
   ConfType: number;
-  /** One of `mediaConf`, who started it, and what came with it. */
+  /** The media conference inside it: whether there is one, its kind, who started it, and what came with it. */
   State: number;
+  Type?: number | undefined;
   Invoker?: number;
   Data?: unknown;
   /** The newest message; how far this user has received and read the conference, -1 until the server has said it. */
@@ -74,7 +75,10 @@ export interface ConferenceMember {
 /** The voice or video conference inside a text conference. */
 export interface MediaStatus {
   UID: number;
+  /** 0 without one. */
   State: number;
+  /** One of `mediaConf`. */
+  Type?: number | undefined;
   Invoker?: number | undefined;
 }
 
