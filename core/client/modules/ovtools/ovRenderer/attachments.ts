@@ -12,7 +12,7 @@ import {
   readFileBody,
   readFileLines,
   readImageLines,
-} from "./messageTypes.ts";
+} from "./messageBodies.ts";
 
 export const drawPicture: Drawer = ({ Msg }, context) => {
   const file = readFileBody(Msg) ?? readImageLines(Msg);

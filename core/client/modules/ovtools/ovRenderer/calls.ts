@@ -2,7 +2,7 @@
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type DrawContext, type Drawer, numberedText } from "./drawing.ts";
-import { type MediaCallBody, readMediaCall } from "./messageTypes.ts";
+import { type MediaCallBody, readMediaCall } from "./messageBodies.ts";
 
 /** The final states of a call as the server and the two clients write them. */
 const states = {

@@ -4,7 +4,7 @@ import * as encoders from "jsbarcode/bin/barcodes/EAN_UPC";
 import { create as createQR } from "qrcode";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import type { Drawer } from "./drawing.ts";
-import { readBarcode } from "./messageTypes.ts";
+import { readBarcode } from "./messageBodies.ts";
 
 export const drawBarcode: Drawer = ({ Msg }) => {
   const code = readBarcode(Msg);

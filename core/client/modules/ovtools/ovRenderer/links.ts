@@ -7,7 +7,7 @@ import { CMD } from "../../cmd/cmd.ts";
 import { formSchemes, hostSchemes, pathSchemes, schemeOf } from "../ovService/linkRules.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type Drawer, numberedText } from "./drawing.ts";
-import { readLink } from "./messageTypes.ts";
+import { readLink } from "./messageBodies.ts";
 
 /** Draws an address that was found in a text. Both texts are escaped already. */
 export function drawLink(shown: Markup, href: Markup): Markup {

@@ -13,7 +13,7 @@ import {
   readGuestInvite,
   readKanbanNotify,
   readRedirect,
-} from "./messageTypes.ts";
+} from "./messageBodies.ts";
 import { drawPlainText } from "./textMarkup.ts";
 
 const events = ovConst.KanbanEvents;

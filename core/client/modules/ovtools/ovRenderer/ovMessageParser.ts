@@ -10,8 +10,8 @@ import { drawBarcode } from "./codes.ts";
 import type { DrawContext, Drawer, Drawn } from "./drawing.ts";
 import { drawFormattedText } from "./formattedText.ts";
 import { drawLink, drawLinkMessage } from "./links.ts";
+import { readMultilang, readSourceCode } from "./messageBodies.ts";
 import type { ChatMessageRecord } from "./messageRecord.ts";
-import { readMultilang, readSourceCode } from "./messageTypes.ts";
 import {
   drawAction,
   drawBroadcastNotify,

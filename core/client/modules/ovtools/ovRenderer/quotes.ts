@@ -8,8 +8,8 @@ import { nameInText } from "./authors.ts";
 import { drawCall } from "./calls.ts";
 import { type DrawContext, type Drawer, type Drawn, numberedText, unreadable } from "./drawing.ts";
 import { drawLinkMessage } from "./links.ts";
+import { type ReplyBody, readBundle, readFileBody, readReply, readYouTubeLink } from "./messageBodies.ts";
 import type { ChatMessageRecord, MessageType } from "./messageRecord.ts";
-import { type ReplyBody, readBundle, readFileBody, readReply, readYouTubeLink } from "./messageTypes.ts";
 import { drawEmoji, drawText, lines, plainText } from "./textMarkup.ts";
 import { videoPreview } from "./videoLink.ts";
 

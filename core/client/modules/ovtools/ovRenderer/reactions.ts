@@ -3,8 +3,8 @@ import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { personPicture } from "./authors.ts";
 import type { DrawContext } from "./drawing.ts";
+import { readReactions } from "./messageBodies.ts";
 import type { Reactions } from "./messageRecord.ts";
-import { readReactions } from "./messageTypes.ts";
 import { hasPicture } from "./ovEmojiList.ts";
 
 /** In the order of the choice. */

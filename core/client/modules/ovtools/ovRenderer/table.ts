@@ -2,7 +2,7 @@
 import { type Markup, markup, trusted } from "../../../source/ui/markup.ts";
 import type { Drawer } from "./drawing.ts";
 import { drawFormattedText, isColor } from "./formattedText.ts";
-import { readTable, type TableBody } from "./messageTypes.ts";
+import { readTable, type TableBody } from "./messageBodies.ts";
 
 type Cell = TableBody["Cells"][number];
 

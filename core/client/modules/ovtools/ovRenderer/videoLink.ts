@@ -2,7 +2,7 @@
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { type Drawer, numberedText } from "./drawing.ts";
 import { safeAddress } from "./links.ts";
-import { readYouTubeLink } from "./messageTypes.ts";
+import { readYouTubeLink } from "./messageBodies.ts";
 
 type VideoLink = NonNullable<ReturnType<typeof readYouTubeLink>>;
 

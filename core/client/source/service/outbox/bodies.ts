@@ -1,11 +1,11 @@
 /** What is sent: the body and type of a message, made of the text that somebody wrote. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { readLink, readReply, readTextModify } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import {
   authorOf,
   type ChatMessageRecord,
   type MessageType,
 } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import { readLink, readReply, readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 
 const { ANY_LINK, FORWARD, REPLY, TEXT, TEXT_MODIFY } = CMD.msgType;

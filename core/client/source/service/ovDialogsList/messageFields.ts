@@ -1,6 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { readMultilang, readReply } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import { readMultilang, readReply } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 

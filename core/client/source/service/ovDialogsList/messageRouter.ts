@@ -1,7 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { readConfTurnOut } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import { readConfTurnOut } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isLookingAt } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";

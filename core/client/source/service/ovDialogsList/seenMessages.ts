@@ -1,7 +1,7 @@
 import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { readTextModify } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import { readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 
 /** The messages of each dialog as they came, for whoever answers to one. Texts take less memory than records. */
 export class SeenMessages {

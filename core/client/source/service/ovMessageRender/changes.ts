@@ -2,8 +2,8 @@
 
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { DrawContext } from "../../../modules/ovtools/ovRenderer/drawing.ts";
+import { readDeletion, readReaction, readTextModify } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import { readDeletion, readReaction, readTextModify } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { drawReactions, type ReactionContext } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";

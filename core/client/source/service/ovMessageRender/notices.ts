@@ -2,7 +2,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { nameInText } from "../../../modules/ovtools/ovRenderer/authors.ts";
 import { numberedText } from "../../../modules/ovtools/ovRenderer/drawing.ts";
-import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import {
   type MediaConfNotice,
   readCallAttempt,
@@ -10,7 +9,8 @@ import {
   readForumNotify,
   readKanbanNotify,
   readMediaConf,
-} from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+} from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
+import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { drawPlainText, paragraphs } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";

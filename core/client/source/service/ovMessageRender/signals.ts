@@ -2,8 +2,8 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { readConfCreated, readConfTurnOut, readRedirect } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import { readConfCreated, readConfTurnOut, readRedirect } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { notify } from "./notify.ts";
 
