@@ -103,6 +103,7 @@ function toColumn(value: Bindable): SQLInputValue {
 
 /** Does all of the work or, when a part of it fails, nothing. */
 export function atomic<Result>(work: () => Result): Result {
+  if (connection?.isTransaction) return work();
   run("BEGIN IMMEDIATE");
   try {
     const result = work();

@@ -6,23 +6,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
-
-const ANN = "Ann Miller";
-const BORIS = "Борис Левченко";
-
-const input = ({ page }: Client) => page.locator("#enterChatTextChatFrame");
-const messages = ({ page }: Client) => page.locator(".ov-frame:not([data-away]) .msgWrap");
-const message = (client: Client, text: string) => messages(client).filter({ hasText: text }).last();
-
-async function open({ page }: Client, name: string): Promise<void> {
-  await page.locator("#dialogsListDialogs .ov-item").filter({ hasText: name }).click();
-  await page.locator("#displayNameChatFrame").getByText(name).waitFor();
-}
-
-async function write(client: Client, text: string): Promise<void> {
-  await client.page.keyboard.type(text);
-  await client.page.keyboard.press("Enter");
-}
+import { ANN, BORIS, input, message, messages, open, write } from "./fixtures/talk.ts";
 
 async function choose(client: Client, of: Locator, entry: string): Promise<void> {
   await of.locator(".messageText").click({ button: "right" });

@@ -4,7 +4,7 @@ import "../../core/client/modules/ovtools/ovService/members.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { ChatMessageRecord } from "../../core/client/modules/ovtools/ovRenderer/messageRecord.ts";
 import { changeLayout } from "../../core/client/source/components/chatFrame/keyboardLayouts.ts";
-import { SentTexts } from "../../core/client/source/components/chatFrame/sentTexts.ts";
+import { RecalledTexts } from "../../core/client/source/components/chatFrame/recalledTexts.ts";
 import { bodyOf, replyTo } from "../../core/client/source/service/outbox/bodies.ts";
 
 const { ANY_LINK, FORWARD, IMAGE_NEW, REPLY, TEXT } = CMD.msgType;
@@ -47,23 +47,15 @@ test("an answer quotes what was said, and when, wherever its reader is", () => {
   assert.deepEqual(quote({ Msg: forward, MsgType: FORWARD }), { UIN: 5, Msg: "{}", Idx: 7, MsgType: IMAGE_NEW, dtUTC });
 });
 
-test("sent texts can be recalled one after the other, and are awaited until they come back", () => {
-  const sent = new SentTexts();
-  for (const text of ["1", "2", "3", "4", "5", "6", "3"]) sent.add("UIN-2", { text, session: "a" });
+test("sent texts can be recalled one after the other", () => {
+  const texts = new RecalledTexts();
+  for (const text of ["1", "2", "3", "4", "5", "6", "3"]) texts.add("UIN-2", text);
   const recall = (older: boolean, times: number) => {
-    const texts: string[] = [];
-    while (texts.length < times) texts.push(sent.recall("UIN-2", texts.at(-1) ?? "", older) ?? "none");
-    return texts.join("");
+    const found: string[] = [];
+    while (found.length < times) found.push(texts.recall("UIN-2", found.at(-1) ?? "", older) ?? "none");
+    return found.join("");
   };
   assert.equal(recall(true, 6), "365423");
-  sent.startRecall();
+  texts.start();
   assert.equal(recall(false, 6), "245632");
-
-  sent.confirm("UIN-2", "written on another device");
-  sent.confirm("UIN-2", "4");
-  assert.deepEqual(
-    sent.takeLost("UIN-2", "b").map(({ text }) => text),
-    ["5", "6", "3"],
-  );
-  assert.deepEqual(sent.takeLost("UIN-2", "b"), []);
 });

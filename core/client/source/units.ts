@@ -34,13 +34,13 @@ export function startUnits(): void {
   ovUsersSmallInfo(root);
   ovAvatars(root);
   ovDialogsList(root);
-  outbox(root);
+  const sent = outbox(root);
   const renderer = new OvMessageRender(root);
   mainController(root, { hub, connect, statistics });
   loginController(root);
   serverManagerController(root);
   chatWrapperController(root);
-  chatFrameController(root, renderer, emojiList);
+  chatFrameController(root, { renderer, emojiList, outbox: sent });
   dialogsController(root);
   commonContactsController(root);
   personalContactsController(root);

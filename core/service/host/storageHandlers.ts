@@ -1,6 +1,6 @@
 import type { ListId, Numeric, UserKey } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
-import { DbWork } from "../DbWork.ts";
+import { atomic, DbWork } from "../DbWork.ts";
 import { error, warn } from "../quorlConsole.ts";
 import { formatDate, isObject, StringToObj } from "../text.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
@@ -37,9 +37,16 @@ export function storageHandlers(
       const key = [rowOrNone(server), userOrNone(uin), name] as const;
       return { data: parse(userStorage.get(...key)?.value, () => userStorage.remove(...key)), name };
     },
-    [CMD.ce_storage_save]: ([server, uin, name, value]) => {
+    [CMD.ce_storage_save]: ([server, uin, ...pairs]) => {
       const row = rowOrNone(server);
-      if (row) userStorage.set([row, userOrNone(uin), name], { value: JSON.stringify(value) });
+      if (!row) return;
+      atomic(() => {
+        for (let at = 0; at < pairs.length; at += 2) {
+          const [name, value] = pairs.slice(at, at + 2) as [string, unknown];
+          if (value === "") userStorage.remove(row, userOrNone(uin), name);
+          else userStorage.set([row, userOrNone(uin), name], { value: JSON.stringify(value) });
+        }
+      });
     },
     [CMD.ce_storage_remove]: ([server, uin, name]) => userStorage.remove(rowOrNone(server), userOrNone(uin), name),
     // Pages clear what a browser would keep for them; the profile keeps it on purpose.

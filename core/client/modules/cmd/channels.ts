@@ -50,7 +50,8 @@ export interface HostCommands {
 
   // Values that the page keeps in the profile
   [ECMD.ce_storage_get]: [server: ListId, uin: UserKey, name: string];
-  [ECMD.ce_storage_save]: [server: ListId, uin: UserKey, name: string, value: unknown];
+  /** More names and values may follow: they are stored together with the first, or none of them is. */
+  [ECMD.ce_storage_save]: [server: ListId, uin: UserKey, name: string, value: unknown, ...more: unknown[]];
   [ECMD.ce_storage_remove]: [server: ListId, uin: UserKey, name: string];
   [ECMD.ce_statistics_get]: [server: ListId, uin: UserKey, name: string];
   [ECMD.ce_statistics_save]: [server: ListId, uin: UserKey, name: string, counters: Record<string, unknown>];

@@ -31,6 +31,8 @@ export interface AnswerCallback<T> {
   /** `cs_create_token`: the place and the type of the token it waits for. */
   tokenWhere?: string;
   tokenType?: number;
+  /** `cs_sync_private_history`, `cs_sync_conf_history`: the text that its answer brings back. */
+  echo?: string;
   /** Nobody waits any more; the next answer passes it by. */
   cancelled?: boolean;
 }

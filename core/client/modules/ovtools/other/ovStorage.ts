@@ -35,6 +35,11 @@ export class OvStorage {
       value ? askHost(CMD.ce_storage_save, ...owner(server, uin), name, value) : this.COMMON.remove(server, uin, name),
     remove: (server: ListId, uin: UserKey, name: string): Promise<void> =>
       askHost(CMD.ce_storage_remove, ...owner(server, uin), name),
+    /** Stores several values of the current user at once: all of them or none. An empty text removes its value. */
+    saveTogether: (values: Record<string, unknown>): Promise<void> => {
+      const [first, ...more] = Object.entries(values);
+      return first ? askHost(CMD.ce_storage_save, ...owner(), ...first, ...more.flat()) : Promise.resolve();
+    },
   };
 
   /** The list of dialogs with history, always of the current server and user. */

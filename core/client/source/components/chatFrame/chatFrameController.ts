@@ -1,6 +1,7 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import type { DialogType } from "../../service/dialogIds.ts";
+import type { Outbox } from "../../service/outbox/outbox.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
@@ -21,8 +22,14 @@ import { typing } from "./typing.ts";
 import { drawPane } from "./view.ts";
 import "./events.ts";
 
+interface Parts {
+  renderer: OvMessageRender;
+  emojiList: OvEmojiList;
+  outbox: Outbox;
+}
+
 /** The conversation in the middle of the window: one dialog, private or conference, at a time. */
-export function chatFrameController(root: RootScope, renderer: OvMessageRender, emojiList: OvEmojiList): void {
+export function chatFrameController(root: RootScope, { renderer, emojiList, outbox }: Parts): void {
   const frames = renderer.framesList;
   const input = document.createElement("textarea");
   input.id = "enterChatTextChatFrame";
@@ -54,7 +61,7 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
   const strips = conversationStrips(conversation);
   const messages = messagesArea(conversation);
   const typists = typing(conversation);
-  const writing = composer(conversation, emojiList, messages.toEnd);
+  const writing = composer(conversation, { outbox, emojiList, sentText: messages.toEnd });
 
   function drawNow(): void {
     if (!place) return;
@@ -100,6 +107,7 @@ export function chatFrameController(root: RootScope, renderer: OvMessageRender, 
       // At once: the frame needs its size, and the input gets the focus next.
       drawNow();
       messages.show();
+      writing.show();
     },
     hide: leave,
   });

@@ -3,30 +3,42 @@ import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiLis
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { inputButtons } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
+import type { Change } from "../../service/outbox/drafts.ts";
+import type { Outbox } from "../../service/outbox/outbox.ts";
+import { drawnMessage } from "../../service/ovMessageRender/drawnMessages.ts";
 import { actionButtons } from "../../ui/actionButtons.ts";
 import { icon, toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { text } from "../../ui/texts.ts";
-import { Drafts } from "./drafts.ts";
 import { inputHeight } from "./inputHeight.ts";
-import { returnLostTexts } from "./lostTexts.ts";
 import type { Conversation } from "./openDialog.ts";
 import { type Quoted, quoting } from "./quoting.ts";
+import { RecalledTexts } from "./recalledTexts.ts";
 import { sender } from "./sendText.ts";
 
-/** Where messages are written: the input with what belongs to it, its drafts, and what was sent from it. */
-export function composer(conversation: Conversation, emojiList: OvEmojiList, sentText: () => void) {
+interface Parts {
+  outbox: Outbox;
+  emojiList: OvEmojiList;
+  /** A new message is on its way. */
+  sentText(): void;
+}
+
+/** Where messages are written: the input with what belongs to it, and what waits there to be sent. */
+export function composer(conversation: Conversation, { outbox, emojiList, sentText }: Parts) {
   const { root, input, draw } = conversation;
-  const drafts = new Drafts(root);
-  const quotes = quoting(conversation);
-  const { sendText, sent } = sender(conversation, emojiList);
-  const checkLostTexts = returnLostTexts(conversation, { sent, drafts, quotes });
+  const { drafts } = outbox;
+  const recalled = new RecalledTexts();
+  const quotes = quoting(conversation, drafts);
+  const sendText = sender(conversation, outbox, emojiList);
   const height = inputHeight(root, draw);
 
   function send(): void {
+    const { dialog } = conversation;
     const { quoted } = quotes;
-    if (!sendText(input.value, quoted && { [quoted.kind]: quoted.index })) return;
-    quotes.close();
+    const written = input.value.trim();
+    if (!dialog || (written && !sendText(written, quoted ? { [quoted.kind]: quoted.index } : {}))) return;
+    if (written) recalled.add(dialog.id, written);
+    quotes.giveUp();
     conversation.focus();
     if (quoted?.kind === "edit") return;
     input.value = "";
@@ -34,22 +46,67 @@ export function composer(conversation: Conversation, emojiList: OvEmojiList, sen
     sentText();
   }
 
-  /** What stands in the place of a message is no draft. */
   function keepDraft(): void {
     const { dialog } = conversation;
-    if (dialog && quotes.quoted?.kind !== "edit") drafts.keep(dialog.id, input.value);
+    const { quoted } = quotes;
+    if (!dialog) return;
+    if (quoted?.kind !== "edit") drafts.keep(dialog.id, input.value);
+    else drafts.keepChange(dialog.id, quoted.index, input.value === quoted.text ? undefined : input.value);
   }
   input.addEventListener("input", keepDraft);
   inputButtons.addEventListener("change", draw);
 
+  function showDraft({ id }: OpenDialog): void {
+    const behind = input.value.length - input.selectionEnd;
+    input.value = drafts.text(id);
+    // Whoever is writing goes on where he was: what comes back stands above it.
+    const caret = Math.max(input.value.length - behind, 0);
+    input.setSelectionRange(caret, caret);
+  }
+
+  root.$on("draftChanged", (_event, [changed, { reply, edit } = {}]) => {
+    const { dialog, frame } = conversation;
+    const { quoted } = quotes;
+    if (dialog?.id !== changed) return;
+    draw();
+    const change = drafts.change(changed);
+    if (quoted?.kind === "edit") {
+      // The change that is being written has arrived after all.
+      if (input.value !== quoted.text && change?.index !== quoted.index) quotes.close();
+      return;
+    }
+    const isFree = !quoted && !input.value;
+    showDraft(dialog);
+    const answered = isFree && reply ? drawnMessage(frame, reply) : undefined;
+    if (answered) quotes.resumeReply(answered);
+    if (isFree && edit && change) quotes.resume(change);
+    if (document.activeElement === document.body) conversation.focus();
+  });
+
   function closeQuoted(): void {
-    quotes.close();
+    quotes.giveUp();
     conversation.focus();
+  }
+
+  /** A change that was not sent waits above the input: whoever writes a new message is not to write into it. */
+  function waitingChange(): TemplateResult | typeof nothing {
+    const { dialog } = conversation;
+    const change = dialog && drafts.change(dialog.id);
+    if (!change) return nothing;
+    const goOn = () => {
+      quotes.resume(change);
+      conversation.focus(input.value.length);
+    };
+    const drop = () => {
+      drafts.keepChange(dialog.id, change.index);
+      draw();
+    };
+    return changeLine(change, goOn, drop);
   }
 
   return {
     quotes,
-    sent,
+    recalled,
     send,
     keepDraft,
     /** The user's rights, and with them his options, are known. */
@@ -60,14 +117,14 @@ export function composer(conversation: Conversation, emojiList: OvEmojiList, sen
       keepDraft();
     },
     /** Another dialog is open. */
-    start({ id }: OpenDialog) {
-      sent.startRecall();
+    start(dialog: OpenDialog) {
+      recalled.start();
       input.value = "";
-      drafts.find(id, (draft) => {
-        // The user may have gone on, or have begun to write.
-        if (conversation.dialog?.id === id && !input.value) input.value = draft;
-      });
-      queueMicrotask(checkLostTexts);
+      showDraft(dialog);
+    },
+    /** The dialog is in view. */
+    show() {
+      if (conversation.dialog) outbox.see(conversation.dialog.id);
     },
     draw(): TemplateResult {
       const { dialog } = conversation;
@@ -83,7 +140,7 @@ export function composer(conversation: Conversation, emojiList: OvEmojiList, sen
         done: height.keep,
       })}
         <div id="inputBox" style="min-height: ${height.value}px">
-          ${quoted ? quotedLine(quoted, closeQuoted) : nothing}
+          ${quoted ? quotedLine(quoted, closeQuoted) : waitingChange()}
           <div class="ov-write">
             ${dialog && actionButtons(inputButtons, "left", dialog)} ${input}
             ${dialog && actionButtons(inputButtons, "right", dialog)}
@@ -104,12 +161,23 @@ export function composer(conversation: Conversation, emojiList: OvEmojiList, sen
 
 function quotedLine({ kind, author, text, picture }: Quoted, close: () => void): TemplateResult {
   const isReply = kind === "reply";
-  return html`<div id=${isReply ? "replyBlockWrapper" : "editMessageWrapper"}>
+  return html`<div class="ov-writing-on" id=${isReply ? "replyBlockWrapper" : "editMessageWrapper"}>
     ${icon(isReply ? "reply" : "pencil")} ${picture ?? nothing}
     <span class="ov-item-text">
       <b class="ov-cut">${isReply ? author : ovService.Lang(761)}</b>
       <span class="ov-cut">${text}</span>
     </span>
     ${toolButton({ icon: "times", label: ovService.Lang(33), run: close })}
+  </div>`;
+}
+
+function changeLine({ text: written }: Change, goOn: () => void, drop: () => void): TemplateResult {
+  return html`<div class="ov-writing-on" id="waitingChange">
+    ${icon("pencil")}
+    <button type="button" class="ov-item-text" @click=${goOn}>
+      <b class="ov-cut">${text("unsent.change")}</b>
+      <span class="ov-cut">${written}</span>
+    </button>
+    ${toolButton({ icon: "times", label: text("unsent.dropChange"), run: drop })}
   </div>`;
 }

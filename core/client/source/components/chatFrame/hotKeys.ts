@@ -10,10 +10,10 @@ import { drawSoon } from "../../ui/drawSoon.ts";
 import { changeLayout } from "./keyboardLayouts.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Quoting } from "./quoting.ts";
-import type { SentTexts } from "./sentTexts.ts";
+import type { RecalledTexts } from "./recalledTexts.ts";
 
 interface Parts {
-  sent: SentTexts;
+  recalled: RecalledTexts;
   quotes: Quoting;
   send(): void;
   scrollDown(): void;
@@ -30,7 +30,7 @@ const letPass = true;
 /** The keys of the conversation: those in the input, and those that work from anywhere in the window. */
 export function registerHotKeys(conversation: Conversation, parts: Parts): void {
   const { root, input } = conversation;
-  const { send, scrollDown, toMessages, keepDraft, quotes, sent } = parts;
+  const { send, scrollDown, toMessages, keepDraft, quotes, recalled } = parts;
 
   function editLast(): boolean {
     const { dialog, frame } = conversation;
@@ -41,7 +41,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   }
 
   function recall(older: boolean): void {
-    const text = conversation.dialog && sent.recall(conversation.dialog.id, input.value, older);
+    const text = conversation.dialog && recalled.recall(conversation.dialog.id, input.value, older);
     if (text === undefined) return;
     input.value = text;
     keepDraft();

@@ -1,8 +1,10 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { readDeletion } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
+import type { Change, Drafts } from "../../service/outbox/drafts.ts";
+import type { Manner } from "../../service/outbox/sentMessages.ts";
 import { type DrawnMessage, drawnMessage, textOf } from "../../service/ovMessageRender/drawnMessages.ts";
 import type { Conversation } from "./openDialog.ts";
-import type { Manner } from "./sentTexts.ts";
 
 /** The message above the input that is answered or changed. */
 export interface Quoted {
@@ -17,15 +19,19 @@ export interface Quoting {
   readonly quoted: Quoted | undefined;
   reply(message: DrawnMessage): void;
   edit(message: DrawnMessage): void;
-  /** Back to a new message. What was being written before a change stands in the input again. */
+  /** Goes on with an answer, or with a change, that was not sent. The focus stays where it is. */
+  resumeReply(message: DrawnMessage): void;
+  resume(change: Change): void;
+  /** Back to a new message, whose draft stands in the input again. What was written on a change waits. */
   close(): void;
+  /** The user wants none of it. */
+  giveUp(): void;
 }
 
 /** What is written answers a message, or takes its place, until it is sent or given up. */
-export function quoting(conversation: Conversation): Quoting {
+export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
   const { root, input, focus, draw } = conversation;
   let quoted: Quoted | undefined;
-  let before = "";
 
   function open(kind: Quoted["kind"], message: DrawnMessage): void {
     close();
@@ -34,10 +40,20 @@ export function quoting(conversation: Conversation): Quoting {
   }
 
   function close(): void {
-    if (quoted?.kind === "edit") input.value = before;
+    const { dialog } = conversation;
+    const wasEdit = quoted?.kind === "edit";
     if (quoted) draw();
     quoted = undefined;
+    if (wasEdit && dialog) input.value = drafts.text(dialog.id);
   }
+
+  function giveUp(): void {
+    const { dialog } = conversation;
+    if (dialog && quoted?.kind === "edit") drafts.keepChange(dialog.id, quoted.index);
+    close();
+  }
+
+  const isChanging = () => quoted?.kind === "edit" && input.value !== quoted.text;
 
   // A click on a message takes the focus from the input: the key then goes to the body.
   document.body.addEventListener("keydown", (event) => {
@@ -45,17 +61,21 @@ export function quoting(conversation: Conversation): Quoting {
     if (event.key !== "Escape" || !quoted || !isMeant) return;
     // Further out, the key hides the window.
     event.stopPropagation();
-    close();
+    giveUp();
     focus();
   });
-  root.$on("addChatMessage", (_event, [{ MsgType }]) => {
-    const isDeletion = MsgType === CMD.msgType.ADM_DELETE_MESSAGE;
-    // Nobody quotes what was taken back.
-    if (quoted && isDeletion && !drawnMessage(conversation.frame, quoted.index)) close();
+  root.$on("addChatMessage", (_event, [{ MsgType, Msg }]) => {
+    const { dialog, frame } = conversation;
+    const isDeletion = MsgType === CMD.msgType.ADM_DELETE_MESSAGE && readDeletion(Msg)?.Idx === quoted?.index;
+    // Nobody quotes what was taken back. The same number may stand in another dialog.
+    if (!dialog || !quoted || !isDeletion || drawnMessage(frame, quoted.index)) return;
+    const written = isChanging() ? input.value : "";
+    giveUp();
+    if (written) drafts.putBefore(dialog.id, written);
   });
 
   const cleared = (id: string, all: boolean) => {
-    if (all && id === conversation.dialog?.id) close();
+    if (all && id === conversation.dialog?.id && !isChanging()) close();
   };
   root.$on("clearPrivateMessages", (_event, [uin, , all]) => cleared(`UIN-${uin}`, all));
   root.$on("clearConfMessages", (_event, [uid, , all]) => cleared(`UID-${uid}`, all));
@@ -70,11 +90,19 @@ export function quoting(conversation: Conversation): Quoting {
     },
     edit(message) {
       open("edit", message);
-      before = input.value;
       input.value = textOf(message);
       focus(input.value.length);
     },
+    resumeReply: (message) => open("reply", message),
+    resume({ index, text }) {
+      const message = drawnMessage(conversation.frame, index);
+      if (message) open("edit", message);
+      else quoted = { kind: "edit", index, author: "", text: "", picture: undefined };
+      input.value = text;
+      draw();
+    },
     close,
+    giveUp,
   };
 }
 

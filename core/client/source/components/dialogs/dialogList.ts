@@ -24,6 +24,8 @@ interface List<T extends DialogItem> {
   label: string;
   items: readonly T[];
   selected: string;
+  /** Dialogs in which something waits that could not be sent, by the ids of their rows. */
+  unsent: ReadonlySet<string>;
   actions: RowActions;
   content(item: T): TemplateResult;
   hidden?: boolean;
@@ -32,7 +34,7 @@ interface List<T extends DialogItem> {
 
 /** A list of dialogs. Only rows whose item has changed are drawn again. */
 export function dialogList<T extends DialogItem>(list: List<T>): TemplateResult {
-  const { items, selected, actions } = list;
+  const { items, selected, unsent, actions } = list;
   const focusable = items.some(({ id }) => id === selected) ? selected : items[0]?.id;
   const today = new Date().toDateString();
   const on = (action: ((id: string, event: MouseEvent) => void) | undefined) => (event: MouseEvent) => {
@@ -48,7 +50,7 @@ export function dialogList<T extends DialogItem>(list: List<T>): TemplateResult 
     title=${tooltip(item)}
     draggable=${list.draggable ? "true" : nothing}
   >
-    ${list.content(item)}
+    ${list.content(item)}${unsent.has(item.id) ? unsentMark() : nothing}
   </div>`;
   return html`<div
     id=${list.id}
@@ -65,9 +67,18 @@ export function dialogList<T extends DialogItem>(list: List<T>): TemplateResult 
     ${repeat(
       items,
       ({ id }) => id,
-      (item) => guard([item, item.id === selected, item.id === focusable, list.draggable, today], () => row(item)),
+      (item) => {
+        const { id } = item;
+        const state = [id === selected, id === focusable, unsent.has(id), list.draggable, today];
+        return guard([item, ...state], () => row(item));
+      },
     )}
   </div>`;
+}
+
+function unsentMark(): TemplateResult {
+  const label = text("unsent.mark");
+  return html`<span class="ov-unsent" role="img" title=${label} aria-label=${label}>${icon("exclamation-circle")}</span>`;
 }
 
 export function conferenceContent(root: RootScope, rows: DialogRows): (item: ConferenceItem) => TemplateResult {

@@ -50,6 +50,8 @@ export class DialogRows {
   privates: readonly PrivateItem[] = [];
   /** The row of the open dialog. */
   selected = "";
+  /** Rows of dialogs in which something waits that could not be sent. */
+  unsent: ReadonlySet<string> = new Set();
   readonly #isCovered: () => boolean;
 
   /** `isCovered`: a page lies over the open dialog. */

@@ -63,6 +63,10 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
     changed();
     checkBadges();
   });
+  root.$on("unsentChanged", (_event, [dialogs]) => {
+    rows.unsent = new Set([...dialogs].map((dialog) => `d${dialog}`));
+    changed();
+  });
   root.$on("on_mainWindowFocused", () => {
     if (ovConst.LoggedIn) checkBadges();
   });

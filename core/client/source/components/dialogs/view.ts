@@ -141,6 +141,7 @@ function conferences({ root, state: { rows }, actions }: Drawing): TemplateResul
     label: ovService.Lang(24),
     items,
     selected,
+    unsent: rows.unsent,
     actions: { open: actions.open },
     content: conferenceContent(root, rows),
   });
@@ -153,6 +154,7 @@ function privates({ state: { rows, canDrag }, actions }: Drawing): TemplateResul
     label: ovService.Lang(20),
     items: rows.privates,
     selected: rows.selected,
+    unsent: rows.unsent,
     actions,
     content: privateContent,
     draggable: canDrag,

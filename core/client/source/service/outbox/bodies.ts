@@ -17,12 +17,16 @@ export interface Body {
 
 export function bodyOf(text: string): Body {
   const isAddress = /^(?:https?:\/\/|www\.)/i.test(text) && ovService.CheckLink(text);
-  if (isAddress) return { Msg: JSON.stringify({ Link: text, Desc: text }), MsgType: ANY_LINK };
+  return isAddress ? { Msg: JSON.stringify({ Link: text, Desc: text }), MsgType: ANY_LINK } : plainBody(text);
+}
+
+/** An address is a text like any other. */
+export function plainBody(text: string): Body {
   return { Msg: withReturns(text), MsgType: TEXT };
 }
 
 /** Lines end on their way as on Windows. */
-export function withReturns(text: string): string {
+function withReturns(text: string): string {
   return text.replace(/\r?\n/g, "\r\n");
 }
 

@@ -1,9 +1,21 @@
-/** The way of the user's messages to the server, whichever dialog is open. */
+/**
+ * What the user has written is at every moment in one place: with the server, or in his hands. A message that he sends is
+ * kept on the disk until the server has sent it back. What the server doesn't have returns into the input of its dialog.
+ */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { authorOf, type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
+import { messageFrom } from "../ovDialogsList/messageFields.ts";
 import type { Body } from "./bodies.ts";
+import { Drafts, joined } from "./drafts.ts";
+import { type Manner, type SentMessage, SentMessages } from "./sentMessages.ts";
+import { isReadable, newestOf, ownMessages, transmit } from "./serverCopy.ts";
+import { Stored } from "./stored.ts";
+import { unsentNews } from "./unsentNews.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
@@ -19,23 +31,178 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   }
 }
 
-export function outbox(root: RootScope): void {
-  const waiting: [dialog: string, body: Body][] = [];
+export interface Outbox {
+  readonly drafts: Drafts;
+  /** Sends what was written in a dialog, and takes it out of the input. Without a connection it stays there: false. */
+  sendText(dialog: string, text: string, body: Body, manner: Manner): boolean;
+  /** The user sees what stands in the input of the dialog. */
+  see(dialog: string): void;
+}
 
-  root.sendMessage = (dialog, body) => {
-    if (ovConst.LoggedIn) send(dialog, body);
-    else waiting.push([dialog, body]);
-  };
-  root.$on("restoreMessage", () => {
-    for (const [dialog, body] of waiting.splice(0)) send(dialog, body);
+type Unsent = Pick<SentMessage, "dialog" | "body" | "text" | "reply" | "edit">;
+
+/** What outlives the page. */
+interface Kept {
+  sent: readonly SentMessage[];
+  /** Dialogs to which something came back that the user has not seen yet. */
+  unseen: readonly string[];
+}
+
+const storedName = "outbox-";
+/** A server that works has sent a message back by then. */
+const patience = 20_000;
+
+export function outbox(root: RootScope): Outbox {
+  const stored = new Stored(root);
+  const drafts = new Drafts(root, stored);
+  const sent = new SentMessages();
+  const news = unsentNews(root);
+  /** The newest message of the user's own in each dialog. */
+  const newestOwn = new Map<string, number>();
+  const checking = new Set<string>();
+  let owner = "";
+  let loading: Promise<void> | undefined;
+  let isLoaded = false;
+
+  // A login has begun. Nobody meets the words of another user.
+  root.$on("setPrivatDialogsIdx", () => {
+    const { ServerInfo, UserInfo } = ovConst;
+    const user = `${ServerInfo.Host}:${ServerInfo.Port} ${UserInfo.UIN}`;
+    if (user === owner) return;
+    owner = user;
+    isLoaded = false;
+    for (const part of [stored, drafts, sent, news]) part.forget();
+    newestOwn.clear();
+    loading = load(user);
   });
 
-  function send(dialog: string, body: Body): void {
-    const { type, id } = readDialogId(dialog) ?? {};
-    if (!type) return;
-    const isConference = type === "UID";
-    const place = isConference ? { UIN: ovConst.UserInfo.UIN, UID: Number(id) } : { UIN: Number(id) };
-    const command = isConference ? CMD.cs_put_msg2txt_channel : CMD.cs_private_msg;
-    root.SendCMDToServer([command, ovConst.SessionID, JSON.stringify({ ...place, ...body })]);
+  async function load(user: string): Promise<void> {
+    const kept = (await stored.read(storedName)) as Kept | null;
+    if (user !== owner) return;
+    sent.list = [...(kept?.sent ?? []), ...sent.list];
+    for (const dialog of kept?.unseen ?? []) news.add(dialog);
+    isLoaded = true;
   }
+
+  /** What is stored must be known first, or it would be overwritten. */
+  function keep(): void {
+    const kept: Kept = { sent: sent.list, unseen: [...news.dialogs] };
+    if (isLoaded) stored.change(storedName, kept.sent.length || kept.unseen.length ? kept : "");
+  }
+
+  function send(unsent: Unsent): void {
+    const { dialog } = unsent;
+    const message: SentMessage = {
+      ...unsent,
+      session: ovConst.LoggedIn ? ovConst.SessionID : "",
+      time: Date.now() - ovConst.serverClock.offsetMs,
+      after: Math.max(newestOf(root, dialog), newestOwn.get(dialog) ?? 0),
+    };
+    sent.add(message);
+    keep();
+    // The disk has it before the server: whatever ends the program now, the next start knows of it.
+    stored.write();
+    if (message.session) transmit(root, message);
+    setTimeout(() => void (sent.list.includes(message) && check(dialog)), patience);
+  }
+
+  function sendAgain(message: SentMessage): void {
+    const { dialog, body } = message;
+    sent.remove(message);
+    send({ dialog, body });
+  }
+
+  /** A message of the user's own has arrived, which he has sent here or with another client. */
+  function arrived(source: PlainRecord): void {
+    const message = ovService.IM(authorOf(source)) ? messageFrom(source) : undefined;
+    if (!message) return;
+    const dialog = message.UID === undefined ? `UIN-${partnerOf(message)}` : `UID-${message.UID}`;
+    newestOwn.set(dialog, Math.max(newestOwn.get(dialog) ?? 0, message.Idx));
+    const confirmed = sent.confirm(dialog, message, ovConst.SessionID);
+    if (!confirmed) return;
+    const { isBack, edit, text = "" } = confirmed;
+    // It came later than anybody could wait for.
+    if (isBack && edit) drafts.takeChange(dialog, { index: edit, text });
+    else if (isBack) drafts.takeOut(dialog, text);
+    keep();
+  }
+
+  /** Asks the server which messages of the dialog have arrived. As long as it doesn't say, nothing is decided. */
+  async function check(dialog: string): Promise<void> {
+    const session = ovConst.SessionID;
+    const asked = sent.onTheWay(dialog).filter((message) => message.session);
+    if (!asked.length || !session || checking.has(dialog) || !isReadable(root, dialog)) return;
+    checking.add(dialog);
+    const history = await ownMessages(root, dialog, asked);
+    await drafts.loaded(dialog);
+    checking.delete(dialog);
+    if (ovConst.SessionID !== session) return;
+    if (history) giveBack(dialog, sent.compare(dialog, asked, history), history);
+    // What was sent meanwhile may have been refused too.
+    if (sent.onTheWay(dialog).length) setTimeout(() => void check(dialog), patience);
+  }
+
+  function giveBack(dialog: string, lost: readonly SentMessage[], history: readonly ChatMessageRecord[]): void {
+    const texts: SentMessage[] = [];
+    for (const message of lost) {
+      const { text, edit, session } = message;
+      if (text === undefined) {
+        // Nobody typed it, so there is no input that it could return to.
+        if (session !== ovConst.SessionID) {
+          sendAgain(message);
+        } else {
+          sent.remove(message);
+          news.refused(dialog);
+        }
+        continue;
+      }
+      message.isBack = true;
+      const isThere = history.some(({ Idx, Mod }) => Idx === edit && Mod !== CMD.msgMods.DELETED);
+      // The change of a message that is gone is a text like any other.
+      if (edit && isThere) drafts.putChange(dialog, { index: edit, text });
+      else texts.push(message);
+    }
+    const [first, ...others] = texts;
+    if (first)
+      drafts.putBefore(dialog, joined(...texts.map(({ text }) => text)), others.length ? {} : { reply: first.reply });
+    if (lost.some(({ isBack }) => isBack)) news.cameBack(dialog);
+    keep();
+    stored.write();
+  }
+
+  function checkAll(): void {
+    for (const dialog of new Set(sent.onTheWay().map((message) => message.dialog))) void check(dialog);
+  }
+
+  root.$on("OnPrivateMessage", (_event, [message]) => arrived(message));
+  root.$on("OnConfMessage", (_event, [message]) => arrived(message));
+  root.$on("restoreMessage", async () => {
+    await loading;
+    for (const message of sent.onTheWay()) if (!message.session) sendAgain(message);
+    checkAll();
+  });
+  // The server does not say what it has refused.
+  root.$on("ErrorMsg", checkAll);
+  root.$on("shortErrorMsg", checkAll);
+  // Only who is in a conference can learn what has arrived there.
+  root.$on("addNewConfData", (_event, [{ UID }]) => void check(`UID-${UID}`));
+  root.sendMessage = (dialog, body) => {
+    if (readDialogId(dialog)) send({ dialog, body });
+  };
+
+  return {
+    drafts,
+    sendText(dialog, text, body, manner) {
+      if (!ovConst.LoggedIn) return false;
+      // What came back goes on its way again with this text, or was taken out of it.
+      sent.remove(...sent.list.filter((other) => other.isBack && other.dialog === dialog));
+      if (manner.edit) drafts.keepChange(dialog, manner.edit);
+      else drafts.keep(dialog, "");
+      send({ dialog, body, text, ...manner });
+      return true;
+    },
+    see(dialog) {
+      if (news.see(dialog)) keep();
+    },
+  };
 }

@@ -1,5 +1,6 @@
 import { ECMD } from "../../../modules/cmd/ecmd.ts";
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 
 type Callback = AnswerCallback<unknown>;
 
@@ -18,11 +19,18 @@ export class PendingCallbacks {
     else this.#lists.set(code, [callback]);
   }
 
-  /** Takes the oldest callback off and gives it the data; false when none was waiting. */
+  /**
+   * Takes the oldest callback off and gives it the data; false when none was waiting. One that waits for an echo takes no
+   * answer without it, except that of a question which the server refused: it says nothing at all.
+   */
   resolve(code: string, data: unknown): boolean {
-    const list = this.#lists.get(code);
-    const callback = list?.shift();
-    if (list?.length === 0) this.#lists.delete(code);
+    const list = this.#lists.get(code) ?? [];
+    const { What } = Object(data) as { What?: unknown };
+    const named = What === undefined ? -1 : list.findIndex(({ echo }) => echo === What);
+    const isRefusal = ovService.isObjectEmpty(data);
+    const at = named >= 0 ? named : list.findIndex(({ echo }) => echo === undefined || isRefusal);
+    const [callback] = at >= 0 ? list.splice(at, 1) : [];
+    if (!list.length) this.#lists.delete(code);
     callback?.(data);
     return callback !== undefined;
   }

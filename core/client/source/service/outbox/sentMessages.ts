@@ -1,0 +1,125 @@
+/** What the user has sent and the server has not yet sent back, and how the two are found to be the same. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { readTextModify } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
+import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
+import { type Body, writtenText } from "./bodies.ts";
+
+/** How a text was sent: as a message of its own, as an answer to one, or in the place of one. */
+export interface Manner {
+  reply?: number | undefined;
+  edit?: number | undefined;
+}
+
+export interface SentMessage extends Manner {
+  /** "UIN-12", "UID-3". */
+  dialog: string;
+  /** Of a change, the new text of the message that it names. */
+  body: Body;
+  /** What was typed for it. A file or a place was not typed: it can't come back into the hands that sent it. */
+  text?: string | undefined;
+  /** The session in which it was sent; empty while it waits for one. */
+  session: string;
+  /** In the server's time, in milliseconds. */
+  time: number;
+  /** The newest message of the dialog at that moment: its own index is higher. */
+  after: number;
+  /** Messages that it can't be, since they were found to be others. */
+  others?: number[];
+  /** Its text stands in the input again. It may still arrive, on a line that was given up. */
+  isBack?: boolean;
+}
+
+/** How far the server's time of a message may lie from that of its sending. */
+const earliest = -60_000;
+const latest = 300_000;
+
+const { DELETED, MODIFIED } = CMD.msgMods;
+const { TEXT_MODIFY } = CMD.msgType;
+
+export class SentMessages {
+  list: readonly SentMessage[] = [];
+
+  add(sent: SentMessage): void {
+    this.list = [...this.list, sent];
+  }
+
+  remove(...sent: SentMessage[]): void {
+    this.list = this.list.filter((other) => !sent.includes(other));
+  }
+
+  /** Another user logs in. */
+  forget(): void {
+    this.list = [];
+  }
+
+  /** Those that are awaited. */
+  onTheWay(dialog?: string): SentMessage[] {
+    return this.list.filter((sent) => !sent.isBack && (dialog === undefined || sent.dialog === dialog));
+  }
+
+  /**
+   * A message of the user's own has arrived: it confirms one of the sent ones at most, which is taken off. Equal texts are
+   * told apart by their number alone, so it doesn't matter which of them it is.
+   */
+  confirm(dialog: string, message: ChatMessageRecord, session: string): SentMessage | undefined {
+    return this.#confirm(dialog, message, (sent) => isSame(sent, message), session);
+  }
+
+  /** Takes off what stands in the server's history. Answers those of the dialog that don't: they did not arrive. */
+  compare(dialog: string, asked: readonly SentMessage[], history: readonly ChatMessageRecord[]): SentMessage[] {
+    const isOlder = ({ after }: SentMessage, { Idx }: ChatMessageRecord) => Idx <= after;
+    for (const message of history) {
+      this.#confirm(dialog, message, (sent) => !isOlder(sent, message) && isSame(sent, message));
+    }
+    // What was deleted or changed meanwhile is known by its time.
+    for (const message of history) {
+      const isChanged = message.Mod === DELETED || (message.Mod === MODIFIED && message.MsgType !== TEXT_MODIFY);
+      const fits = (sent: SentMessage) =>
+        asked.includes(sent) && !sent.edit && !isOlder(sent, message) && isNear(sent, message);
+      if (isChanged) this.#confirm(dialog, message, fits);
+    }
+    for (const sent of asked) {
+      const target = sent.edit && history.find(({ Idx }) => Idx === sent.edit);
+      if (target && target.Mod !== DELETED && sameText(target.Msg, sent.body.Msg)) this.remove(sent);
+    }
+    return asked.filter((sent) => this.list.includes(sent));
+  }
+
+  #confirm(
+    dialog: string,
+    message: ChatMessageRecord,
+    fits: (sent: SentMessage) => boolean,
+    session?: string,
+  ): SentMessage | undefined {
+    const { Idx } = message;
+    const inDialog = this.list.filter((sent) => sent.dialog === dialog && !sent.others?.includes(Idx));
+    const fitting = inDialog.filter(fits).sort((a, b) => rank(a, session) - rank(b, session));
+    const [found] = fitting;
+    if (!found) return undefined;
+    this.remove(found);
+    for (const sent of inDialog) if (sent !== found) sent.others = [...(sent.others ?? []), Idx];
+    return found;
+  }
+}
+
+/** The likeliest first: what was sent on this line, then what was sent before, then what was already given up. */
+function rank({ isBack, session }: SentMessage, current?: string): number {
+  return isBack ? 2 : session === current || current === undefined ? 0 : 1;
+}
+
+function isSame({ edit, body }: SentMessage, message: ChatMessageRecord): boolean {
+  if (message.MsgType !== TEXT_MODIFY) return !edit && sameText(writtenText(message), writtenText(body));
+  const change = edit ? readTextModify(message.Msg) : null;
+  return change !== null && change.Idx === edit && sameText(change.MsgNew, body.Msg);
+}
+
+function isNear({ time }: SentMessage, { dt }: ChatMessageRecord): boolean {
+  const passed = wireDate(dt, false).getTime() - time;
+  return passed > earliest && passed < latest;
+}
+
+/** Line ends change on the way, and so may blanks. */
+function sameText(a: string, b: string): boolean {
+  return a.split(/\s+/).join(" ").trim() === b.split(/\s+/).join(" ").trim();
+}

@@ -1,0 +1,103 @@
+/** Messages on their way to the server, and what it has of them. */
+import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { within } from "../../../modules/ovtools/other/askHost.ts";
+import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { type DialogType, readDialogId } from "../dialogIds.ts";
+import { ovConst } from "../ovConst.ts";
+import { messagesOf } from "../ovDialogsList/messageFields.ts";
+import type { SentMessage } from "./sentMessages.ts";
+
+export function transmit(root: RootScope, { dialog, body, edit }: SentMessage): void {
+  const { type, id } = partsOf(dialog);
+  const isConference = type === "UID";
+  const place = isConference ? { UID: id } : { UIN: id };
+  if (edit) {
+    const command = isConference ? CMD.cs_try_to_change_conf_message : CMD.cs_try_to_change_private_message;
+    root.SendCMDToServer([command, ovConst.SessionID, JSON.stringify({ ...place, ID: edit, Msg: body.Msg })]);
+  } else {
+    const command = isConference ? CMD.cs_put_msg2txt_channel : CMD.cs_private_msg;
+    const author = isConference ? { UIN: ovConst.UserInfo.UIN } : {};
+    root.SendCMDToServer([command, ovConst.SessionID, JSON.stringify({ ...author, ...place, ...body })]);
+  }
+}
+
+/** The index of the newest message that is known of the dialog. */
+export function newestOf(root: RootScope, dialog: string): number {
+  const { type, id } = partsOf(dialog);
+  return root.$broadcast("getFirstLastMsg", [id, false, type]) ?? 0;
+}
+
+/** The server tells what was said in a conference only to its members. */
+export function isReadable(root: RootScope, dialog: string): boolean {
+  const { type, id } = partsOf(dialog);
+  let isMember = false;
+  if (type === "UID") {
+    root.$broadcast("hasConf", [
+      id,
+      (isHeld) => {
+        isMember = isHeld;
+      },
+    ]);
+  }
+  return type === "UIN" || isMember;
+}
+
+const pageSize = 200;
+const openEnd = 999_999_999;
+/** Nobody talks more than this while the connection is lost; where the beginning is not known, it is not sought further. */
+const longestAbsence = 5000;
+
+/**
+ * The user's own messages that the dialog has got since the first of these was sent, and those that they change. Nothing
+ * when the server doesn't say. A question that it refuses tells that there are none.
+ */
+export async function ownMessages(
+  root: RootScope,
+  dialog: string,
+  asked: readonly SentMessage[],
+): Promise<ChatMessageRecord[] | undefined> {
+  const changed = asked.flatMap(({ edit }) => edit ?? []);
+  const newest = newestOf(root, dialog);
+  const found: ChatMessageRecord[] = [];
+  const first = Math.max(Math.min(...asked.map(({ after }) => after)), newest - longestAbsence, 0) + 1;
+  for (let from = first; ; from += pageSize) {
+    const isLast = from + pageSize > newest;
+    const range = `${from}-${isLast ? openEnd : from + pageSize - 1}`;
+    const page = await askRange(root, dialog, isLast ? [...changed, range].join() : range);
+    if (!page) return undefined;
+    found.push(...page.filter((message) => ovService.IM(authorOf(message))));
+    if (isLast) return found;
+  }
+}
+
+const patience = 15_000;
+let questions = 0;
+
+interface History {
+  UINWith?: Numeric;
+  UID?: Numeric;
+  Data?: unknown;
+}
+
+async function askRange(root: RootScope, dialog: string, range: string): Promise<ChatMessageRecord[] | undefined> {
+  const { type, id } = partsOf(dialog);
+  const { promise, resolve } = Promise.withResolvers<History>();
+  const answer: AnswerCallback<History> = (history) => resolve(history);
+  // The view may be asking for pages of the same dialog.
+  answer.echo = `sent-${++questions}`;
+  const rest = [ovConst.SessionID, id, range, answer.echo] as const;
+  if (type === "UID") root.SendCMDToServer([CMD.cs_sync_conf_history, ...rest, answer]);
+  else root.SendCMDToServer([CMD.cs_sync_private_history, ...rest, answer]);
+  const history = await within(patience, promise);
+  answer.cancelled = history === undefined;
+  return history && messagesOf(history.Data);
+}
+
+function partsOf(dialog: string): { type: DialogType; id: number } {
+  const { type = "UIN", id = 0 } = readDialogId(dialog) ?? {};
+  return { type, id: Number(id) };
+}

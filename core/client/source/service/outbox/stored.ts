@@ -1,0 +1,50 @@
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+
+/** Not every key is worth a write. */
+const pause = 300;
+const shortPause = 10;
+
+/** Values of the user that are written to the profile soon after they changed, those that changed together in one go. */
+export class Stored {
+  readonly #root: RootScope;
+  readonly #changed = new Map<string, unknown>();
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #written = 0;
+
+  constructor(root: RootScope) {
+    this.#root = root;
+    // The page is about to go.
+    globalThis.addEventListener?.("beforeunload", () => this.write());
+  }
+
+  read(name: string): Promise<unknown> {
+    return this.#root.Storage.COMMON.load("", "", name);
+  }
+
+  /** An empty text removes the value. */
+  change(name: string, value: unknown): void {
+    this.#changed.set(name, value);
+    const due = Math.max(this.#written + pause - Date.now(), shortPause);
+    this.#timer ??= setTimeout(() => this.write(), due);
+  }
+
+  /** Writes at once whatever has changed. */
+  write(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    if (!this.#changed.size) return;
+    this.#written = Date.now();
+    const values = Object.fromEntries(this.#changed);
+    this.#changed.clear();
+    this.#root.Storage.COMMON.saveTogether(values).catch((failure: unknown) =>
+      console.error(`What was written is not kept: ${failure}`),
+    );
+  }
+
+  /** Another user logs in: what is left belongs to the one before. */
+  forget(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#changed.clear();
+  }
+}
