@@ -5,6 +5,7 @@
 import { ovConst } from "../../../source/service/ovConst.ts";
 import type { ClientInformation, ListId, UserKey } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
+import { aboutType } from "../ovRenderer/messageTypes.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import type { RootScope } from "./ovComponents.ts";
 import { newStatistics, type StatisticsRecord } from "./statisticsRecord.ts";
@@ -98,9 +99,6 @@ export class OvStatistics {
   }
 }
 
-const texts: readonly number[] = [CMD.msgType.OLD_SHIT, CMD.msgType.TEXT];
-const images: readonly number[] = [CMD.msgType.IMAGE, CMD.msgType.IMAGE_NEW, CMD.msgType.EXCEL_NEW];
-
 function counterOf(code: string, [first, second]: unknown[]): string | undefined {
   switch (code) {
     case CMD.cs_private_msg:
@@ -131,7 +129,6 @@ function counterOf(code: string, [first, second]: unknown[]): string | undefined
 function ofMessage(json: unknown, textCounter: string): string | undefined {
   const message = ovService.StringToObj(json);
   if (!ovService.isObject(message)) return undefined;
-  const type = Number(message.MsgType);
-  if (texts.includes(type)) return textCounter;
-  return images.includes(type) ? "n_msg_img" : undefined;
+  const { counts } = aboutType(Number(message.MsgType));
+  return counts && { text: textCounter, picture: "n_msg_img" }[counts];
 }

@@ -14,18 +14,22 @@ import {
   readImageLines,
 } from "./messageBodies.ts";
 
-export const drawPicture: Drawer = ({ Msg }, context) => {
+const quotedSize = { x: 160, y: 100, xy: "200x200" };
+
+export const drawPicture: Drawer = ({ Msg, MsgType }, context) => {
   const file = readFileBody(Msg) ?? readImageLines(Msg);
   if (!file.Hash) throw new Error("A picture without a file");
   return {
     html: markup`${picture(file, context)}${file.Desc && copyButton(file.Desc)}`,
     notifyText: numberedText(570),
     isBlock: true,
+    // A table can't be read so small.
+    ...(MsgType === CMD.msgType.IMAGE_NEW && { quote: () => picture(file, context, quotedSize) }),
   };
 };
 
 /** The link and the picture are found by the file and the message. Its room is kept free until it is there. */
-export function picture(file: FileMessageBody, { msgIdx, uin }: DrawContext, limits = thumbLimits()): Markup {
+function picture(file: FileMessageBody, { msgIdx, uin }: DrawContext, limits = thumbLimits()): Markup {
   const { Hash, FileName, UTCWriteTime } = file;
   const key = `${Hash}${msgIdx}`;
   const size = fitted(file.Resolution, limits);
@@ -61,14 +65,16 @@ const films = new Set(["mpg", "mp4", "avi", "mkv", "webm", "mov"]);
 
 export const drawFile: Drawer = ({ Msg, MsgType }, context) => {
   const file = MsgType === CMD.msgType.FILE ? readFileLines(Msg) : readFileBody(Msg);
-  if (!file?.Hash) return unreadable(Msg);
-  const name = ovService.extractFileName(file.FileName);
+  const name = ovService.extractFileName(file?.FileName || Msg);
+  const quote = () => markup`${name}`;
+  if (!file?.Hash) return { ...unreadable(Msg), quote };
   const kind = ovService.extractFileExtension(name);
   const tag = sounds.has(kind) ? "audio" : films.has(kind) && "video";
   return {
     html: markup`${fileLine(file, context)}${tag && player(tag, file, context)}`,
     notifyText: fileText(name),
     isBlock: true,
+    quote,
   };
 };
 
@@ -137,12 +143,13 @@ function fileLine(file: FileMessageBody, { msgIdx, nick, uin }: DrawContext): Ma
 export const drawBundle: Drawer = ({ Msg }) => {
   const bundle = readBundle(Msg);
   if (!bundle?.Files) throw new Error("A bundle without files");
-  return { html: bundleSummary(bundle), notifyText: bundleCounts(bundle), isBlock: true };
+  const html = bundleSummary(bundle);
+  return { html, notifyText: bundleCounts(bundle), isBlock: true, header: "own", quote: () => html };
 };
 
 const shownFiles = 4;
 
-export function bundleSummary(bundle: BundleFilesRecord): Markup {
+function bundleSummary(bundle: BundleFilesRecord): Markup {
   const files = bundle.Files ?? [];
   const names = files.slice(0, shownFiles).map(({ Name }) => Name);
   if (files.length > shownFiles) names.push("…");

@@ -37,7 +37,8 @@ export const drawCall: Drawer = ({ Msg }, context) => {
   const call = readMediaCall(Msg);
   if (!call) throw new Error("A call without a body");
   const notifyText = callText(call, context);
-  return { html: markup`<span class="ov-call">${callIcon(call)} ${notifyText}</span>`, notifyText };
+  const html = markup`<span class="ov-call">${callIcon(call)} ${notifyText}</span>`;
+  return { html, notifyText, header: "none", quote: () => html };
 };
 
 function callIcon({ Type }: MediaCallBody): Markup {

@@ -12,6 +12,10 @@ export interface Drawn {
   isBlock?: boolean;
   /** It takes the whole width, whatever it holds. */
   isWide?: boolean;
+  /** Messages of one author join under one header. This one has its own, or none at all. */
+  header?: "own" | "none";
+  /** How an answer shows it; without this, by the beginning of what it says. */
+  quote?: () => Markup;
 }
 
 export interface DrawContext {
@@ -23,7 +27,9 @@ export interface DrawContext {
   getDisplayName(uin: number): string;
 }
 
-export type Drawer = (message: ChatMessageRecord, context: DrawContext) => Drawn;
+/** The last argument draws a message inside this one, whatever its type. */
+export type Drawer = (message: ChatMessageRecord, context: DrawContext, drawInside: DrawMessage) => Drawn;
+export type DrawMessage = (message: ChatMessageRecord, context: DrawContext) => Drawn;
 
 /** A numbered text with its places filled. The text may carry markup, the values don't unless they are some. */
 export function numberedText(id: number, ...values: MarkupValue[]): Markup {

@@ -86,12 +86,13 @@ export const drawLinkMessage: Drawer = ({ Msg, MsgType }) => {
   if (MsgType === CMD.msgType.LAN_LINK && Link) {
     const isNamed = !Link.includes(Desc);
     const shown = isNamed ? Desc : `${ovService.Lang({ id: 669, from: "common" })}${Link}`;
-    return { html: link(folderAddress(Link), shown, isNamed ? `${shown}: ${Link}` : shown), notifyText };
+    const html = link(folderAddress(Link), shown, isNamed ? `${shown}: ${Link}` : shown);
+    return { html, notifyText, quote: () => html };
   }
   const address = safeAddress(Link);
   const shown = readable(markup`${Desc || Link}`);
-  if (!address) return { html: shown, notifyText };
-  return { html: markup`${link(address, shown)}${outsidePost(address)}`, notifyText };
+  const html = address ? markup`${link(address, shown)}${outsidePost(address)}` : shown;
+  return { html, notifyText, quote: () => html };
 };
 
 /** The host opens both kinds as folders. Paths that were escaped twice begin with four backslashes. */

@@ -7,11 +7,12 @@ import { ovService } from "../ovService/ovServices.ts";
 import { drawBundle, drawFile, drawFilm, drawPicture, drawSound } from "./attachments.ts";
 import { drawCall } from "./calls.ts";
 import { drawBarcode } from "./codes.ts";
-import type { DrawContext, Drawer, Drawn } from "./drawing.ts";
+import { type DrawContext, type Drawer, type DrawMessage, type Drawn, numberedText } from "./drawing.ts";
 import { drawFormattedText } from "./formattedText.ts";
 import { drawLink, drawLinkMessage } from "./links.ts";
 import { readMultilang, readSourceCode } from "./messageBodies.ts";
-import type { ChatMessageRecord } from "./messageRecord.ts";
+import type { MessageType } from "./messageRecord.ts";
+import type { TypesOf } from "./messageTypes.ts";
 import {
   drawAction,
   drawBroadcastNotify,
@@ -23,21 +24,22 @@ import {
   drawPublicFolder,
   drawRedirect,
 } from "./noticeBodies.ts";
-import { forwardDrawer, replyDrawer } from "./quotes.ts";
+import { beginningOf, drawForward, drawReply } from "./quotes.ts";
 import { drawTable } from "./table.ts";
 import { drawText, paragraphs } from "./textMarkup.ts";
 import { drawVideoLink } from "./videoLink.ts";
 
 /** Never throws: a body that can't be drawn is shown as it came. */
-export function drawMessage(message: ChatMessageRecord, context: DrawContext): Drawn {
+export const drawMessage: DrawMessage = (message, context) => {
   try {
     const draw = drawers[message.MsgType];
-    return draw ? draw(message, context) : { html: markup`Tech message: ${message.Msg}` };
+    return draw ? draw(message, context, drawMessage) : { html: markup`Tech message: ${message.Msg}` };
   } catch (error) {
     console.warn("OvMessageParser: broken message", error, message);
-    return { html: markup`<pre class="brokenMessage">${JSON.stringify(message, null, 2)}</pre>` };
+    const html = markup`<pre class="brokenMessage">${JSON.stringify(message, null, 2)}</pre>`;
+    return { html, quote: () => numberedText(570) };
   }
-}
+};
 
 const drawWritten: Drawer = ({ Msg }, context) => written(Msg, context);
 
@@ -69,7 +71,13 @@ const drawComment: Drawer = ({ Msg, Text }) => {
 
 const drawCode: Drawer = ({ Msg }) => {
   const code = readSourceCode(Msg)?.Msg || Msg;
-  return { html: markup`<pre class="code_snippet">${code}</pre>`, notifyText: "Code Snippet", isBlock: true };
+  return {
+    html: markup`<pre class="code_snippet">${code}</pre>`,
+    notifyText: "Code Snippet",
+    isBlock: true,
+    header: "own",
+    quote: () => beginningOf(code),
+  };
 };
 
 const drawStyled: Drawer = ({ Msg }) => {
@@ -79,12 +87,14 @@ const drawStyled: Drawer = ({ Msg }) => {
 
 const types = CMD.msgType;
 
-const drawers: Partial<Record<ChatMessageRecord["MsgType"], Drawer>> = {
+/** Every message has its drawer. Others have one when they are drawn inside a notice, or can be inside a message. */
+type Drawers = Record<TypesOf<"message">, Drawer> & Partial<Record<MessageType, Drawer>>;
+
+const drawers: Drawers = {
   [types.OLD_SHIT]: drawOldText,
   [types.TEXT]: drawWritten,
   [types.INTEGRATION_API]: drawWritten,
   [types.MULTILANG]: drawMultilang,
-  [types.COMMENT]: drawComment,
   [types.FORMATTED_TEXT]: drawStyled,
   [types.SOURCE_CODE]: drawCode,
   [types.TABLE]: drawTable,
@@ -101,16 +111,18 @@ const drawers: Partial<Record<ChatMessageRecord["MsgType"], Drawer>> = {
   [types.AUDIO]: drawSound,
   [types.VIDEO]: drawFilm,
   [types.BARCODE]: drawBarcode,
-  [types.REPLY]: replyDrawer(drawMessage),
-  [types.FORWARD]: forwardDrawer(drawMessage),
+  [types.REPLY]: drawReply,
+  [types.FORWARD]: drawForward,
   [types.MEDIA_CALL]: drawCall,
-  [types.KANBAN_NOTIFY]: drawKanban,
-  [types.FORUM_NOTIFY]: drawForum,
-  [types.PRIVATE_REDIRECT]: drawRedirect,
-  [types.CONF_JUST_CREATED]: drawConfCreated,
   [types.BROADCAST_NOTIFY]: drawBroadcastNotify,
   [types.ACTION]: drawAction,
   [types.ORVANE_GUEST]: drawGuestInvite,
   [types.FTP_PUBLIC]: drawPublicFolder,
   [types.FTP_PERSONAL]: drawPersonalFolder,
+
+  [types.COMMENT]: drawComment,
+  [types.KANBAN_NOTIFY]: drawKanban,
+  [types.FORUM_NOTIFY]: drawForum,
+  [types.PRIVATE_REDIRECT]: drawRedirect,
+  [types.CONF_JUST_CREATED]: drawConfCreated,
 };

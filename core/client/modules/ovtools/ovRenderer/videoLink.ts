@@ -9,11 +9,12 @@ type VideoLink = NonNullable<ReturnType<typeof readYouTubeLink>>;
 export const drawVideoLink: Drawer = ({ Msg }, { msgIdx }) => {
   const video = readYouTubeLink(Msg);
   if (!video) throw new Error("A video link without a body");
-  return { html: videoPreview(video, msgIdx), notifyText: numberedText(570), isBlock: true };
+  const html = videoPreview(video, msgIdx);
+  return { html, notifyText: numberedText(570), isBlock: true, quote: () => html };
 };
 
 /** Its title and its picture. Both lead to it, and the picture is found by the video and the message. */
-export function videoPreview(video: VideoLink, msgIdx: number): Markup {
+function videoPreview(video: VideoLink, msgIdx: number): Markup {
   const { Title, Link, Thumbnail, ThumbnailWidth: width, ThumbnailHeight: height, URLHash } = video;
   const address = Link && safeAddress(Link);
   const link = address && markup` href="${address}" title="${address}" target="_blank"`;

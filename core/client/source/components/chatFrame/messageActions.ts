@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -7,8 +8,7 @@ import { ask } from "../../ui/overlays.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Quoting } from "./quoting.ts";
 
-const { RS, msgType } = CMD;
-const withoutText: ReadonlySet<number> = new Set([msgType.IMAGE_NEW, msgType.EXCEL_NEW, msgType.FILE_NEW]);
+const { RS } = CMD;
 const previewLength = 20;
 
 /** What can be done with every message. Other units add what they can do with theirs. */
@@ -41,7 +41,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting): 
     id: "copyMessage",
     icon: "files-o",
     label: () => ovService.Lang(765),
-    fits: ({ message }) => !withoutText.has(message.type),
+    fits: ({ message }) => can(message.type, "copy"),
     run: ({ message }) => copy(textOf(message)),
   });
 
@@ -51,7 +51,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting): 
     order: 1,
     icon: "reply",
     label: () => ovService.Lang(725),
-    fits: ({ message }) => message.type !== msgType.SOURCE_CODE,
+    fits: ({ message }) => can(message.type, "reply"),
     run: ({ message }) => quotes.reply(message),
   });
   messageActions.add({

@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -8,7 +9,7 @@ import { markup } from "../../ui/markup.ts";
 import { type MenuPlace, openMenu } from "../../ui/overlays.ts";
 import type { Conversation } from "./openDialog.ts";
 
-const { RS, msgType } = CMD;
+const { RS } = CMD;
 
 export interface MessageMenu {
   /** Opens the menu of the message in which the element stands; false when it has none. */
@@ -40,7 +41,7 @@ export function messageMenu(conversation: Conversation): MessageMenu {
 
   function mayReact({ dialog, message }: ChosenMessage): boolean {
     const right = dialog.isConference ? RS.QAllowConfReactions : RS.QAllowPrivateReactions;
-    return message.type !== msgType.SOURCE_CODE && ovService.checkRights(right);
+    return can(message.type, "react") && ovService.checkRights(right);
   }
 
   function reactionRow(chosen: ChosenMessage, close: () => void): HTMLElement {

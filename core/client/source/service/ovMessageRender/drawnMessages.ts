@@ -1,5 +1,6 @@
 /** What can be read off a message in the page: the models keep messages as they came, without what has changed since. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { Markup } from "../../ui/markup.ts";
@@ -47,12 +48,12 @@ export function textOf({ element }: DrawnMessage): string {
   return text ? plainText(new Markup(text.innerHTML)) : "";
 }
 
-const { RS, msgType } = CMD;
+const { RS } = CMD;
 
 /** Own texts can be changed for some minutes. */
 export function mayEdit({ element, type, uin }: DrawnMessage, isConference: boolean): boolean {
   const right = isConference ? RS.QAllowEditSelfConfMessages : RS.QAllowEditSelfPrivateMessages;
-  if (type !== msgType.TEXT || !ovService.IM(uin) || !ovService.checkRights(right)) return false;
+  if (!can(type, "edit") || !ovService.IM(uin) || !ovService.checkRights(right)) return false;
   const [day = 0, month = 0, ...rest] = (element.getAttribute("time") ?? "").split(",").map(Number);
   const [year = 0, hour, minute, second] = rest;
   const written = new Date(year, month - 1, day, hour, minute, second).getTime();

@@ -3,8 +3,8 @@ import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { readBundle } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import { authorOf, type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { can, isOfKind, type TypesOf } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -23,44 +23,11 @@ import { drawNotice, noticeItem } from "./notices.ts";
 import { type News, notify, popUp } from "./notify.ts";
 import { RenderQueue } from "./placing.ts";
 import type { Notice, RenderedMessage, ScrollFrame } from "./records.ts";
-import { followRedirect, signals } from "./signals.ts";
+import { effects, signals } from "./signals.ts";
 
 const types = CMD.msgType;
 
-/** Drawn as what somebody wrote; all other types are notices. */
-const written = new Set<ChatMessageRecord["MsgType"]>([
-  types.OLD_SHIT,
-  types.TEXT,
-  types.IMAGE,
-  types.ACTION,
-  types.LAN_LINK,
-  types.ANY_LINK,
-  types.INTEGRATION_API,
-  types.SOURCE_CODE,
-  types.MEDIA_CALL,
-  types.BROADCAST_NOTIFY,
-  types.FILE,
-  types.AUDIO,
-  types.VIDEO,
-  types.FORWARD,
-  types.CLIPBOARD_EXCEL,
-  types.BARCODE,
-  types.FTP_PUBLIC,
-  types.FTP_PERSONAL,
-  types.YOUTUBE_LINK,
-  types.REPLY,
-  types.IMAGE_NEW,
-  types.FILE_NEW,
-  types.EXCEL_NEW,
-  types.FORMATTED_TEXT,
-  types.ORVANE_GUEST,
-  types.TABLE,
-  types.MULTILANG,
-  types.BUNDLE_FILES,
-]);
-
-/** The types that plugins may read and add to. */
-const forPlugins = new Set<ChatMessageRecord["MsgType"]>([types.TEXT, types.REPLY, types.FORMATTED_TEXT]);
+type Change = (frame: MessageFrame, message: ChatMessageRecord, isLive: boolean) => void;
 
 type Placed = Pick<ChatMessageRecord, "History" | "UpSync" | "__historyPlace" | "noScrollDown">;
 
@@ -76,6 +43,12 @@ export class OvMessageRender {
   #historyFrames: OvFramesList | undefined;
   /** The grouping of each frame, in minutes. */
   readonly #grouped = new WeakMap<MessageFrame, number>();
+  /** History comes with its edits and reactions made. */
+  readonly #changes: Record<TypesOf<"change">, Change> = {
+    [types.ADM_DELETE_MESSAGE]: (frame, message) => this.#delete(frame, message),
+    [types.TEXT_MODIFY]: (frame, message, isLive) => isLive && this.#edit(frame, message),
+    [types.REACTION]: (frame, message, isLive) => isLive && this.#react(frame, message),
+  };
   /** Messages of history that are deleted for this user alone, and are still to come: history begins with the newest. */
   readonly #deleted = new Set<string>();
 
@@ -119,17 +92,16 @@ export class OvMessageRender {
   }
 
   #take(message: ChatMessageRecord): void {
-    const signal = signals[message.MsgType];
-    if (signal) {
-      signal(this.#root, message);
+    const { MsgType } = message;
+    if (isOfKind(MsgType, "nothing")) return;
+    if (isOfKind(MsgType, "signal")) {
+      signals[MsgType](this.#root, message);
       return;
     }
     const frame = this.#frameOf(message.UID, partnerOf(message), message.History);
     const isLive = !message.History && !message.UpSync;
-    if (message.MsgType === types.ADM_DELETE_MESSAGE) this.#delete(frame, message);
-    else if (message.MsgType === types.TEXT_MODIFY) isLive && this.#edit(frame, message);
-    else if (message.MsgType === types.REACTION) isLive && this.#react(frame, message);
-    else if (written.has(message.MsgType)) this.#draw(frame, message, isLive);
+    if (isOfKind(MsgType, "change")) this.#changes[MsgType](frame, message, isLive);
+    else if (isOfKind(MsgType, "message")) this.#draw(frame, message, isLive);
     else this.#drawNotice(frame, message, isLive);
   }
 
@@ -138,11 +110,7 @@ export class OvMessageRender {
     const isConference = UID !== undefined;
     if (isLive) popUp(this.#root, frame.id, isConference);
     if (Mod === CMD.msgMods.DELETED || this.#deleted.delete(`${frame.id}-${Idx}`)) return;
-    if (MsgType === types.MEDIA_CALL) this.#root.$broadcast("mediaCallMessage", [message]);
-    const bundle = MsgType === types.BUNDLE_FILES ? readBundle(message.Msg) : null;
-    if (bundle?.Files && bundle.Folders !== null) {
-      this.#root.$broadcast("bundleFiles.incoming", [ovService.StringToObj(message.Msg) as object, message]);
-    }
+    effects[MsgType]?.(this.#root, message);
 
     const uin = authorOf(message);
     const getDisplayName = this.#getDisplayName;
@@ -151,7 +119,7 @@ export class OvMessageRender {
     this.#add(frame, message, {
       ...messageItem(message, drawn, this.#surroundings(frame)),
       placed: (node) => {
-        if (MsgType === types.SOURCE_CODE) colorCode(node);
+        colorCode(node);
         this.#tellPlugins("new", frame, node, !isLive);
       },
     });
@@ -159,7 +127,7 @@ export class OvMessageRender {
   }
 
   #drawNotice(frame: MessageFrame, message: ChatMessageRecord, isLive: boolean): void {
-    if (isLive) followRedirect(this.#root, message);
+    effects[message.MsgType]?.(this.#root, message);
     const notice = drawNotice(message, { getDisplayName: this.#getDisplayName });
     if (!notice) return;
     const { Idx } = message;
@@ -267,7 +235,7 @@ export class OvMessageRender {
   #tellPlugins(state: RenderedMessage["state"], { id }: MessageFrame, node: HTMLElement, history = false): void {
     const number = (element: Element | null, name: string) => Number(element?.getAttribute(name) ?? -1);
     const msgType = number(node.querySelector(".msgWrap"), "type");
-    if (!forPlugins.has(msgType as ChatMessageRecord["MsgType"]) || this.#root.isHistoryFrame(id)) return;
+    if (!can(msgType, "plugins") || this.#root.isHistoryFrame(id)) return;
     const uin = number(node, "uin");
     const about = { state, frame: id, msgIdx: number(node, "Idx"), msgType, uin, own: ovService.IM(uin), history };
     this.#root.$broadcast("pluginClient.messageRendered", [state === "removed" ? about : { ...about, node }]);

@@ -2,14 +2,13 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { Drawn } from "../../../modules/ovtools/ovRenderer/drawing.ts";
 import { authorOf, type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawReactions, type ReactionContext } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Markup, markup } from "../../ui/markup.ts";
 import { text } from "../../ui/texts.ts";
 import type { OwnMarks } from "../ovDialogsList/records.ts";
 import { dateAndTime, drawTime, type Item, timeFields } from "./items.ts";
-
-const { MEDIA_CALL, SOURCE_CODE, BUNDLE_FILES } = CMD.msgType;
 
 export interface Surroundings extends ReactionContext {
   /** How far the partner of a private dialog has received and read the own messages. */
@@ -27,16 +26,16 @@ export function messageItem(message: ChatMessageRecord, drawn: Drawn, around: Su
   const { MsgType, Idx, Nick, UID, History } = message;
   const uin = authorOf(message);
   const isOwn = ovService.IM(uin);
-  const isCall = MsgType === MEDIA_CALL;
+  const { header: ownHeader } = drawn;
   const moment = dateAndTime(message);
-  const classes = `${isOwn ? "messageMy" : "messageUser"} _messagesFontSize${isCall ? " msgTech" : ""}`;
+  const classes = `${isOwn ? "messageMy" : "messageUser"} _messagesFontSize${ownHeader === "none" ? " msgTech" : ""}`;
   return {
     post: {
       uin,
       name: Nick || around.getDisplayName(uin),
       ...moment,
-      joins: !isCall && MsgType !== SOURCE_CODE && MsgType !== BUNDLE_FILES,
-      noHeader: isCall,
+      joins: ownHeader === undefined,
+      noHeader: ownHeader === "none",
       badge: !isOwn && !History && !around.isRead && String(UID ?? partnerOf(message)),
     },
     draw: (header) => {
@@ -46,7 +45,7 @@ export function messageItem(message: ChatMessageRecord, drawn: Drawn, around: Su
       const menu = markup`class="msgMenu fa fa-ellipsis-h" tabindex="-1" aria-label="${text("message.menu")}"`;
       const body = markup`<span class="messageText${drawn.isWide && " width100"}">${drawn.html}</span>`;
       const end = markup`<span class="ov-message-end">${drawTime(moment)}${drawStatus(message, around)}</span>`;
-      const reactions = MsgType !== SOURCE_CODE && drawReactions(message.Reactions, around);
+      const reactions = can(MsgType, "react") && drawReactions(message.Reactions, around);
       // Without gaps between the elements: each would be one more node of every message.
       return markup`<div id="${nodeId(message, Idx)}" class="${classes} ${group}" Idx="${Idx}" uin="${uin}">${header}<div
         id="hsMsg-${Idx}" class="msgWrap${drawn.isBlock && " ov-block"}" ${about}>${body}${end}<button type="button"

@@ -11,6 +11,7 @@ import {
   readMediaConf,
 } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { isOfKind, type TypesOf } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { drawPlainText, paragraphs } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -32,14 +33,13 @@ type NoticeDrawer = (message: ChatMessageRecord, names: Names) => DrawnNotice | 
 
 /** Null for an event that has nothing to say. */
 export function drawNotice(message: ChatMessageRecord, names: Names): DrawnNotice | null {
-  return (notices[message.MsgType] ?? plainNotice)(message, names);
+  const { MsgType, Text, Msg } = message;
+  return isOfKind(MsgType, "notice") ? notices[MsgType](message, names) : told(noticeText(Text ?? Msg));
 }
 
 export function noticeText(text: string): Markup {
   return drawPlainText(paragraphs(text));
 }
-
-const plainNotice: NoticeDrawer = ({ Text, Msg }) => told(noticeText(Text ?? Msg));
 
 function told(html: Markup, icon?: string): DrawnNotice {
   return { html, news: { text: html }, ...(icon && { icon }) };
@@ -111,7 +111,7 @@ const forum: NoticeDrawer = (message, names) => {
 
 const types = CMD.msgType;
 
-const notices: Partial<Record<ChatMessageRecord["MsgType"], NoticeDrawer>> = {
+const notices: Record<TypesOf<"notice">, NoticeDrawer> = {
   [types.CONF_BAN]: ({ Msg }) => ({ html: noticeText(Msg), icon: "fa-ban" }),
   [types.CONF_INVITED]: invited,
   [types.HISTORY_REMOVED]: () => told(numberedText(383)),

@@ -1,9 +1,19 @@
-/** Messages that draw nothing and do something. */
+/** What messages do beside being drawn, or in place of it. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { readConfCreated, readConfTurnOut, readRedirect } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
-import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import {
+  readBundle,
+  readConfCreated,
+  readConfTurnOut,
+  readRedirect,
+} from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
+import {
+  authorOf,
+  type ChatMessageRecord,
+  type MessageType,
+} from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import type { TypesOf } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { notify } from "./notify.ts";
 
@@ -37,22 +47,28 @@ const newConference: Signal = (root, message) => {
   notify(root, { text, title: root.getDisplayName(uin), isConference: true, id: UID });
 };
 
-const nothing: Signal = () => {};
-
-export const signals: Partial<Record<ChatMessageRecord["MsgType"], Signal>> = {
+export const signals: Record<TypesOf<"signal">, Signal> = {
   [types.BEEP]: beep,
   [types.CONF_TURN_OUT]: turnOut,
   [types.CONF_JUST_CREATED]: newConference,
-  [types.CONF_PERSONAL]: nothing,
-  [types.CONF_ALERT]: nothing,
-  [types.CONF_CHANGE_TOPIC]: nothing,
-  [types.CONF_JOIN]: nothing,
-  [types.CONF_LEAVE]: nothing,
 };
 
 /** The user's own dialog was handed to somebody else: it goes on there. */
-export function followRedirect(root: RootScope, message: ChatMessageRecord): void {
-  const redirect = message.MsgType === types.PRIVATE_REDIRECT && !message.History && readRedirect(message.Msg);
+const followRedirect: Signal = (root, message) => {
+  const redirect = message.History || message.UpSync ? null : readRedirect(message.Msg);
   if (!redirect || !ovService.IM(redirect.UIN) || redirect.UINTo === Number(root.GetChatID())) return;
   root.$broadcast("OpenPrivate", [redirect.UINTo]);
-}
+};
+
+const bundle: Signal = (root, message) => {
+  const { Files, Folders } = readBundle(message.Msg) ?? {};
+  if (!Files || Folders === null) return;
+  root.$broadcast("bundleFiles.incoming", [ovService.StringToObj(message.Msg) as object, message]);
+};
+
+/** What other units have to do with messages that are drawn too. */
+export const effects: Partial<Record<MessageType, Signal>> = {
+  [types.PRIVATE_REDIRECT]: followRedirect,
+  [types.MEDIA_CALL]: (root, message) => void root.$broadcast("mediaCallMessage", [message]),
+  [types.BUNDLE_FILES]: bundle,
+};

@@ -1,5 +1,6 @@
 /** Forwarded messages: the container in which the server sends them, and which messages may be forwarded at all. */
 import { CMD } from "../../../cmd/cmd.ts";
+import { can } from "../../ovRenderer/messageTypes.ts";
 import { ovService } from "../ovServices.ts";
 
 declare module "../ovServices.ts" {
@@ -42,15 +43,8 @@ function parseForwardContainer(body: unknown): ForwardContainer | null {
   return Object.assign(container, { SourceID, AuthorUIN }) as unknown as ForwardContainer;
 }
 
-/** Notices, calls and obsolete types stay where they are; 37, 39, 49, 60, 61 and 65 are reserved. */
-const notForwardable = new Set([
-  2, 3, 4, 12, 13, 14, 15, 16, 17, 18, 19, 20, 22, 23, 28, 29, 30, 32, 37, 38, 39, 40, 48, 49, 51, 52, 53, 54, 55, 56,
-  57, 60, 61, 62, 63, 64, 65,
-]);
-
 function isForwardableType(type: number | string): boolean {
-  const number = Number(type);
-  return number >= CMD.msgType.TEXT && !notForwardable.has(number);
+  return can(type, "forward");
 }
 
 function wholeNumber(value: unknown): number | null {
