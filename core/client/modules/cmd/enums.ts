@@ -30,6 +30,50 @@ export const callType = {
   SHARING: 2, // screen sharing
 } as const;
 
+/** States of a private call. Two families share their numbers: who wrote the state tells which one is meant. */
+export const callStates = {
+  free: 0,
+
+  // How a call ended, as the server and the other client write it.
+  server_state_try: 1,
+  server_state_rejected: 2,
+  server_state_rejected_os_too_old: 3,
+  server_state_accepted: 4,
+  server_state_cancelled: 5,
+  server_state_cancelled_by_timeout: 6,
+  server_state_error: 7,
+  server_state_started: 8,
+  server_state_closed: 9,
+  server_state_busy: 10,
+
+  // A call of the user's own: its course and its ends.
+  outgoing_call_try: 1,
+  outgoing_call_busy: 2,
+  outgoing_call_rejected: 3,
+  outgoing_call_accepted: 4,
+  outgoing_call_cancelled: 5,
+  outgoing_call_cancelled_by_timeout: 6,
+  outgoing_call_remote_error: 7,
+  outgoing_call_my_error: 8,
+  outgoing_call_started: 9,
+  outgoing_call_my_close: 10,
+  outgoing_call_remote_close: 11,
+  outgoing_call_rejected_user_not_in_contacts: 12,
+
+  // A call that came in.
+  incoming_call_try: 101,
+  incoming_call_busy: 102,
+  incoming_call_rejected: 103,
+  incoming_call_accepted: 104,
+  incoming_call_cancelled: 105,
+  incoming_call_cancelled_by_timeout: 106,
+  incoming_call_remote_error: 107,
+  incoming_call_my_error: 108,
+  incoming_call_started: 109,
+  incoming_call_my_close: 110,
+  incoming_call_remote_close: 111,
+} as const;
+
 /** What to do when a private dialog is opened. */
 export const PrivateTask = {
   DEFAULT: 0,

@@ -1,34 +1,23 @@
 /** How a private call ended, in one line. */
 import { type Markup, markup } from "../../../source/ui/markup.ts";
+import { CMD } from "../../cmd/cmd.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type DrawContext, type Drawer, numberedText } from "./drawing.ts";
 import { type MediaCallBody, readMediaCall } from "./messageBodies.ts";
 
-/** The final states of a call as the server and the two clients write them. */
-const states = {
-  rejected: 2,
-  rejectedOldSystem: 3,
-  cancelled: 5,
-  timeout: 6,
-  error: 7,
-  closed: 9,
-  busy: 10,
-  closedByPartner: 11,
-  notInContacts: 12,
-  incomingRejected: 103,
-};
+const states = CMD.callStates;
 
 /** The text of a state, for the caller and for the called; the places take the caller's name and the duration. */
 const texts: Record<number, [caller: number, called: number]> = {
-  [states.rejected]: [496, 500],
-  [states.cancelled]: [495, 494],
-  [states.closed]: [495, 494],
-  [states.busy]: [501, 501],
-  [states.rejectedOldSystem]: [673, 674],
-  [states.timeout]: [497, 672],
-  [states.closedByPartner]: [495, 495],
-  [states.notInContacts]: [728, 727],
-  [states.incomingRejected]: [506, 506],
+  [states.server_state_rejected]: [496, 500],
+  [states.server_state_cancelled]: [495, 494],
+  [states.server_state_closed]: [495, 494],
+  [states.server_state_busy]: [501, 501],
+  [states.server_state_rejected_os_too_old]: [673, 674],
+  [states.server_state_cancelled_by_timeout]: [497, 672],
+  [states.outgoing_call_remote_close]: [495, 495],
+  [states.outgoing_call_rejected_user_not_in_contacts]: [728, 727],
+  [states.incoming_call_rejected]: [506, 506],
 };
 const missed = 500;
 const fromPartner = 494;
@@ -50,13 +39,13 @@ function callText(call: MediaCallBody, { nick, getDisplayName }: DrawContext): M
   const isMine = ovService.IM(UINFrom);
   const seconds = Math.max(Duration, 0);
   const duration = ovService.MyFormatTime(seconds, seconds < 3600);
-  if (State === states.error) return markup`${ovService.Error(call.ErrorNum, call.ErrorDesc)}`;
+  if (State === states.server_state_error) return markup`${ovService.Error(call.ErrorNum, call.ErrorDesc)}`;
   const known = texts[State];
   if (!known) {
     const person = (uin: number) => `${getDisplayName(uin)} (UIN:${uin})`;
     return markup`Call from: ${person(UINFrom)} -> to: ${person(UINTo)} Duration: ${duration}`;
   }
-  const isMissed = State === states.cancelled && !isMine && Duration < 0;
+  const isMissed = State === states.server_state_cancelled && !isMine && Duration < 0;
   const id = isMissed ? missed : known[isMine ? 0 : 1];
   return id === fromPartner ? numberedText(id, nick, duration) : numberedText(id, duration);
 }
