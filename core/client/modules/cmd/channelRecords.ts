@@ -226,6 +226,15 @@ export interface BundleFolder {
   Attributes?: number;
 }
 
+/** What the host is to get of a bundle: its files and folders, with paths inside the folder that they come into. */
+export interface BundleDownload {
+  BundleID: string;
+  /** Names that folder. */
+  Caption: string;
+  Folders: Pick<BundleFolder, "Path">[];
+  Files: (Pick<BundleFile, "Name" | "Path" | "Size" | "Hash" | "LastWriteTimeUTC"> & { Url: string })[];
+}
+
 /** An entry of the server's file area. */
 export interface FtpEntry {
   type: Numeric;

@@ -1,6 +1,6 @@
 import type {
   AutoconnectRecord,
-  BundleRecord,
+  BundleDownload,
   ClientInformation,
   ClientSettings,
   DirectAcceptance,
@@ -125,7 +125,7 @@ export interface HostCommands {
   [ECMD.ce_file_upload_abort]: [];
   [ECMD.ce_file_upload_prepare_abort]: [];
   [ECMD.ce_file_check_exist]: [exists: boolean, options: UploadOptions];
-  [ECMD.ce_bundlefiles_download]: [bundle: BundleRecord];
+  [ECMD.ce_bundlefiles_download]: [bundle: BundleDownload];
   [ECMD.ce_bundlefiles_show_in_folder]: [path: string];
   [ECMD.ce_get_user_folder]: [uin: UserKey, displayName: string];
   [ECMD.ce_file_set_new_folder_for_user]: [currentFolder: string];

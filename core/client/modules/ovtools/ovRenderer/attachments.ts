@@ -3,6 +3,7 @@
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { CMD } from "../../cmd/cmd.ts";
+import { countsOf, drawBundleFiles } from "../files/ovBundleFilesWriter.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type DrawContext, type Drawer, numberedText, unreadable } from "./drawing.ts";
 import {
@@ -140,11 +141,11 @@ function fileLine(file: FileMessageBody, { msgIdx, nick, uin }: DrawContext): Ma
 }
 
 /** BUNDLE_FILES: folders and files that were sent together. */
-export const drawBundle: Drawer = ({ Msg }) => {
+export const drawBundle: Drawer = ({ Msg }, context) => {
   const bundle = readBundle(Msg);
   if (!bundle?.Files) throw new Error("A bundle without files");
-  const html = bundleSummary(bundle);
-  return { html, notifyText: bundleCounts(bundle), isBlock: true, header: "own", quote: () => html };
+  const html = drawBundleFiles(bundle, context);
+  return { html, notifyText: countsOf(bundle), isBlock: true, header: "own", quote: () => bundleSummary(bundle) };
 };
 
 const shownFiles = 4;
@@ -154,9 +155,5 @@ function bundleSummary(bundle: BundleFilesRecord): Markup {
   const names = files.slice(0, shownFiles).map(({ Name }) => Name);
   if (files.length > shownFiles) names.push("…");
   const icon = markup`<i class="fa fa-folder-open-o"></i>`;
-  return markup`<span class="ov-file">${icon}<b>${bundleCounts(bundle)}</b><span>${names.join(", ")}</span></span>`;
-}
-
-function bundleCounts({ Files, Folders, TotalFiles, TotalFolders }: BundleFilesRecord): string {
-  return ovService.Lang(975, [TotalFolders || Folders || 0, TotalFiles || Files?.length || 0]);
+  return markup`<span class="ov-file">${icon}<b>${countsOf(bundle)}</b><span>${names.join(", ")}</span></span>`;
 }

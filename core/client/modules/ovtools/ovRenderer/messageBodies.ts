@@ -3,6 +3,7 @@
  * brought into form here, so that whoever draws or applies a message meets texts where it expects texts.
  */
 import { ovConst } from "../../../source/service/ovConst.ts";
+import { normalizePath } from "../files/ovPathSecurity.ts";
 import {
   type Body,
   bodyOf,
@@ -54,14 +55,25 @@ export function readFileLines(message: string): FileMessageBody {
 }
 const noFile = { Size: 0, Resolution: "-", Desc: "", Duration: 0, RemoveAfterListening: false };
 
-/** BUNDLE_FILES, as far as it is shown without opening it. */
+/** BUNDLE_FILES: files and folders that were sent together. */
 export type BundleFilesRecord = Body<typeof readBundle>;
-const readNamed = bodyOf({ Name: text });
+export type BundledFile = NonNullable<BundleFilesRecord["Files"]>[number];
+const path = (value: unknown): string => normalizePath(text(value));
+const listOrNull = <T>(read: Reader<T>) => {
+  const readList = listOf(read);
+  return (value: unknown) => (Array.isArray(value) ? readList(value) : null);
+};
 export const readBundle = bodyOf({
-  Files: (files) => (Array.isArray(files) ? listOf(readNamed)(files) : null),
-  Folders: (folders) => (Array.isArray(folders) ? folders.length : null),
+  BundleID: text,
+  Caption: text,
+  /** `Path` is the folder of the file. A file that could not be sent is listed all the same. */
+  Files: listOrNull(bodyOf({ Name: text, Path: path, Size: number, Hash: hash, LastWriteTimeUTC: text, Failed: flag })),
+  /** `Path` is the folder itself. */
+  Folders: listOrNull(bodyOf({ Path: path })),
   TotalFiles: number,
   TotalFolders: number,
+  TotalBytes: number,
+  FailedFileCount: number,
 });
 
 /** LAN_LINK and ANY_LINK. */

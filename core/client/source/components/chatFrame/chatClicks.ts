@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { bundleClicks } from "../../../modules/ovtools/files/ovBundleFilesWriter.ts";
 import { openPersonalContacts } from "../../../modules/ovtools/ovRenderer/noticeBodies.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { drawnMessage, messageAround } from "../../service/ovMessageRender/drawnMessages.ts";
@@ -58,6 +59,7 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
       if (Number(link.getAttribute("action")) === openPersonalContacts)
         root.$broadcast("toggleTool", ["PersonalContacts"]);
     },
+    ...bundleClicks,
   };
 
   function openHidden(uid: number, isHeld: boolean): void {

@@ -79,8 +79,4 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     "pluginClient.envelope"(envelope: PluginEnvelope): void;
     LogsChunk(chunk: unknown): void;
   }
-  interface RootMembers {
-    /** Keeps the files of a bundle that the host has downloaded. */
-    bundleFilesWriter?: { onDownloaded(bundleId: string, root: string): void };
-  }
 }

@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { onBundleDownloaded } from "../../../modules/ovtools/files/ovBundleFilesWriter.ts";
 import { ovConst } from "../ovConst.ts";
 import type { HostHandlers, HubContext } from "./hub.ts";
 
@@ -80,9 +81,7 @@ export function hostHandlers(context: HubContext): HostHandlers {
     [CMD.ec_file_download_complete]: (path) => send("on_file_download_complete", [path]),
     [CMD.ec_file_download_aborted]: (rayID) => send("on_file_download_aborted", [rayID]),
     [CMD.ec_file_download_file_not_found]: (url) => send("on_file_download_file_not_found", [url]),
-    [CMD.ec_bundlefiles_downloaded]: ({ BundleID, Root }) => {
-      if (BundleID) root.bundleFilesWriter?.onDownloaded(BundleID, Root);
-    },
+    [CMD.ec_bundlefiles_downloaded]: ({ BundleID, Root }) => onBundleDownloaded(BundleID, Root),
 
     // Uploads
     [CMD.ec_file_upload_prepare_start]: () => send("on_file_upload_prepare_start"),

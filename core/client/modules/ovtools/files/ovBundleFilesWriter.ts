@@ -1,0 +1,206 @@
+/**
+ * Files and folders that were sent together, as a small browser inside their message. What is drawn is markup; which
+ * folder is open and where the files were downloaded to is kept here for as long as the page lives.
+ */
+import { type Markup, markup } from "../../../source/ui/markup.ts";
+import { CMD } from "../../cmd/cmd.ts";
+import { tellHost } from "../other/askHost.ts";
+import type { DrawContext } from "../ovRenderer/drawing.ts";
+import type { BundledFile, BundleFilesRecord } from "../ovRenderer/messageBodies.ts";
+import { ovService } from "../ovService/ovServices.ts";
+import { isSafeRelPath } from "./ovPathSecurity.ts";
+
+interface OpenBundle {
+  bundle: BundleFilesRecord;
+  author: Pick<DrawContext, "uin" | "nick">;
+  /** The folder on view; empty for the top. */
+  folder: string;
+  isExpanded: boolean;
+  /** The host is getting it, or has got it. */
+  isWanted: boolean;
+  /** Where it lies on this computer. */
+  downloadedTo: string;
+}
+
+/** By message: nobody else can put other files in the place of these by using their id. */
+const bundles = new Map<string, OpenBundle>();
+
+const shownRows = 10;
+
+export function drawBundleFiles(bundle: BundleFilesRecord, { msgIdx, uin, nick }: DrawContext): Markup {
+  const key = `${uin}-${msgIdx}-${bundle.BundleID}`;
+  const known = bundles.get(key);
+  bundles.set(key, {
+    isWanted: known?.isWanted ?? false,
+    downloadedTo: known?.downloadedTo ?? "",
+    bundle,
+    author: { uin, nick },
+    folder: "",
+    isExpanded: false,
+  });
+  const { Caption, FailedFileCount, TotalBytes } = bundle;
+  const failed =
+    FailedFileCount > 0 &&
+    markup` <i class="fa fa-exclamation-triangle bundleFilesFailed" title="${ovService.Lang(977, FailedFileCount)}"></i>`;
+  return markup`<div class="bundleFilesMessage" bundlekey="${key}">${
+    Caption && markup`<div class="bundleFilesCaption">${Caption}</div>`
+  }<div class="bundleFilesSummary"><i class="fa fa-folder-open-o"></i><b>${countsOf(bundle)}</b><span
+    class="bundleFilesTotalSize">${ovService.formatFileSize(TotalBytes)}</span>${failed}</div><div
+    class="bundleFilesBody">${drawBody(key)}</div></div>`;
+}
+
+export function countsOf({ Files, Folders, TotalFiles, TotalFolders }: BundleFilesRecord): string {
+  return ovService.Lang(975, [TotalFolders || Folders?.length || 0, TotalFiles || Files?.length || 0]);
+}
+
+/** What a click inside such a message does, by the class of what was clicked. */
+export const bundleClicks = {
+  bundleFilesDir: (element: Element) => navigate(element),
+  bundleFilesCrumb: (element: Element) => navigate(element),
+  bundleFilesToggle: (element: Element) =>
+    change(element, (open) => {
+      open.isExpanded = !open.isExpanded;
+    }),
+  bundleFilesDownloadAll: (element: Element) => change(element, downloadBundle),
+  bundleFilesShowInFolder: (element: Element) =>
+    change(element, ({ downloadedTo }) => {
+      if (downloadedTo) tellHost(CMD.ce_bundlefiles_show_in_folder, downloadedTo);
+    }),
+};
+
+/** The host has got what was asked for last of this bundle. */
+export function onBundleDownloaded(bundleId: string, downloadedTo: string): void {
+  for (const [key, open] of bundles) {
+    if (open.bundle.BundleID !== bundleId || !open.isWanted) continue;
+    open.downloadedTo = downloadedTo;
+    for (const element of document.querySelectorAll(`.bundleFilesMessage[bundlekey="${CSS.escape(key)}"]`))
+      redraw(element, key);
+  }
+}
+
+function navigate(element: Element): void {
+  change(element, (open) => {
+    open.folder = element.getAttribute("dirpath") ?? "";
+    open.isExpanded = false;
+  });
+}
+
+function change(element: Element, work: (open: OpenBundle) => void): void {
+  const message = element.closest(".bundleFilesMessage");
+  const key = message?.getAttribute("bundlekey") ?? "";
+  const open = bundles.get(key);
+  if (!message || !open) return;
+  work(open);
+  redraw(message, key);
+}
+
+function redraw(message: Element, key: string): void {
+  const body = message.querySelector(".bundleFilesBody");
+  if (body) body.innerHTML = drawBody(key).text;
+}
+
+/** Asks the host for everything in the folder on view. What could not be sent is not there to be had. */
+function downloadBundle(open: OpenBundle): void {
+  const { bundle, folder } = open;
+  const below = (path: string): string | undefined =>
+    !folder ? path : path === folder ? "" : path.startsWith(`${folder}/`) ? path.slice(folder.length + 1) : undefined;
+  open.isWanted = true;
+  tellHost(CMD.ce_bundlefiles_download, {
+    BundleID: bundle.BundleID,
+    Caption: folder ? lastPart(folder) : bundle.Caption,
+    Folders: (bundle.Folders ?? []).flatMap(({ Path }) => {
+      const path = below(Path);
+      return path ? [{ Path: path }] : [];
+    }),
+    Files: (bundle.Files ?? []).flatMap(({ Name, Path, Size, Hash, LastWriteTimeUTC, Failed }) => {
+      const path = below(Path);
+      if (path === undefined || Failed || (Size > 0 && !Hash)) return [];
+      const Url = Hash && ovService.getFileDownloadUrl(Hash, Name);
+      return [{ Name, Path: path, Size, Hash, LastWriteTimeUTC, Url }];
+    }),
+  });
+}
+
+function drawBody(key: string): Markup {
+  const open = bundles.get(key);
+  if (!open) return markup``;
+  const { bundle, folder, downloadedTo } = open;
+  const download = markup`<button type="button" class="bundleFilesDownloadAll"><i
+    class="fa fa-download"></i>${ovService.Lang(folder ? 980 : 976)}</button>`;
+  const show = markup`<button type="button" class="bundleFilesShowInFolder"><i
+    class="fa fa-folder-open-o"></i>${ovService.Lang(981)}</button>`;
+  return markup`${drawBrowser(open)}${
+    bundle.BundleID && markup`<div class="bundleFilesButtons">${download}${downloadedTo && show}</div>`
+  }`;
+}
+
+function drawBrowser({ bundle, folder, isExpanded, author }: OpenBundle): Markup {
+  const { folders, files } = contentOf(bundle, folder);
+  const count = folders.length + files.length;
+  const isLong = count > shownRows;
+  const last = isLong && !isExpanded ? shownRows : count;
+  const rows = [
+    ...folders.slice(0, last).map(folderRow),
+    ...files.slice(0, Math.max(last - folders.length, 0)).map((file) => fileRow(file, author)),
+  ];
+  const toggle = isExpanded
+    ? markup`<i class="fa fa-compress"></i>${ovService.Lang(979)}`
+    : markup`<i class="fa fa-list"></i>${ovService.Lang(978)} (${count})`;
+  return markup`<div class="bundleFilesBrowser">${folder && crumbs(folder, bundle.Caption)}<div
+    class="bundleFilesList${isExpanded ? " expanded" : ""}${last < count ? " cut" : ""}">${rows}</div>${
+      isLong && markup`<button type="button" class="bundleFilesToggle">${toggle}</button>`
+    }</div>`;
+}
+
+/** The folders and files that lie directly in a folder. Folders that only the paths of their files name count too. */
+function contentOf({ Files, Folders }: BundleFilesRecord, folder: string) {
+  const prefix = folder && `${folder}/`;
+  const folders = new Set<string>();
+  const files: BundledFile[] = [];
+  const addFolder = (path: string): void => {
+    const [name] = path.startsWith(prefix) ? path.slice(prefix.length).split("/", 1) : [];
+    if (name) folders.add(prefix + name);
+  };
+  for (const { Path } of Folders ?? []) addFolder(Path);
+  for (const file of Files ?? []) {
+    if (file.Path === folder) files.push(file);
+    else addFolder(file.Path);
+  }
+  return { folders: [...folders].sort(), files };
+}
+
+function crumbs(folder: string, caption: string): Markup {
+  const parts = folder.split("/");
+  const steps = parts.map((part, index) =>
+    index === parts.length - 1
+      ? markup` / <b>${part}</b>`
+      : markup` / <button type="button" class="bundleFilesCrumb" dirpath="${parts.slice(0, index + 1).join("/")}">${part}</button>`,
+  );
+  return markup`<div class="bundleFilesCrumbs"><button type="button" class="bundleFilesCrumb" dirpath=""><i
+    class="fa fa-home"></i>${caption}</button>${steps}</div>`;
+}
+
+function folderRow(path: string): Markup {
+  return markup`<button type="button" class="bundleFilesRow bundleFilesDir" dirpath="${path}"><i
+    class="fa fa-folder-o"></i><span class="bundleFilesName">${lastPart(path)}</span><i
+    class="fa fa-angle-right"></i></button>`;
+}
+
+function fileRow(file: BundledFile, { uin, nick }: OpenBundle["author"]): Markup {
+  const { Name, Path, Size, Hash, LastWriteTimeUTC, Failed } = file;
+  const path = Path ? `${Path}/${Name}` : Name;
+  if (!isSafeRelPath(path)) {
+    return markup`<div class="bundleFilesRow"><i class="fa fa-ban"></i><span class="bundleFilesName red">${Name}</span></div>`;
+  }
+  const size = markup`<span class="bundleFilesSize">${ovService.formatFileSize(Size)}</span>`;
+  if (!Hash || Failed) {
+    return markup`<div class="bundleFilesRow"><i class="fa fa-file-o"></i><span class="bundleFilesName${
+      Failed && " red"
+    }">${Name}</span>${size}</div>`;
+  }
+  return markup`<div class="bundleFilesRow"><i class="fa fa-file-o"></i><a class="bundleFilesName openOrDownloadFile"
+    hash="${Hash}" filepath="${path}" filedt="${LastWriteTimeUTC}" filesize="${Size}" nick="${nick}" uin="${uin}">${Name}</a>${size}<i
+    class="fa fa-download downloadFile" title="${ovService.Lang(573)}"></i></div>`;
+}
+
+const lastPart = (path: string): string => path.slice(path.lastIndexOf("/") + 1);
