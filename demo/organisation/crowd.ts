@@ -1,5 +1,7 @@
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
-import type { NewPerson } from "../people.ts";
+import { post, privateDialog } from "../dialogs.ts";
+import type { Hub } from "../hub.ts";
+import { findPerson, type NewPerson } from "../people.ts";
 
 const women = [
   "Anna",
@@ -68,5 +70,20 @@ export function crowd(count: number): NewPerson[] {
     const team = `${pick(places, Math.floor(n / 640))}/${pick(teams, Math.floor(n / 80))}/Team ${1 + Math.floor(n / 20)}`;
     const presence = n % 3 === 0 ? CMD.userStates.online : CMD.userStates.offline;
     return { login: `crowd${n + 1}`, name, sex, presence, profile: { WorkDept: team } };
+  });
+}
+
+/** Has the first `count` people of the crowd write to somebody, one each minute; every tenth message is still unread. */
+export function greetings(hub: Hub, login: string, count: number): void {
+  const { store } = hub;
+  const uin = findPerson(store, { login })?.uin ?? 0;
+  store.together(() => {
+    for (let n = 1; n <= count; n++) {
+      const author = findPerson(store, { login: `crowd${n}` })?.uin ?? 0;
+      const dialog = privateDialog(store, author, uin);
+      const time = Date.now() - (count - n) * 60_000;
+      const { idx } = post(hub, dialog, author, CMD.msgType.TEXT, `Good morning, this is number ${n}`, time);
+      if (n % 10) store.run("UPDATE members SET got = ?, read = ? WHERE dialog = ?", idx, idx, dialog.id);
+    }
   });
 }

@@ -41,7 +41,7 @@ test("contacts come into their groups, whatever the order; what has no place is 
   assert.equal(drawn(tree), "Group 10(Group 20(User 1)) User 2");
   assert.match(drawn(ovService.convertDataToTree(records, true)), /User 7/);
 
-  ovService.updateStatuses({ 1: 2 }, tree);
+  ovService.updateStatuses(new Map([[1, 2]]), tree);
   const states = (nodes: readonly ContactNode[]): unknown[] =>
     nodes.flatMap((node) => (node.IsGroup ? states(node.data) : node.onlineState));
   assert.deepEqual(states(tree), [2, -1]);

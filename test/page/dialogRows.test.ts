@@ -100,7 +100,12 @@ test("conferences and dialogs stand by the time of their newest message", () => 
 test("people without a dialog get no row by coming online", () => {
   const rows = panel();
   rows.changePrivate(99, { onlineState: 0 });
-  rows.takeStates({ 99: 0, [LEO]: 2 });
+  rows.takeStates(
+    new Map([
+      [99, 0],
+      [LEO, 2],
+    ]),
+  );
   assert.deepEqual(
     rows.privates.map(({ UIN, onlineState }) => [UIN, onlineState]),
     [

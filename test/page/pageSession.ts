@@ -176,7 +176,7 @@ export class PageSession {
   #standForViews(): void {
     const stored = new Map<string, string>();
     Object.assign(globalThis, {
-      document: { getElementsByClassName: () => [] },
+      document: { getElementsByClassName: () => [], querySelectorAll: () => [] },
       localStorage: {
         getItem: (key: string) => stored.get(key) ?? null,
         setItem: (key: string, value: string) => void stored.set(key, value),

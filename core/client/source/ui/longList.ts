@@ -1,4 +1,5 @@
 import { html, render, type TemplateResult } from "lit";
+import { repeat } from "lit/directives/repeat.js";
 
 /** Rows drawn above and below those in view, for a quick turn of the wheel. */
 const spare = 8;
@@ -6,17 +7,25 @@ const spare = 8;
 /**
  * A list that draws only the rows in view: tens of thousands cost as much as a screenful. All rows have the same height,
  * given in pixels.
+ *
+ * A row can leave the page at any time, so the focus is on the list itself. The row where its keys stand has `data-active`
+ * and an id.
  */
 export class LongList<T> {
   /** Scrolls; whoever made the list gives it its place and its keys. */
   readonly element = document.createElement("div");
   readonly #height: number;
   readonly #row: (item: T, index: number) => TemplateResult;
+  readonly #keyOf: (item: T) => unknown;
   #items: readonly T[] = [];
 
-  constructor(height: number, row: (item: T, index: number) => TemplateResult) {
+  /** `keyOf` tells an item from all others, also where it has been replaced: a click never meets the row that takes its place. */
+  constructor(height: number, row: (item: T, index: number) => TemplateResult, keyOf: (item: T) => unknown) {
     this.#height = height;
     this.#row = row;
+    this.#keyOf = keyOf;
+    this.element.classList.add("ov-long-list");
+    this.element.tabIndex = 0;
     this.element.addEventListener("scroll", () => this.draw());
     new ResizeObserver(() => this.draw()).observe(this.element);
   }
@@ -32,19 +41,23 @@ export class LongList<T> {
 
   /** Needed where something else than the items has changed. */
   draw(): void {
-    const { scrollTop, clientHeight } = this.element;
+    const { element } = this;
+    const { scrollTop, clientHeight } = element;
     const all = this.#items.length * this.#height;
     // A list that has become shorter scrolls back by itself, but only after this.
     const top = Math.min(scrollTop, Math.max(all - clientHeight, 0));
     const first = Math.max(Math.floor(top / this.#height) - spare, 0);
     const last = Math.ceil((top + clientHeight) / this.#height) + spare;
-    const rows = this.#items.slice(first, last).map((item, at) => this.#row(item, first + at));
+    const rows = repeat(this.#items.slice(first, last), this.#keyOf, (item, at) => this.#row(item, first + at));
     render(
       html`<div role="presentation" style="box-sizing: border-box; height: ${all}px; padding-top: ${first * this.#height}px">
         ${rows}
       </div>`,
-      this.element,
+      element,
     );
+    const active = element.querySelector("[data-active]");
+    if (active) element.setAttribute("aria-activedescendant", active.id);
+    else element.removeAttribute("aria-activedescendant");
   }
 
   /** Brings a row into view, moving as little as needed. */
@@ -57,8 +70,12 @@ export class LongList<T> {
     this.draw();
   }
 
-  /** How many rows are in view. */
-  get page(): number {
-    return Math.max(Math.floor(this.element.clientHeight / this.#height), 1);
+  /** The row to which an arrow, Home, End or a page key leads from the given one; nothing for any other key. */
+  step(key: string, from: number): number | undefined {
+    const page = Math.max(Math.floor(this.element.clientHeight / this.#height), 1);
+    const end = this.#items.length - 1;
+    const steps = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page, Home: -from, End: end - from };
+    const by = key in steps ? steps[key as keyof typeof steps] : undefined;
+    return by === undefined ? undefined : Math.max(Math.min(from + by, end), 0);
   }
 }

@@ -49,22 +49,41 @@ function getStateStatuses(reply: StateReply): { Online: string[]; Offline: strin
 
 /** Shows a user's new state in every view at once. */
 function setStatusForUser(uin: Numeric, state: Numeric): void {
-  const shown = getColorForStatus(state);
-  for (const icon of document.getElementsByClassName(ovConst.storageOpts.STATUSICO + uin)) {
-    icon.classList.remove(...iconClasses.values(), "statusDefault");
-    if (shown) icon.classList.add(shown);
+  for (const icon of document.getElementsByClassName(ovConst.storageOpts.STATUSICO + uin)) showStatus(icon, state);
+}
+
+/** Brings every icon to its user's state. The page is gone through once, however many people there are. */
+function setStatusForEverybody(stateOf: (uin: number) => number): void {
+  const prefix = ovConst.storageOpts.STATUSICO;
+  for (const icon of document.querySelectorAll(`[class*="${prefix}"]`)) {
+    const own = [...icon.classList].find((name) => name.startsWith(prefix));
+    if (own) showStatus(icon, stateOf(Number(own.slice(prefix.length))));
   }
 }
 
+function showStatus(icon: Element, state: Numeric): void {
+  const shown = getColorForStatus(state);
+  if (shown && icon.classList.contains(shown)) return;
+  icon.classList.remove(...iconClasses.values(), "statusDefault");
+  if (shown) icon.classList.add(shown);
+}
+
 /** Writes the states into the users of a list or tree; who is not in the map is offline. */
-function updateStatuses(states: Record<string, number> | undefined, list: readonly object[] | undefined): void {
+function updateStatuses(states: ReadonlyMap<number, number> | undefined, list: readonly object[] | undefined): void {
   if (!states || !list) return;
   for (const item of list as readonly { UIN?: Numeric; onlineState?: number; data?: object[] }[]) {
-    if (item.UIN !== undefined) item.onlineState = states[item.UIN] ?? offline;
+    if (item.UIN !== undefined) item.onlineState = states.get(Number(item.UIN)) ?? offline;
     if (item.data) updateStatuses(states, item.data);
   }
 }
 
-const statusMembers = { getColorForStatus, getUserColorByStatus, getStateStatuses, setStatusForUser, updateStatuses };
+const statusMembers = {
+  getColorForStatus,
+  getUserColorByStatus,
+  getStateStatuses,
+  setStatusForUser,
+  setStatusForEverybody,
+  updateStatuses,
+};
 
 registerOvServiceModule("ovServiceStatusToolsChat", () => statusMembers, { project: "chat" });

@@ -57,11 +57,14 @@ export class ContactTree {
 
   constructor(options: TreeOptions) {
     this.#options = options;
-    this.#list = new LongList(rowHeight, (row, index) => this.#row(row, index));
+    this.#list = new LongList(
+      rowHeight,
+      (row, index) => this.#row(row, index),
+      ({ node }) => node,
+    );
     const { element: tree } = this.#list;
     tree.id = options.id;
-    tree.className = "ov-contact-rows";
-    tree.tabIndex = 0;
+    tree.classList.add("ov-contact-rows");
     tree.role = "tree";
     tree.ariaLabel = options.label;
     tree.addEventListener("click", (event) => this.#activate(this.#nodeAt(event)));
@@ -130,7 +133,7 @@ export class ContactTree {
   /** For the arrow down in the field above. Who searches looks for a person. */
   focusRows(): void {
     this.#list.element.focus();
-    if (this.#selectedIndex < 0) this.#select(this.#words.length ? this.#firstPerson : 0);
+    if (this.#selectedIndex < 0) this.#select(this.#words.length ? Math.max(this.#firstPerson, 0) : 0);
   }
 
   toggle(group: ContactGroup, open = !this.#isOpen(group)): void {
@@ -171,10 +174,8 @@ export class ContactTree {
   }
 
   #select(index: number): void {
-    const { items } = this.#list;
-    const at = Math.min(Math.max(index, 0), items.length - 1);
-    this.#selected = items[at]?.node;
-    this.#list.reveal(at);
+    this.#selected = this.#list.items[index]?.node;
+    this.#list.reveal(index);
   }
 
   #activate(node: ContactNode | undefined): void {
@@ -203,22 +204,14 @@ export class ContactTree {
   #press(event: KeyboardEvent): void {
     if (event.ctrlKey || event.altKey || event.metaKey) return;
     const at = this.#selectedIndex;
-    const { items, page } = this.#list;
+    const { items } = this.#list;
     const { node, level = 0 } = items[at] ?? {};
-    const moves: Record<string, number> = {
-      ArrowDown: at + 1,
-      ArrowUp: at - 1,
-      PageDown: at + page,
-      PageUp: at - page,
-      Home: 0,
-      End: items.length - 1,
-    };
-    const to = moves[event.key];
+    const to = this.#list.step(event.key, at);
     if (to !== undefined) this.#select(to);
     else if (event.key === "Enter" || event.key === " ") this.#activate(node);
     else if (event.key === "ArrowRight") {
       if (node?.IsGroup && !this.#isOpen(node)) this.toggle(node, true);
-      else if (node?.IsGroup) this.#select(at + 1);
+      else if (node?.IsGroup) this.#select(Math.min(at + 1, items.length - 1));
     } else if (event.key === "ArrowLeft") {
       if (node?.IsGroup && this.#isOpen(node)) this.toggle(node, false);
       else if (level) this.#select(items.findLastIndex((row, index) => index < at && row.level < level));
@@ -239,7 +232,9 @@ export class ContactTree {
       return html`<div
         class="ov-contact group"
         role="treeitem"
+        id="${this.#options.id}-${index}"
         data-index=${index}
+        ?data-active=${isSelected}
         style="--level: ${level}"
         aria-level=${level + 1}
         aria-expanded=${isOpen}
@@ -252,7 +247,9 @@ export class ContactTree {
     return html`<div
       class="ov-contact"
       role="treeitem"
+      id="${this.#options.id}-${index}"
       data-index=${index}
+      ?data-active=${isSelected}
       style="--level: ${level}"
       title="${node.DisplayName}, UIN: ${uin}"
       aria-level=${level + 1}

@@ -1,79 +1,135 @@
 import { html, nothing, type TemplateResult } from "lit";
-import { guard } from "lit/directives/guard.js";
-import { repeat } from "lit/directives/repeat.js";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { LongList } from "../../ui/longList.ts";
+import type { MenuPlace } from "../../ui/overlays.ts";
 import { conferencePicture, isWebVisitor, nameWithoutMark, personPicture } from "../../ui/person.ts";
 import { type Content, icon, itemContent } from "../../ui/pieces.ts";
-import { rowKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
 import { shortTime } from "../../ui/times.ts";
 import type { ConferenceItem, DialogItem, DialogRows, PrivateItem } from "./dialogRows.ts";
 import { previewText } from "./preview.ts";
 
-/** What can be done with a row, by its id. */
-export interface RowActions {
-  open(id: string): void;
-  openMenu?(id: string, event: MouseEvent): void;
-  doubleClick?(id: string): void;
-}
+/** As in dialogs.css. */
+const rowHeight = 52;
 
-interface List<T extends DialogItem> {
+interface ListOptions<T extends DialogItem> {
   id: string;
   label: string;
+  content(item: T): TemplateResult;
+  open(item: T): void;
+  openMenu?(item: T, place: MenuPlace): void;
+  doubleClick?(item: T): void;
+}
+
+/** What changes about a list as a whole. */
+interface ListState<T> {
   items: readonly T[];
   selected: string;
   /** Dialogs in which something waits that could not be sent, by the ids of their rows. */
   unsent: ReadonlySet<string>;
-  actions: RowActions;
-  content(item: T): TemplateResult;
-  hidden?: boolean;
-  draggable?: boolean;
+  canDrag?: boolean;
 }
 
-/** A list of dialogs. Only rows whose item has changed are drawn again. */
-export function dialogList<T extends DialogItem>(list: List<T>): TemplateResult {
-  const { items, selected, unsent, actions } = list;
-  const focusable = items.some(({ id }) => id === selected) ? selected : items[0]?.id;
-  const today = new Date().toDateString();
-  const on = (action: ((id: string, event: MouseEvent) => void) | undefined) => (event: MouseEvent) => {
-    const row = (event.target as Element).closest("[role=option]");
-    if (row) action?.(row.id, event);
-  };
-  const row = (item: T) => html`<div
-    class="ov-item"
-    role="option"
-    id=${item.id}
-    aria-selected=${item.id === selected}
-    tabindex=${item.id === focusable ? 0 : -1}
-    title=${tooltip(item)}
-    draggable=${list.draggable ? "true" : nothing}
-  >
-    ${list.content(item)}${unsent.has(item.id) ? unsentMark() : nothing}
-  </div>`;
-  return html`<div
-    id=${list.id}
-    class="ov-rows"
-    role="listbox"
-    aria-label=${list.label}
-    ?hidden=${list.hidden}
-    @click=${on(actions.open)}
-    @dblclick=${on(actions.doubleClick)}
-    @contextmenu=${on(actions.openMenu)}
-    @dragstart=${dragPerson}
-    @keydown=${rowKeys}
-  >
-    ${repeat(
-      items,
+/** A list of dialogs. The arrows go through it without opening any, Enter or the space bar opens one. */
+export class DialogList<T extends DialogItem> {
+  readonly element: HTMLElement;
+  readonly #list: LongList<T>;
+  readonly #options: ListOptions<T>;
+  #state: ListState<T> = { items: [], selected: "", unsent: new Set() };
+  /** The row to which the keys have gone, and the one where they stand: at first that of the open dialog. */
+  #wanted = "";
+  #active = "";
+
+  constructor(options: ListOptions<T>) {
+    this.#options = options;
+    this.#list = new LongList(
+      rowHeight,
+      (item) => this.#row(item),
       ({ id }) => id,
-      (item) => {
-        const { id } = item;
-        const state = [id === selected, id === focusable, unsent.has(id), list.draggable, today];
-        return guard([item, ...state], () => row(item));
-      },
-    )}
-  </div>`;
+    );
+    const { element } = this.#list;
+    this.element = element;
+    element.id = options.id;
+    element.classList.add("ov-rows");
+    element.role = "listbox";
+    element.ariaLabel = options.label;
+    const on = (name: "click" | "dblclick", act: ((item: T) => void) | undefined) =>
+      element.addEventListener(name, (event) => {
+        const item = this.#itemAt(event);
+        if (item) act?.(item);
+      });
+    on("click", options.open);
+    on("dblclick", options.doubleClick);
+    element.addEventListener("contextmenu", (event) => this.#openMenu(event));
+    element.addEventListener("dragstart", dragPerson);
+    element.addEventListener("keydown", (event) => this.#press(event));
+    // Whoever comes back begins at the open dialog.
+    element.addEventListener("focusout", () => {
+      this.#wanted = "";
+      this.draw(this.#state);
+    });
+  }
+
+  draw(state: ListState<T>): void {
+    const { items, selected } = state;
+    const isThere = (wanted: string) => items.some(({ id }) => id === wanted);
+    this.#active = [this.#wanted, selected].find(isThere) ?? items[0]?.id ?? "";
+    this.#state = state;
+    this.#list.items = items;
+  }
+
+  /** Brings the row into view. */
+  reveal(id: string): void {
+    const index = this.#state.items.findIndex((item) => item.id === id);
+    if (index >= 0) this.#list.reveal(index);
+  }
+
+  #itemAt({ target }: Event): T | undefined {
+    const row = (target as Element).closest("[role=option]");
+    return this.#state.items.find(({ id }) => id === row?.id);
+  }
+
+  #openMenu(event: MouseEvent): void {
+    const clicked = this.#itemAt(event);
+    // The menu key means the row where the keys stand; a click beside the rows means none.
+    const row = clicked || event.button === 2 ? null : document.getElementById(this.#active);
+    const item = clicked ?? this.#state.items.find(({ id }) => id === row?.id);
+    if (item) this.#options.openMenu?.(item, row ?? { x: event.clientX, y: event.clientY });
+  }
+
+  #press(event: KeyboardEvent): void {
+    if (event.ctrlKey || event.altKey || event.metaKey) return;
+    const { items } = this.#state;
+    const at = items.findIndex(({ id }) => id === this.#active);
+    const to = this.#list.step(event.key, at);
+    const item = items[to ?? at];
+    if (!item || (to === undefined && event.key !== "Enter" && event.key !== " ")) return;
+    event.preventDefault();
+    if (to === undefined) {
+      this.#options.open(item);
+      return;
+    }
+    this.#wanted = item.id;
+    this.#active = item.id;
+    this.#list.reveal(to);
+  }
+
+  #row(item: T): TemplateResult {
+    const { selected, unsent, canDrag } = this.#state;
+    return html`<div
+      class="ov-item"
+      role="option"
+      id=${item.id}
+      aria-selected=${item.id === selected}
+      ?data-active=${item.id === this.#active}
+      title=${tooltip(item)}
+      draggable=${canDrag ? "true" : nothing}
+    >
+      ${this.#options.content(item)}${unsent.has(item.id) ? unsentMark() : nothing}
+    </div>`;
+  }
 }
 
 function unsentMark(): TemplateResult {

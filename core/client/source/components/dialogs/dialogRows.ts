@@ -6,6 +6,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { CounterUpdate } from "../../service/ovDialogsList/events.ts";
 import type { Conference, ConferencePreview, PrivateDialog, StateMap } from "../../service/ovDialogsList/records.ts";
+import { RowList } from "./rowList.ts";
 
 interface Item {
   /** "d" and the dialog's id: "dUIN-12", "dUID-3". */
@@ -46,8 +47,8 @@ const byTime = (a: Item, b: Item) => b.time - a.time;
  * written to: a list can tell which of its rows to draw again.
  */
 export class DialogRows {
-  conferences: readonly ConferenceItem[] = [];
-  privates: readonly PrivateItem[] = [];
+  readonly #conferences = new RowList<ConferenceItem>();
+  readonly #privates = new RowList<PrivateItem>();
   /** The row of the open dialog. */
   selected = "";
   /** Rows of dialogs in which something waits that could not be sent. */
@@ -64,8 +65,16 @@ export class DialogRows {
     return id === this.selected && !this.#isCovered();
   }
 
+  get conferences(): readonly ConferenceItem[] {
+    return this.#conferences.items;
+  }
+
+  get privates(): readonly PrivateItem[] {
+    return this.#privates.items;
+  }
+
   find(id: string): DialogItem | undefined {
-    return this.conferences.find((item) => item.id === id) ?? this.privates.find((item) => item.id === id);
+    return this.#conferences.get(id) ?? this.#privates.get(id);
   }
 
   /** How many dialogs have unread messages. */
@@ -77,19 +86,19 @@ export class DialogRows {
   /** Marks the dialog as the open one, whose messages are read. */
   select(id: string): void {
     this.selected = id;
-    this.#change(id, { Badge: 0 });
+    this.#conferences.change(id, { Badge: 0 });
+    this.#privates.change(id, { Badge: 0 });
   }
 
   remove(id: string): void {
-    const others = (item: Item) => item.id !== id;
-    this.conferences = this.conferences.filter(others);
-    this.privates = this.privates.filter(others);
+    this.#conferences.remove(id);
+    this.#privates.remove(id);
   }
 
   putConference(conference: Conference): void {
     const { UID, ConfName, State, ConvID, IDMsgGot, IDMsgRead } = conference;
     const id = conferenceId(UID);
-    const old = this.conferences.find((item) => item.id === id);
+    const old = this.#conferences.get(id);
     const item: ConferenceItem = {
       id,
       UID,
@@ -102,28 +111,26 @@ export class DialogRows {
       LastSpeaker: conference.LastSpeaker ?? -1,
       userCount: old?.userCount ?? (conference.onlineCount || 1),
     };
-    this.conferences = old
-      ? this.conferences.map((other) => (other === old ? item : other))
-      : [...this.conferences, item];
-    if (item.Badge) this.#toTop(id);
-    this.conferences = this.conferences.toSorted(byTime);
+    this.#conferences.put(item, false);
+    if (item.Badge) this.#conferences.toTop(id);
+    this.#conferences.sort(byTime);
   }
 
   changeConference(uid: Numeric, fields: Partial<ConferenceItem>): void {
-    this.#change(conferenceId(uid), fields);
+    this.#conferences.change(conferenceId(uid), fields);
   }
 
   /** A message has come into the conference. */
   previewConference(uid: Numeric, preview: ConferencePreview): void {
-    this.#change(conferenceId(uid), { ...preview, time: Date.now() });
-    this.#toTop(conferenceId(uid));
+    this.#conferences.change(conferenceId(uid), { ...preview, time: Date.now() });
+    this.#conferences.toTop(conferenceId(uid));
   }
 
   /** Adds a private dialog at the top, or brings new fields into the one that is there. */
   putPrivate(fields: PrivateFields & { UIN: number }): void {
     const { UIN, DisplayName, MsgCut, Speaker, MsgType, onlineState, dt } = fields;
     const id = privateId(UIN);
-    const old = this.privates.find((item) => item.id === id);
+    const old = this.#privates.get(id);
     const unread = fields.IDMsgLast === undefined ? undefined : fields.IDMsgLast - (fields.IDMsgRead ?? 0);
     const isOwn = Speaker !== undefined && ovService.IM(Speaker);
     const count = fields.Badge ?? (isOwn && !old ? 0 : unread) ?? old?.Badge ?? 0;
@@ -138,24 +145,24 @@ export class DialogRows {
       onlineState: onlineState ?? old?.onlineState ?? ovConst.states.offline,
       time: dt === undefined ? (old?.time ?? 0) : timeOf(dt),
     };
-    this.privates = old ? this.privates.map((other) => (other === old ? item : other)) : [item, ...this.privates];
+    this.#privates.put(item, true);
   }
 
   changePrivate(uin: Numeric, fields: Partial<PrivateItem>): void {
-    this.#change(privateId(uin), fields);
+    this.#privates.change(privateId(uin), fields);
   }
 
   /** Who is missing in the map is offline. */
   takeStates(states: StateMap): void {
-    this.privates = this.privates.map((item) => {
-      const onlineState = states[item.UIN] ?? ovConst.states.offline;
-      return item.onlineState === onlineState ? item : { ...item, onlineState };
-    });
+    for (const { id, UIN, onlineState } of this.privates) {
+      const now = states.get(UIN) ?? ovConst.states.offline;
+      if (now !== onlineState) this.#privates.change(id, { onlineState: now });
+    }
   }
 
   /** By time; of the same moment, the one with more unread messages first. */
   sortPrivates(): void {
-    this.privates = this.privates.toSorted((a, b) => byTime(a, b) || b.Badge - a.Badge);
+    this.#privates.sort((a, b) => byTime(a, b) || b.Badge - a.Badge);
   }
 
   /**
@@ -174,7 +181,7 @@ export class DialogRows {
     const isNew = !isMark && !isCounted && !isOwn && !this.isRead(id);
     const Badge = isNew ? left + 1 : left;
     if ("UID" in item) {
-      this.#change(id, isMark ? { Badge } : { Badge, time: Date.now() });
+      this.#conferences.change(id, isMark ? { Badge } : { Badge, time: Date.now() });
     } else {
       const { MsgCut = "", MsgType = CMD.msgType.TEXT, Speaker = -1, onlineState, dt } = update;
       const name = update.Nick ? { DisplayName: update.Nick } : {};
@@ -182,25 +189,9 @@ export class DialogRows {
       const preview = isMark && update.MsgCut === undefined ? {} : { MsgCut, MsgType, Speaker, dt: dt ?? localNow() };
       this.putPrivate({ UIN: item.UIN, ...name, ...state, ...preview, Badge });
     }
-    if (!isMark) this.#toTop(id);
-  }
-
-  #change(id: string, fields: Partial<ConferenceItem> | Partial<PrivateItem>): void {
-    const changed = <T extends Item>(items: readonly T[]): readonly T[] =>
-      items.some((item) => item.id === id)
-        ? items.map((item) => (item.id === id ? { ...item, ...fields } : item))
-        : items;
-    this.conferences = changed(this.conferences);
-    this.privates = changed(this.privates);
-  }
-
-  #toTop(id: string): void {
-    const first = <T extends Item>(items: readonly T[]): readonly T[] => {
-      const item = items.find((other) => other.id === id);
-      return !item || item === items[0] ? items : [item, ...items.filter((other) => other !== item)];
-    };
-    this.conferences = first(this.conferences);
-    this.privates = first(this.privates);
+    if (isMark) return;
+    this.#conferences.toTop(id);
+    this.#privates.toTop(id);
   }
 }
 

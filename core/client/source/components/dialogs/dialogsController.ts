@@ -14,7 +14,7 @@ import type { DialogsTab } from "./events.ts";
 import { followModels } from "./modelEvents.ts";
 import { defaultSizes, readSizes, sizesSaver } from "./panelSizes.ts";
 import { unreadBadges } from "./unreadBadges.ts";
-import { drawPanel, type PanelActions, type PanelState } from "./view.ts";
+import { type DialogLists, dialogLists, drawPanel, type PanelActions, type PanelState } from "./view.ts";
 
 const tabChoiceDelay = 300;
 
@@ -37,15 +37,13 @@ export function dialogsController(root: RootScope): void {
     updateAvailable: false,
   };
   let place: HTMLElement | undefined;
+  let lists: DialogLists | undefined;
   /** In tabs mode the first list shown is the one in which something waits, unless the user was quicker. */
   let isTabChosen = false;
   let tabChoice: ReturnType<typeof setTimeout> | undefined;
 
   const draw = drawSoon(() => {
-    const row = document.activeElement?.closest<HTMLElement>(".ov-rows > .ov-item");
-    if (place) drawPanel(place, { root, state, actions });
-    // A row that moves up with a new message would lose the focus.
-    if (row?.isConnected && document.activeElement !== row) row.focus({ preventScroll: true });
+    if (place && lists) drawPanel(place, { state, actions, lists });
     badges.update();
   });
 
@@ -53,6 +51,7 @@ export function dialogsController(root: RootScope): void {
     show(element) {
       if (!place) void loadSizes();
       place = element;
+      lists ??= dialogLists(root, rows, actions);
       const mode = ovConst.ClientSettings.DialogDisplayMode === "tabs" ? "tabs" : "split";
       if (mode !== state.mode) isTabChosen = false;
       state.mode = mode;
@@ -80,7 +79,10 @@ export function dialogsController(root: RootScope): void {
     rows.select(id);
     state.openPage = "";
     draw();
-    queueMicrotask(() => document.getElementById(id)?.scrollIntoView({ block: "nearest" }));
+    queueMicrotask(() => {
+      lists?.conferences.reveal(id);
+      lists?.privates.reveal(id);
+    });
   }
 
   function step(forward: boolean): void {
@@ -95,26 +97,15 @@ export function dialogsController(root: RootScope): void {
   }
 
   const actions: PanelActions = {
-    open(id) {
-      const item = rows.find(id);
-      if (item) open(item);
-    },
-    openMenu(id, event) {
-      const item = rows.privates.find((other) => other.id === id);
-      // The menu key has no place of its own.
-      const row = event.clientX || event.clientY ? undefined : (document.getElementById(id) ?? undefined);
-      if (!item) return;
-      const { UIN, Name } = item;
+    open,
+    openMenu({ UIN, Name }, menuPlace) {
       const close = () => void root.$broadcast("removeDialogFromList", [UIN]);
-      openPersonMenu({ uin: UIN, name: Name, inDialog: true }, row ?? { x: event.clientX, y: event.clientY }, {
+      openPersonMenu({ uin: UIN, name: Name, inDialog: true }, menuPlace, {
         last: [{ label: ovService.Lang(552), icon: "sign-out", run: close }],
       });
     },
-    doubleClick(id) {
-      const item = rows.privates.find((other) => other.id === id);
-      if (item && ovConst.ClientSettings.GeneralDoubleClickPagesClose) {
-        root.$broadcast("removeDialogFromList", [item.UIN]);
-      }
+    doubleClick({ UIN }) {
+      if (ovConst.ClientSettings.GeneralDoubleClickPagesClose) root.$broadcast("removeDialogFromList", [UIN]);
     },
     openPage(frame) {
       rows.selected = "";

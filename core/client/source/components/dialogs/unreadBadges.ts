@@ -6,6 +6,7 @@ import type { DialogRows } from "./dialogRows.ts";
 /** Tells the desktop and the conversation view how many dialogs wait to be read, whenever that number has changed. */
 export function unreadBadges(root: RootScope, rows: DialogRows): { update(): void; checkBadges(): void } {
   let told: number | undefined;
+  let isChecked = false;
   const total = () => {
     const { conf, priv } = rows.unread();
     return conf + priv;
@@ -19,8 +20,13 @@ export function unreadBadges(root: RootScope, rows: DialogRows): { update(): voi
       root.$broadcast("setUniBadge", [count]);
       if (!count) tellHost(CMD.ce_break_blink);
     },
-    /** The tray icon has nothing to blink for when everything is read. */
+    /** The tray icon has nothing to blink for when everything is read. A login asks for each dialog of its list. */
     checkBadges() {
+      if (isChecked) return;
+      isChecked = true;
+      queueMicrotask(() => {
+        isChecked = false;
+      });
       if (!total()) tellHost(CMD.ce_break_blink);
     },
   };

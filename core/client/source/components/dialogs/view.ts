@@ -3,13 +3,14 @@ import { html, nothing, render, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { FrameName } from "../../service/views.ts";
+import type { MenuPlace } from "../../ui/overlays.ts";
 import { badge, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
 import type { FrameButton } from "../openView.ts";
-import { conferenceContent, dialogList, privateContent, type RowActions } from "./dialogList.ts";
-import type { DialogRows } from "./dialogRows.ts";
+import { conferenceContent, DialogList, privateContent } from "./dialogList.ts";
+import type { ConferenceItem, DialogItem, DialogRows, PrivateItem } from "./dialogRows.ts";
 import type { DialogsTab } from "./events.ts";
 import type { PanelSizes } from "./panelSizes.ts";
 
@@ -32,7 +33,10 @@ export interface PanelState {
 /** The lists of dialogs, and that of the pages. */
 type Group = "conf" | "priv" | "tool";
 
-export interface PanelActions extends RowActions {
+export interface PanelActions {
+  open(item: DialogItem): void;
+  openMenu(item: PrivateItem, place: MenuPlace): void;
+  doubleClick(item: PrivateItem): void;
   openPage(frame: FrameName): void;
   toggle(group: Group): void;
   showTab(tab: DialogsTab): void;
@@ -43,10 +47,38 @@ export interface PanelActions extends RowActions {
   update(): void;
 }
 
-type Drawing = { root: RootScope; state: PanelState; actions: PanelActions };
+interface Drawing {
+  state: PanelState;
+  actions: PanelActions;
+  lists: DialogLists;
+}
+
+export interface DialogLists {
+  conferences: DialogList<ConferenceItem>;
+  privates: DialogList<PrivateItem>;
+}
+
+export function dialogLists(root: RootScope, rows: DialogRows, actions: PanelActions): DialogLists {
+  return {
+    conferences: new DialogList<ConferenceItem>({
+      id: "channelsListDialogs",
+      label: ovService.Lang(24),
+      content: conferenceContent(root, rows),
+      open: actions.open,
+    }),
+    privates: new DialogList<PrivateItem>({
+      ...actions,
+      id: "dialogsListDialogs",
+      label: ovService.Lang(20),
+      content: privateContent,
+    }),
+  };
+}
 
 export function drawPanel(host: HTMLElement, drawing: Drawing): void {
-  const { state, actions } = drawing;
+  const { state, actions, lists } = drawing;
+  const { rows, canDrag } = state;
+  const { selected, unsent } = rows;
   render(
     html`<div class="ov-dialogs" @contextmenu=${(event: Event) => event.preventDefault()}>
       ${state.pages.length ? pageGroup(drawing) : nothing}
@@ -59,6 +91,9 @@ export function drawPanel(host: HTMLElement, drawing: Drawing): void {
     </div>`,
     host,
   );
+  // They draw what is in view, so they come last.
+  lists.conferences.draw({ items: rows.conferences, selected, unsent });
+  lists.privates.draw({ items: rows.privates, selected, unsent, canDrag });
 }
 
 /** Both lists, one above the other, with a border between them that can be moved. */
@@ -133,32 +168,14 @@ function tab(id: string, sign: string, label: string, unread: number): TemplateR
   </vaadin-tab>`;
 }
 
-function conferences({ root, state: { rows }, actions }: Drawing): TemplateResult {
-  if (!rows.conferences.length) return emptyState("users", text("dialogs.noConferences"));
-  const { selected, conferences: items } = rows;
-  return dialogList({
-    id: "channelsListDialogs",
-    label: ovService.Lang(24),
-    items,
-    selected,
-    unsent: rows.unsent,
-    actions: { open: actions.open },
-    content: conferenceContent(root, rows),
-  });
+function conferences({ state: { rows }, lists }: Drawing): TemplateResult {
+  if (rows.conferences.length) return html`${lists.conferences.element}`;
+  return emptyState("users", text("dialogs.noConferences"));
 }
 
-function privates({ state: { rows, canDrag }, actions }: Drawing): TemplateResult {
-  if (!rows.privates.length) return emptyState("comments-o", text("dialogs.noPrivates"), text("dialogs.choosePerson"));
-  return dialogList({
-    id: "dialogsListDialogs",
-    label: ovService.Lang(20),
-    items: rows.privates,
-    selected: rows.selected,
-    unsent: rows.unsent,
-    actions,
-    content: privateContent,
-    draggable: canDrag,
-  });
+function privates({ state: { rows }, lists }: Drawing): TemplateResult {
+  if (rows.privates.length) return html`${lists.privates.element}`;
+  return emptyState("comments-o", text("dialogs.noPrivates"), text("dialogs.choosePerson"));
 }
 
 function conferenceTools({ state, actions }: Drawing): TemplateResult {

@@ -9,7 +9,8 @@ export interface HeldConference {
   /** What other units get copies of. */
   readonly info: Conference;
   readonly messages: Timeline;
-  members: ConferenceMember[];
+  /** By user number. A conference may have the whole organisation in it. */
+  readonly members: Map<number, ConferenceMember>;
   /** The server has named it in this session. */
   isConfirmed: boolean;
 }

@@ -37,9 +37,10 @@ export function conferenceMembers(
   conferences: OVConferenceList,
   states: OVStatusesList,
 ): ConferenceMembers {
-  function count(conference: HeldConference, isOnline = (id: string) => states.isOnline(id)): void {
+  function count(conference: HeldConference, isOnline = (uin: number) => states.isOnline(uin)): void {
     const { info, members } = conference;
-    info.onlineCount = members.filter(({ id }) => isOnline(id)).length;
+    info.onlineCount = 0;
+    for (const uin of members.keys()) if (isOnline(uin)) info.onlineCount++;
     root.$broadcast("updateChUserCount", [info.UID, info.onlineCount]);
   }
 
@@ -56,14 +57,14 @@ export function conferenceMembers(
       return;
     }
     const numbers = typeof uins === "string" ? uins.split(",") : uins;
-    const known = new Map(replace ? [] : conference.members.map((member) => [member.id, member]));
+    const { members } = conference;
+    if (replace) members.clear();
     for (const [index, found] of users.entries()) {
       const uin = numbers[index];
       const user = found ?? (Number(uin) === ovConst.VerlaUIN ? root.$broadcast("getUserSmallInfo", [0]) : undefined);
-      if (user) known.set(String(user.UIN), memberFrom(user));
+      if (user) members.set(Number(user.UIN), memberFrom(user));
       else console.log(`warning user id: ${index} uin: ${uin}`);
     }
-    conference.members = [...known.values()];
     if (isListed(conference.info.UID)) root.$broadcast("addUserToConf", [list(uid)]);
     if (Number(ovConst.ClientSettings.SoundsSndJoin)) root.$broadcast("playSound", ["JoinConf"]);
     count(conference);
@@ -72,12 +73,10 @@ export function conferenceMembers(
   function leave(uid: Numeric, uins: Numeric): void {
     const conference = conferences.get(uid);
     if (!conference) return;
-    const { info } = conference;
-    const ids = new Set(conference.members.map(({ id }) => id));
-    const leaving = new Set(ovService.StringToArray(String(uins), ","));
-    for (const uin of leaving) {
+    const { info, members } = conference;
+    for (const uin of new Set(ovService.StringToArray(String(uins), ","))) {
       // The own user may leave before the members are known.
-      if (!ids.has(uin) && !ovService.IM(uin)) continue;
+      if (!members.delete(Number(uin)) && !ovService.IM(uin)) continue;
       if (isListed(info.UID)) root.$broadcast("removeUserFromConf", [uin]);
       if (Number(ovConst.ClientSettings.SoundsSndLeave)) root.$broadcast("playSound", ["LeaveConf"]);
       if (ovService.IM(uin)) {
@@ -85,7 +84,6 @@ export function conferenceMembers(
         return;
       }
     }
-    conference.members = conference.members.filter(({ id }) => !leaving.has(id));
     count(conference);
   }
 
@@ -105,7 +103,7 @@ export function conferenceMembers(
   }
 
   function list(uid: Numeric): ConferenceMember[] {
-    return (conferences.get(uid)?.members ?? []).map((member) => ({ ...member }));
+    return [...(conferences.get(uid)?.members.values() ?? [])].map((member) => ({ ...member }));
   }
 
   return {
@@ -115,20 +113,21 @@ export function conferenceMembers(
     list,
     update(user) {
       for (const { members } of conferences.all()) {
-        const member = members.find(({ id }) => id === String(user.UIN));
+        const member = members.get(Number(user.UIN));
         if (member) Object.assign(member, user, { UIN: member.UIN });
       }
     },
     countAll() {
-      for (const conference of conferences.all()) if (conference.members.length) count(conference);
+      for (const conference of conferences.all()) if (conference.members.size) count(conference);
     },
     countAgain(changes) {
       const { Online, Offline } = ovService.getStateStatuses(changes);
-      const came = new Set(Online);
-      const went = new Set(Offline);
-      const isOnline = (id: string) => !went.has(id) && (came.has(id) || states.isOnline(id));
+      const came = new Set(Online.map(Number));
+      const went = new Set(Offline.map(Number));
+      const isOnline = (uin: number) => !went.has(uin) && (came.has(uin) || states.isOnline(uin));
+      const named = [...came, ...went];
       for (const conference of conferences.all()) {
-        if (conference.members.some(({ id }) => came.has(id) || went.has(id))) count(conference, isOnline);
+        if (named.some((uin) => conference.members.has(uin))) count(conference, isOnline);
       }
     },
   };

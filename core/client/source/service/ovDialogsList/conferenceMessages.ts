@@ -83,7 +83,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       console.warn(`__getUser: can't find user: "${UIN}" in conf UID: ${info.UID}`);
       return undefined;
     }
-    return members.find((member) => member.id === String(UIN))?.DisplayName || nameOf(UIN);
+    return members.get(Number(UIN))?.DisplayName || nameOf(UIN);
   }
 
   function nameOf(uin: Numeric | undefined): string {

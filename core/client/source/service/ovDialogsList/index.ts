@@ -82,7 +82,7 @@ export function ovDialogsList(root: RootScope): void {
   root.$on("confUpdateUserInfo", (_event, [user]) => members.update(user));
   root.$on("clearConfOnReconnect", () => conferences.clearUserList());
   root.$on("getConfUsersList", (_event, [uid, take]) => take(members.list(uid)));
-  root.$on("getUserConfCount", (_event, [uid]) => conferences.get(uid)?.members.length ?? 0);
+  root.$on("getUserConfCount", (_event, [uid]) => conferences.get(uid)?.members.size ?? 0);
   root.$on("getConfMediaStatus", (_event, [uid]) => conferences.getConfMediaStatus(uid));
   root.$on("conf_status_change", (_event, [status]) => conferences.setMediaStatus(status));
   root.$on("hasConf", (_event, [uid, take]) => take(conferences.hasConf(uid)));

@@ -122,7 +122,12 @@ export class OVConferenceList {
   }
 
   #hold(info: Conference): HeldConference {
-    const conference = { info, messages: new Timeline(this.messages.door(info.UID)), members: [], isConfirmed: true };
+    const conference = {
+      info,
+      messages: new Timeline(this.messages.door(info.UID)),
+      members: new Map(),
+      isConfirmed: true,
+    };
     this.#conferences.set(info.UID, conference);
     return conference;
   }
@@ -199,7 +204,7 @@ export class OVConferenceList {
   clearUserList(): void {
     for (const conference of this.#conferences.values()) {
       conference.messages.restart(conference.info.IDMsgGot);
-      conference.members = [];
+      conference.members.clear();
       conference.isConfirmed = false;
       Object.assign(conference.info, {
         IDMsgGot: -1,

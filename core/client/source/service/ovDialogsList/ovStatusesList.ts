@@ -2,11 +2,14 @@ import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
 import { ovConst } from "../ovConst.ts";
 import { wholeNumber } from "./messageFields.ts";
 import type { StateMap } from "./records.ts";
 
 const { offline, online, away, dnd } = ovConst.states;
+/** For more people than this it takes less time to go through all icons of the page than to look for each. */
+const few = 20;
 
 interface StateLists {
   Free?: string;
@@ -24,25 +27,36 @@ declare module "../../../modules/ovtools/other/commands.ts" {
 /** Who is online. */
 export class OVStatusesList {
   readonly #root: RootScope;
-  #states = new Map<string, number>();
+  readonly #states = new Map<number, number>();
+  /** Whose icons still show the state before. */
+  readonly #changed = new Set<number>();
 
   constructor(root: RootScope) {
     this.#root = root;
   }
 
-  /** Keeps the state, shows it at every icon of the user, and gives it as it is kept. */
+  /** Keeps the state, has every icon of the user show it soon, and gives it as it is kept. */
   setUserState(uin: Numeric, state: unknown): number {
-    const key = String(uin);
+    const key = Number(uin);
     const before = this.getUserState(key);
     // The robot never leaves.
-    const now = key === String(ovConst.VerlaUIN) ? online : (wholeNumber(state) ?? before);
+    const now = key === ovConst.VerlaUIN ? online : (wholeNumber(state) ?? before);
     this.#states.set(key, now);
-    ovService.setStatusForUser(key, now);
+    this.#changed.add(key);
+    this.#showIcons();
     return now;
   }
 
+  /** In the morning hundreds come at once, and the server may tell of each of them by itself. */
+  readonly #showIcons = drawSoon(() => {
+    if (this.#changed.size <= few)
+      for (const uin of this.#changed) ovService.setStatusForUser(uin, this.getUserState(uin));
+    else ovService.setStatusForEverybody((uin) => this.getUserState(uin));
+    this.#changed.clear();
+  });
+
   getUserState(uin: Numeric): number {
-    return this.#states.get(String(uin)) ?? offline;
+    return this.#states.get(Number(uin)) ?? offline;
   }
 
   isOnline(uin: Numeric): boolean {
@@ -50,7 +64,7 @@ export class OVStatusesList {
   }
 
   getAllState(): StateMap {
-    return Object.fromEntries(this.#states);
+    return this.#states;
   }
 
   loadUserStatuses(loaded?: () => void): void {
@@ -58,8 +72,7 @@ export class OVStatusesList {
       CMD.cs_get_online_users_states,
       ovConst.SessionID,
       ({ Free, Away, DND }) => {
-        const gone = new Set(this.#states.keys());
-        this.#states = new Map();
+        this.#states.clear();
         const lists: [users: string | undefined, state: number][] = [
           [Free, online],
           [Away, away],
@@ -67,12 +80,9 @@ export class OVStatusesList {
           [String(ovConst.VerlaUIN), online],
         ];
         for (const [users, state] of lists) {
-          for (const uin of ovService.StringToArray(users, ",")) {
-            this.setUserState(uin, state);
-            gone.delete(uin);
-          }
+          for (const uin of ovService.StringToArray(users, ",")) this.#states.set(Number(uin), state);
         }
-        for (const uin of gone) ovService.setStatusForUser(uin, offline);
+        ovService.setStatusForEverybody((uin) => this.getUserState(uin));
         this.#root.$broadcast("allUsersOnlineStatusesChanged", [this.getAllState()]);
         loaded?.();
       },

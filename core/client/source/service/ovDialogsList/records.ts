@@ -92,8 +92,8 @@ export interface IgnoredUser {
   Ignores: string;
 }
 
-/** Online states by user number; who is missing is offline. */
-export type StateMap = Record<string, number>;
+/** Online states by user number; who is missing is offline. No copy, since everybody is in it: it goes on changing. */
+export type StateMap = ReadonlyMap<number, number>;
 
 /** A partner of earlier dialogs. */
 export interface HistoryDialog {
