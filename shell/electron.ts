@@ -17,4 +17,5 @@ export { ipcMain } from "./ipcMain.ts";
 export { Menu } from "./menus.ts";
 export { screen } from "./screen.ts";
 export { session } from "./session.ts";
+export { utilityProcess } from "./utilityProcess.ts";
 export { BrowserWindow } from "./window.ts";

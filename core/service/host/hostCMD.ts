@@ -10,6 +10,7 @@ import { type HostContext, type HostHandlers, runHostCommand, type SendToPage } 
 import { watchIdleTime } from "./idleWatch.ts";
 import { handleRedirect } from "./links.ts";
 import { createNotices } from "./notices.ts";
+import { createPlugins } from "./plugins.ts";
 import { createProgram, type Program, type Shell } from "./program.ts";
 import { serverHandlers } from "./serverHandlers.ts";
 import { sessionHandlers } from "./sessionHandlers.ts";
@@ -28,7 +29,8 @@ export interface CommandHost {
 }
 
 export function createCommandHost(shell: Shell, window: BrowserWindow, send: SendToPage): CommandHost {
-  const program = createProgram(shell, window);
+  const plugins = createPlugins(shell, window, send);
+  const program = createProgram(shell, window, plugins.stop);
   const tray = new Tray(shell, program.showProgram);
   const openLink = (address: string): void => handleRedirect(address, shell.shell.openExternal);
 
@@ -61,6 +63,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
     ...storageHandlers(host, liveLogin),
     ...direct.handlers,
     ...ftpHandlers(host, shell, window),
+    [CMD.ce_plugin_msg]: ([envelope]) => plugins.receive(envelope),
   };
 
   return {

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from "electron";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { hostState } from "../hostState.ts";
-import { immediately } from "../quorlConsole.ts";
+import { error, immediately, messageOf } from "../quorlConsole.ts";
 
 /** The desktop shell as the host's entry imports it. */
 export type Shell = typeof import("electron");
@@ -10,17 +10,23 @@ export type Shell = typeof import("electron");
 export interface Program {
   showProgram(): void;
   hideProgram(): void;
-  closeProgram(): void;
+  closeProgram(): Promise<void>;
   /** Restarts the program so that it installs the update that the page has fetched. */
   relaunch(): void;
   /** Maximises the window when asked to or when it isn't maximised; else gives it its size back. */
   maximizeMinimize(maximize?: boolean): void;
 }
 
-export function createProgram(shell: Shell, window: BrowserWindow): Program {
-  const closeProgram = (): void => {
+export function createProgram(shell: Shell, window: BrowserWindow, stopPlugins: () => Promise<void>): Program {
+  let arePluginsStopped = false;
+  const closeProgram = async (): Promise<void> => {
     hostState.isBrodcast = false;
     hostState.closeNow = true;
+    // Whoever asks again while they take their time wants to leave at once.
+    if (!arePluginsStopped) {
+      arePluginsStopped = true;
+      await stopPlugins().catch((failure) => error(`shutdownPlugins: ${messageOf(failure)}`));
+    }
     if (!window.isDestroyed()) window.close();
   };
 

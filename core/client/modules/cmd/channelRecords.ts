@@ -271,14 +271,3 @@ export interface DirectAcceptance {
   BufSize?: Numeric;
   UncheckFiles?: string;
 }
-
-/** A message of the plugin system; `payload` belongs to its `type`. */
-export interface PluginEnvelope {
-  type: string;
-  pluginId?: string;
-  src?: "ui" | "host" | "bg";
-  dst?: "ui" | "host" | "bg";
-  payload?: unknown;
-  reqId?: string;
-  error?: string;
-}

@@ -11,7 +11,6 @@ import type {
   HostError,
   ListId,
   Numeric,
-  PluginEnvelope,
   ProbeFailure,
   ProgressInfo,
   QrLogin,
@@ -25,6 +24,7 @@ import type {
   WindowState,
 } from "./channelRecords.ts";
 import { ECMD } from "./ecmd.ts";
+import type { PluginEnvelope } from "./pluginMsg.ts";
 
 /** Every command that the page can give the host, with the arguments that follow its code on "ce_CMD". */
 export interface HostCommands {

@@ -1,12 +1,8 @@
 /**
  * Events that the hub sends to units whose code does not declare them yet. A unit that comes takes its own from here.
  */
-import type {
-  DirectTransfer,
-  PluginEnvelope,
-  ProgressInfo,
-  UploadOptions,
-} from "../../../modules/cmd/channelRecords.ts";
+import type { DirectTransfer, ProgressInfo, UploadOptions } from "../../../modules/cmd/channelRecords.ts";
+import type { PluginEnvelope } from "../../../modules/cmd/pluginMsg.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {

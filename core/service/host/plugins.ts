@@ -1,0 +1,58 @@
+import type { BrowserWindow } from "electron";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import type { PluginEnvelope } from "../../client/modules/cmd/pluginMsg.ts";
+import { getProfilePath } from "../Profile.ts";
+import type { PluginHost } from "../plugins/PluginHost.ts";
+import { messageOf } from "../quorlConsole.ts";
+import { jPackage } from "../records.ts";
+import type { SendToPage } from "./handlers.ts";
+import type { Shell } from "./program.ts";
+
+const stopGrace = 2000;
+
+/** The road to the plugin host. */
+export interface Plugins {
+  /** Takes an envelope of the window. */
+  receive(envelope: PluginEnvelope): Promise<void>;
+  stop(): Promise<void>;
+}
+
+/**
+ * The plugin host is loaded with the first thing that the window wants of it, which no start has to wait for. A damaged
+ * list of plugins costs the plugins alone: whoever asks for them is told.
+ */
+export function createPlugins({ dialog, utilityProcess }: Shell, window: BrowserWindow, send: SendToPage): Plugins {
+  const toRender = (envelope: PluginEnvelope): void => send(CMD.ec_plugin_msg, envelope);
+  let loaded: Promise<PluginHost> | undefined;
+  const load = async (): Promise<PluginHost> => {
+    const host = await import("../plugins/PluginHost.ts");
+    return new host.PluginHost({
+      profileRoot: getProfilePath(),
+      toRender,
+      hostVersion: `${jPackage.version}.${jPackage.buildNumber}`,
+      showOpenDialog: (options) => dialog.showOpenDialog(window, options),
+      processFactory: utilityProcess.fork,
+    });
+  };
+  const host = (): Promise<PluginHost> => {
+    loaded ??= load();
+    return loaded;
+  };
+
+  return {
+    async receive(envelope) {
+      try {
+        (await host()).onRenderMessage(envelope);
+      } catch (failure) {
+        // The next one tries again: somebody may have mended the file.
+        loaded = undefined;
+        const { pluginId = "", reqId } = envelope;
+        if (reqId === undefined) return;
+        toRender({ type: "ack", pluginId, src: "host", dst: "ui", reqId, payload: null, error: messageOf(failure) });
+      }
+    },
+    async stop() {
+      await (await loaded)?.shutdownAll(stopGrace);
+    },
+  };
+}

@@ -1,0 +1,77 @@
+import type { OpenDialogOptions } from "electron";
+import type { PluginEnvelope } from "../../client/modules/cmd/pluginMsg.ts";
+import { PluginActivator } from "./activation.ts";
+import { PluginAllowlist } from "./allowlist.ts";
+import { PluginDownload } from "./download.ts";
+import { canRun, type RunnablePlugin } from "./gate.ts";
+import { PluginHealthBook } from "./health.ts";
+import { PluginPackage } from "./package.ts";
+import { PluginPaths } from "./paths.ts";
+import type { ForkProcess } from "./process.ts";
+import { PluginProcesses } from "./processes.ts";
+import { recoverInstalls } from "./recovery.ts";
+import { PluginRegistry } from "./registry.ts";
+import { PluginRouting } from "./routing.ts";
+import { PluginStorage } from "./storage.ts";
+
+export interface PluginHostOptions {
+  /** The profile's folder. */
+  profileRoot: string;
+  /** Sends an envelope to the window. */
+  toRender(envelope: PluginEnvelope): void;
+  /** The client's version with its build number. */
+  hostVersion: string;
+  showOpenDialog(options: OpenDialogOptions): Promise<{ filePaths: string[] }>;
+  processFactory: ForkProcess;
+  /** After what time an idle process is stopped, and how often a process is asked for a sign of life. */
+  idleMs?: number;
+  watchMs?: number;
+}
+
+/**
+ * The centre of the plugin system: it owns the plugins' files and processes, and every message between the window and a
+ * plugin passes it. The parts below share it.
+ */
+export class PluginHost {
+  readonly options: PluginHostOptions;
+  readonly paths: PluginPaths;
+  readonly registry: PluginRegistry;
+  readonly allowlist: PluginAllowlist;
+  readonly storage: PluginStorage;
+  readonly packages: PluginPackage;
+  readonly health: PluginHealthBook;
+  readonly processes = new PluginProcesses(this);
+  readonly activator = new PluginActivator(this);
+  readonly downloads = new PluginDownload(this);
+  readonly routing = new PluginRouting(this);
+
+  /** Fails when the list of installed plugins is damaged. */
+  constructor(options: PluginHostOptions) {
+    this.options = options;
+    this.paths = new PluginPaths(options.profileRoot);
+    this.paths.ensureDirs();
+    this.registry = new PluginRegistry(this.paths.registry);
+    recoverInstalls(this.paths, this.registry);
+    this.allowlist = new PluginAllowlist(options.profileRoot);
+    this.storage = new PluginStorage(this.paths);
+    this.packages = new PluginPackage(this);
+    this.health = new PluginHealthBook((id, payload) => this.toWindow(id, "health", payload));
+  }
+
+  onRenderMessage = (envelope: unknown): void => this.routing.onRenderMessage(envelope);
+
+  shutdownAll = (graceMs: number): Promise<void> => this.processes.stopAll(graceMs);
+
+  /** Tells the window something about a plugin. */
+  toWindow(pluginId: string, type: string, payload: unknown): void {
+    this.options.toRender({ pluginId, src: "host", dst: "ui", type, payload });
+  }
+
+  /** What a plugin runs from; nothing when it may not run, which its health then tells. */
+  requireRunnable(id: string): RunnablePlugin | undefined {
+    const gate = canRun(this, id);
+    if (gate.ok) return gate;
+    this.health.set(id, gate);
+    return undefined;
+  }
+}

@@ -1,0 +1,105 @@
+import type { PluginActivation } from "../../client/modules/cmd/pluginRecords.ts";
+import { info, messageOf, warn } from "../quorlConsole.ts";
+import { CAP_CHAT_MESSAGES, canRun, hasCapability } from "./gate.ts";
+import { resolveTexts } from "./manifestTexts.ts";
+import type { PluginHost } from "./PluginHost.ts";
+import { stopGrace } from "./processes.ts";
+
+const languages: unknown[] = ["en", "ru", "uk"];
+
+/** Takes plugins into the window and out of it, and works the switches that decide it. */
+export class PluginActivator {
+  readonly #host: PluginHost;
+  /** Plugins on their way out: their processes still run, but may touch nothing more that the user sees. */
+  readonly #leaving = new Set<string>();
+  readonly #warned = new Set<string>();
+  #language = "en";
+
+  constructor(host: PluginHost) {
+    this.#host = host;
+  }
+
+  /** The user's, as the window has told it last. */
+  get language(): string {
+    return this.#language;
+  }
+
+  isLeaving = (id: string): boolean => this.#leaving.has(id);
+
+  /** Hands a plugin to the window, if it may run. */
+  activate(id: string, lang?: unknown): void {
+    const { paths, registry, health, processes } = this.#host;
+    const gate = this.#host.requireRunnable(id);
+    if (!gate) return;
+    const { manifest, meta } = gate;
+    health.setContract(id, manifest.diagnostics);
+    if (manifest.kind === "ui+bg" && !manifest.diagnostics && !this.#warned.has(id)) {
+      this.#warned.add(id);
+      warn(`[plugin:${id}] no diagnostics contract (kind=ui+bg)`);
+    }
+    this.#setLanguage(lang);
+    const messageStream = Boolean(meta.messageStream) && hasCapability(manifest, CAP_CHAT_MESSAGES);
+    if (meta.messageStream && !messageStream) registry.upsert(id, { messageStream });
+    const codePath = paths.pluginCode(id);
+    const texts = resolveTexts(manifest, codePath, this.#language);
+    this.#host.toWindow(id, "activate", { id, codePath, manifest: texts, messageStream } satisfies PluginActivation);
+    // The reasons of earlier failures have gone with them.
+    health.set(id, { state: processes.get(id) ? "running" : "active", reason: "", lastError: "" });
+    if (manifest.kind === "ui+bg" && meta.keepAlive) processes.ensure(id, gate);
+  }
+
+  async deactivate(id: string): Promise<void> {
+    const { registry, health, processes } = this.#host;
+    this.#leaving.add(id);
+    try {
+      this.#host.toWindow(id, "deactivate", { id });
+      await processes.stop(id, stopGrace);
+      if (registry.get(id)) health.set(id, { state: "inactive", bgAlive: false });
+    } finally {
+      this.#leaving.delete(id);
+    }
+  }
+
+  async setEnabled(id: string, enabled: boolean, lang: unknown): Promise<void> {
+    this.#requireInstalled(id);
+    info(`[plugin:${id}] enabled=${enabled}`);
+    if (!enabled) await this.deactivate(id);
+    this.#host.registry.upsert(id, { enabled });
+    this.#host.processes.forgive(id);
+    // Records "disabled" for one that was switched off.
+    this.activate(id, lang);
+  }
+
+  setKeepAlive(id: string, keepAlive: boolean): void {
+    const { registry, processes } = this.#host;
+    this.#requireInstalled(id);
+    info(`[plugin:${id}] keepAlive=${keepAlive}`);
+    registry.upsert(id, { keepAlive });
+    processes.touchIdle(id);
+    const gate = canRun(this.#host, id);
+    if (keepAlive && gate.ok && gate.manifest.kind === "ui+bg") processes.ensure(id, gate);
+  }
+
+  /** Activates every plugin that is switched on. One that fails doesn't stop the others. */
+  activateEnabled(lang: unknown): void {
+    const { registry, health } = this.#host;
+    this.#setLanguage(lang);
+    const enabled = registry.list().filter((entry) => entry.enabled);
+    info(`[plugins] activating ${enabled.length} enabled plugin(s)`);
+    for (const { id } of enabled) {
+      try {
+        this.activate(id);
+      } catch (failure) {
+        health.set(id, { state: "error", lastError: messageOf(failure) });
+      }
+    }
+  }
+
+  #setLanguage(lang: unknown): void {
+    if (languages.includes(lang)) this.#language = String(lang);
+  }
+
+  #requireInstalled(id: string): void {
+    if (!this.#host.registry.get(id)) throw new Error(`plugin is not installed: ${id}`);
+  }
+}

@@ -1,0 +1,57 @@
+import { createWriteStream } from "node:fs";
+import { mkdir } from "node:fs/promises";
+import path from "node:path";
+import { pipeline } from "node:stream/promises";
+import { type Entry, getFileNameLowLevel, openPromise, type ZipFile } from "yauzl";
+import { error } from "../quorlConsole.ts";
+import { hasParentSegment } from "./manifest.ts";
+
+const maxEntries = 20_000;
+const maxSize = 1_000_000_000;
+
+/** A ZIP file on the disk. */
+export class Archive {
+  readonly #file: ZipFile;
+
+  private constructor(file: ZipFile) {
+    this.#file = file;
+  }
+
+  /** Fails when the file can't be read or is no archive. */
+  static async open(file: string): Promise<Archive> {
+    return new Archive(await openPromise(file, { autoClose: false, decodeStrings: false }));
+  }
+
+  /**
+   * Unpacks everything into a new folder. Names and sizes are checked before anything is written; a file that grows past
+   * the size that the archive tells ends the unpacking.
+   */
+  async extract(folder: string): Promise<void> {
+    const entries: { entry: Entry; name: string }[] = [];
+    let size = 0;
+    for await (const entry of this.#file.eachEntry()) {
+      const { generalPurposeBitFlag, fileNameRaw, extraFields } = entry;
+      const name = getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, true);
+      if (leavesFolder(name)) {
+        error(`[plugins] zip-slip rejected: ${name}`);
+        throw new Error(`archive entry escapes target: ${name}`);
+      }
+      size += entry.uncompressedSize;
+      entries.push({ entry, name: name.replaceAll("\\", "/") });
+      if (size > maxSize || entries.length > maxEntries) throw new Error("the archive is too large for a plugin");
+    }
+    await mkdir(folder, { recursive: true });
+    for (const { entry, name } of entries) {
+      const target = path.join(folder, name);
+      await mkdir(name.endsWith("/") ? target : path.dirname(target), { recursive: true });
+      if (!name.endsWith("/")) await pipeline(await this.#file.openReadStreamPromise(entry), createWriteStream(target));
+    }
+  }
+
+  close(): void {
+    this.#file.close();
+  }
+}
+
+/** A drive's letter makes a path absolute on Windows. */
+const leavesFolder = (name: string): boolean => /^([/\\]|[a-z]:)/i.test(name) || hasParentSegment(name);

@@ -1,0 +1,118 @@
+import { createWriteStream } from "node:fs";
+import { rm } from "node:fs/promises";
+import http from "node:http";
+import https from "node:https";
+import { resolve } from "node:path";
+import { Transform } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import type { HostServedCalls, Unchecked } from "../../client/modules/cmd/pluginMsg.ts";
+import { ovPluginMsg } from "../../client/modules/cmd/pluginMsg.ts";
+import { info, messageOf, warn } from "../quorlConsole.ts";
+import { isInside } from "./manifest.ts";
+import type { PluginHost } from "./PluginHost.ts";
+
+const { downloadProgress, downloadDone, downloadError } = ovPluginMsg.svc;
+/** How often a download tells how far it is. */
+const progressTime = 100;
+
+/** Fetches files for plugins, each into the plugin's own folders. A download goes on when the plugin's process ends. */
+export class PluginDownload {
+  readonly #host: PluginHost;
+  readonly #running = new Map<string, AbortController>();
+
+  constructor(host: PluginHost) {
+    this.#host = host;
+  }
+
+  /** Answers at once; how the download goes on is told by messages. */
+  url(pluginId: string, request: Unchecked<HostServedCalls["download.url"]["payload"]>): { id: string } {
+    const id = String(request.id);
+    const url = String(request.url);
+    const file = this.#checkDestination(pluginId, request.dest);
+    info(`[plugin:${pluginId}] download start ${withoutSecrets(url)}`);
+    const key = taskKey(pluginId, id);
+    const task = new AbortController();
+    this.#running.set(key, task);
+    const tell = (type: string, payload: object): void => this.#tell(pluginId, type, { id, ...payload });
+    fetchFile(url, file, task.signal, (value) => tell(downloadProgress, { value }))
+      .then(
+        (status) => tell(downloadDone, { path: file, status }),
+        async (failure) => {
+          await rm(file, { force: true }).catch(() => {});
+          if (task.signal.aborted) return;
+          const error = messageOf(failure) || String(failure.code);
+          warn(`[plugin:${pluginId}] download error: ${error}`);
+          tell(downloadError, { error });
+        },
+      )
+      .finally(() => {
+        if (this.#running.get(key) === task) this.#running.delete(key);
+      });
+    return { id };
+  }
+
+  cancel(pluginId: string, id: unknown): void {
+    const key = taskKey(pluginId, String(id));
+    const task = this.#running.get(key);
+    if (!task) throw new Error("unknown download task");
+    this.#running.delete(key);
+    task.abort();
+    info(`[plugin:${pluginId}] download canceled`);
+  }
+
+  #checkDestination(id: string, dest: unknown): string {
+    if (typeof dest !== "string" || !dest.trim()) throw new Error("download destination is required");
+    const file = resolve(dest);
+    const folders = [this.#host.paths.pluginData(id), this.#host.storage.tempPath(id)];
+    if (folders.some((folder) => isInside(folder, file)) && !folders.includes(file)) return file;
+    warn(`[plugin:${id}] download dest escapes storage: ${file}`);
+    throw new Error("download destination is outside plugin storage");
+  }
+
+  #tell(pluginId: string, type: string, payload: object): void {
+    this.#host.processes.sendIfRunning(pluginId, { pluginId, src: "host", dst: "bg", type, payload });
+    this.#host.toWindow(pluginId, type, payload);
+  }
+}
+
+const taskKey = (pluginId: string, id: string): string => `${pluginId} ${id}`;
+
+interface Progress {
+  loaded: number;
+  /** 0 when the server doesn't tell. */
+  total: number;
+}
+
+/** Stores whatever the server answers, and gives the answer's status. Redirects are not followed. */
+async function fetchFile(
+  url: string,
+  file: string,
+  signal: AbortSignal,
+  onProgress: (progress: Progress) => void,
+): Promise<number> {
+  const response = await new Promise<http.IncomingMessage>((answer, fail) => {
+    const client = url.startsWith("https://") ? https : http;
+    client.get(url, { signal }, answer).on("error", fail);
+  });
+  const total = Number.parseInt(response.headers["content-length"] ?? "", 10) || 0;
+  let loaded = 0;
+  let told = 0;
+  const count = new Transform({
+    transform(chunk: Buffer, _encoding, done) {
+      loaded += chunk.length;
+      if (loaded === total || Date.now() - told > progressTime) {
+        told = Date.now();
+        onProgress({ loaded, total });
+      }
+      done(null, chunk);
+    },
+  });
+  await pipeline(response, count, createWriteStream(file), { signal });
+  return response.statusCode ?? 0;
+}
+
+/** For the log: an address may carry a login in its user, its password, its query or its fragment. */
+function withoutSecrets(url: string): string {
+  const { protocol, host, pathname } = URL.parse(url) ?? {};
+  return protocol ? `${protocol}//${host}${pathname}` : "<unparsable url>";
+}

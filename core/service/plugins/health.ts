@@ -1,0 +1,75 @@
+import type { PluginDiagnostics, PluginHealth } from "../../client/modules/cmd/pluginRecords.ts";
+import { info, logLevel, warn } from "../quorlConsole.ts";
+import { isObject } from "../text.ts";
+
+const unknownHealth: PluginHealth = { state: "inactive", reason: "", lastError: "", bgAlive: false, details: null };
+
+/** How each plugin does, since the start of the client. */
+export class PluginHealthBook {
+  readonly #records = new Map<string, PluginHealth>();
+  readonly #contracts = new Map<string, PluginDiagnostics | undefined>();
+  readonly #tell: (id: string, health: PluginHealth) => void;
+
+  /** `tell` gets every change. */
+  constructor(tell: (id: string, health: PluginHealth) => void) {
+    this.#tell = tell;
+  }
+
+  get = (id: string): PluginHealth | undefined => this.#records.get(id);
+
+  /** What the plugin's manifest promises to tell when it fails. */
+  setContract(id: string, diagnostics: PluginDiagnostics | undefined): void {
+    this.#contracts.set(id, diagnostics);
+  }
+
+  /** Changes what the patch names. It may come from the plugin itself, which can add members of its own. */
+  set(id: string, patch: object): PluginHealth {
+    const before = this.#records.get(id);
+    const { ok: _, manifest: __, meta: ___, ...news } = patch as Record<string, unknown>;
+    for (const text of ["state", "reason", "lastError"]) {
+      if (text in news && typeof news[text] !== "string") delete news[text];
+    }
+    const health: PluginHealth = { ...unknownHealth, ...before, ...news };
+    this.#records.set(id, health);
+    if (health.state === before?.state) {
+      info(`[plugin:${id}] health ${health.state} (repeat)`, logLevel.L_Extended);
+    } else {
+      const line = `[plugin:${id}] health ${before?.state ?? "∅"}→${health.state}${about(health)}`;
+      if (health.state === "error" || health.state === "blocked") warn(line);
+      else info(line);
+    }
+    this.#checkContract(id, health);
+    this.#tell(id, health);
+    return health;
+  }
+
+  forget(id: string): void {
+    this.#records.delete(id);
+    this.#contracts.delete(id);
+  }
+
+  #checkContract(id: string, { state, details }: PluginHealth): void {
+    const { level = "" } = this.#contracts.get(id) ?? {};
+    if (state !== "error" || !["info", "debug", "trace"].includes(level)) return;
+    const { missing, probes, hint } = detailsOf(details);
+    if (missing.length || probes || hint) return;
+    warn(`[plugin:${id}] diagnostics contract violated: level=${level} but health.details empty`);
+  }
+}
+
+function about({ reason, lastError, details }: PluginHealth): string {
+  const { missing, hint } = detailsOf(details);
+  return [
+    reason && ` (${reason})`,
+    lastError && ` ${lastError}`,
+    missing.length && ` missing=[${missing.join(", ")}]`,
+    hint && ` hint=${hint}`,
+  ]
+    .filter(Boolean)
+    .join("");
+}
+
+function detailsOf(details: unknown): { missing: unknown[]; probes: unknown; hint: unknown } {
+  const { missing, probes, hint } = isObject(details) ? details : {};
+  return { missing: Array.isArray(missing) ? missing : [], probes, hint };
+}

@@ -1,0 +1,27 @@
+import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+
+/** The content of a JSON file; nothing when there is no such file. Fails when it is damaged or can't be read. */
+export function readJson(path: string): unknown {
+  try {
+    return JSON.parse(readFileSync(path, "utf8"));
+  } catch (failure) {
+    if ((failure as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+    throw failure;
+  }
+}
+
+/** Replaces a JSON file as a whole: whatever ends the client meanwhile, the file holds the old or the new content. */
+export function replaceJson(path: string, content: unknown): void {
+  const part = `${path}.tmp`;
+  try {
+    writeFileSync(part, JSON.stringify(content, null, 2), { flush: true });
+    renameSync(part, path);
+  } catch (failure) {
+    try {
+      rmSync(part, { force: true });
+    } catch {
+      // The first failure tells more.
+    }
+    throw failure;
+  }
+}

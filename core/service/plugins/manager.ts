@@ -1,0 +1,70 @@
+import { type ManagerCalls, ovPluginMsg, type Unchecked } from "../../client/modules/cmd/pluginMsg.ts";
+import type { PluginHealth, PluginManagerRow } from "../../client/modules/cmd/pluginRecords.ts";
+import { info, messageOf } from "../quorlConsole.ts";
+import { collectDiagnostics } from "./diagnostics.ts";
+import { canRun } from "./gate.ts";
+import { managerRow } from "./managerRow.ts";
+import type { PluginHost } from "./PluginHost.ts";
+
+type Handlers = {
+  [Type in keyof ManagerCalls]: (
+    host: PluginHost,
+    payload: Unchecked<ManagerCalls[Type]["payload"]>,
+  ) => ManagerCalls[Type]["answer"] | Promise<ManagerCalls[Type]["answer"]>;
+};
+
+/** What the window's plugin manager can do. */
+export const managerCalls: Handlers = {
+  "manager.list": listPlugins,
+  "manager.pickAndInstall": pickAndInstall,
+  "manager.remove": async ({ packages, health }, { id }) => {
+    await packages.remove(String(id));
+    health.forget(String(id));
+  },
+  "manager.enable": async (host, { id, enabled, lang }) => {
+    await host.activator.setEnabled(String(id), Boolean(enabled), lang);
+    return managerRow(host, String(id));
+  },
+  "manager.keepAlive": (host, { id, keepAlive }) => {
+    host.activator.setKeepAlive(String(id), Boolean(keepAlive));
+    return managerRow(host, String(id));
+  },
+  "manager.check": (host, { id }) => checkHealth(host, String(id)),
+  "manager.activateEnabled": (host, { lang }) => {
+    host.activator.activateEnabled(lang);
+    return listPlugins(host);
+  },
+  "manager.collect": (host, { id }) => collectDiagnostics(host, String(id)),
+  "manager.reportHealth": ({ health }, { id, ...news }) => health.set(String(id), news),
+};
+
+function listPlugins(host: PluginHost): PluginManagerRow[] {
+  return host.registry.list().map(({ id }) => managerRow(host, id));
+}
+
+async function pickAndInstall(host: PluginHost): Promise<PluginManagerRow | null> {
+  const { filePaths } = await host.options.showOpenDialog({
+    properties: ["openFile"],
+    filters: [{ name: "Plugin package", extensions: ["zip"] }],
+  });
+  if (!filePaths[0]) return null;
+  const { id } = await host.packages.install(filePaths[0]);
+  host.processes.forgive(id);
+  if (host.registry.get(id)?.enabled) host.activator.activate(id);
+  return managerRow(host, id);
+}
+
+/** Asks the plugin how it does; it tells by a message of its own. The answer is its health when something is wrong. */
+async function checkHealth(host: PluginHost, id: string): Promise<PluginHealth | undefined> {
+  const { health, processes } = host;
+  info(`[plugin:${id}] manual health check`);
+  const gate = canRun(host, id);
+  if (!gate.ok) return health.set(id, gate);
+  processes.forgive(id);
+  try {
+    processes.send(id, { type: ovPluginMsg.std.healthCheck, payload: {} });
+  } catch (failure) {
+    return health.set(id, { state: "error", lastError: messageOf(failure) });
+  }
+  return (await processes.endIfSilent(id)) ? health.get(id) : undefined;
+}

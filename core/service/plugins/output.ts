@@ -1,0 +1,69 @@
+import type { Readable } from "node:stream";
+import { info, logLevel, warn } from "../quorlConsole.ts";
+
+const keptLines = 200;
+const longestLine = 65_536;
+/** Characters a second. A process that writes more has to wait; the host has other things to do than to read. */
+const readBudget = 1_000_000;
+/** Lines a minute, so that no plugin fills the disk. */
+const logBudget = 300;
+
+/** The last that a plugin's process wrote, on either stream, for whoever looks for a fault in it. */
+export class ProcessOutput {
+  /** What the process said last when something broke. */
+  lastComplaint = "";
+  readonly #lines: string[] = [];
+  readonly #id: string;
+  #logged = 0;
+  #minute = 0;
+
+  constructor(id: string, stdout: Readable | null, stderr: Readable | null) {
+    this.#id = id;
+    this.#follow(stdout, (line) => info(`[plugin:${id}] bg: ${line}`, logLevel.L_Extended));
+    this.#follow(stderr, (line) => {
+      // Node.js writes the place and its own version around the error.
+      if (/^\w*Error\b/.test(line) || !this.lastComplaint) this.lastComplaint = line;
+      this.#logWithinBudget(`[plugin:${id}] bg.err: ${line}`);
+    });
+  }
+
+  lines = (): string[] => [...this.#lines];
+
+  #follow(stream: Readable | null, log: (line: string) => void): void {
+    const keep = (line: string): void => {
+      if (!line) return;
+      this.#lines.push(line);
+      if (this.#lines.length > keptLines) this.#lines.shift();
+      log(line);
+    };
+    let pending = "";
+    let read = 0;
+    stream?.setEncoding("utf8").on("data", (text: string) => {
+      const lines = (pending + text).split(/\r?\n/);
+      pending = lines.pop() ?? "";
+      for (const line of lines) keep(line);
+      if (pending.length > longestLine) {
+        keep(pending.slice(0, longestLine));
+        pending = "";
+      }
+      if (read === 0)
+        setTimeout(() => {
+          read = 0;
+          stream.resume();
+        }, 1000).unref();
+      read += text.length;
+      if (read > readBudget) stream.pause();
+    });
+    stream?.on("end", () => keep(pending));
+    stream?.on("error", () => {});
+  }
+
+  #logWithinBudget(line: string): void {
+    const minute = Math.floor(Date.now() / 60_000);
+    if (minute !== this.#minute) this.#logged = 0;
+    this.#minute = minute;
+    this.#logged++;
+    if (this.#logged <= logBudget) warn(line);
+    if (this.#logged === logBudget) warn(`[plugin:${this.#id}] writes too much: the rest of this minute is left out`);
+  }
+}

@@ -1,0 +1,186 @@
+import { ovPluginMsg, type PluginEnvelope, windowServed } from "../../client/modules/cmd/pluginMsg.ts";
+import { info, logLevel, messageOf, warn } from "../quorlConsole.ts";
+import { isObject } from "../text.ts";
+import { CAP_CHAT_MESSAGES, canRun, hasCapability } from "./gate.ts";
+import { hostCalls } from "./hostCalls.ts";
+import { managerCalls } from "./manager.ts";
+import type { PluginHost } from "./PluginHost.ts";
+
+const { ack, contextChanged, health, lifecycle, messageRendered, messageStream } = ovPluginMsg.std;
+
+/** What only the host tells the window: these act on the plugins and requests that they name themselves. */
+const hostOnly = new Set<string>(["activate", "deactivate", messageStream, ack]);
+
+type Work = () => unknown;
+
+/**
+ * Decides what happens to each envelope. A process speaks only for its own plugin; what people write reaches only plugins
+ * with the capability to read it; nobody but the host switches plugins on and off.
+ */
+export class PluginRouting {
+  readonly #host: PluginHost;
+  /** The dialog that each plugin with a message stream was last told of. */
+  readonly #lastDialogs = new Map<string, string>();
+
+  constructor(host: PluginHost) {
+    this.#host = host;
+  }
+
+  /** Takes an envelope of the window. */
+  onRenderMessage(envelope: unknown): void {
+    if (!isEnvelope(envelope)) return;
+    const { pluginId = "", type, dst } = envelope;
+    if (type === messageRendered && !this.#mayRead(pluginId)) {
+      info(`[plugin:${pluginId}] message.rendered dropped`, logLevel.L_Extended);
+    } else if (dst === "bg") {
+      this.#deliver(pluginId, envelope);
+    } else {
+      void this.#answer(envelope, this.#workForWindow(pluginId, envelope), (answer) =>
+        this.#host.options.toRender({ pluginId, src: "host", dst: "ui", ...answer }),
+      );
+    }
+  }
+
+  /** Takes an envelope of a plugin's process. */
+  onBgMessage(ownerId: string, envelope: unknown): void {
+    const { processes, options } = this.#host;
+    if (!isEnvelope(envelope) || envelope.pluginId !== ownerId) {
+      warn(`[plugin:${ownerId}] bg envelope owner mismatch — killing`);
+      processes.get(ownerId)?.process.end("spoke in the name of another plugin");
+      return;
+    }
+    const { type, dst, payload } = envelope;
+    if (type === lifecycle) {
+      processes.setBusy(ownerId, isObject(payload) && payload.busy === true);
+      return;
+    }
+    if (type === health) processes.report(ownerId, payload);
+
+    if (dst === "ui" && hostOnly.has(type)) {
+      warn(`[plugin:${ownerId}] host-only envelope from bg dropped: ${type}`);
+    } else if (type === ack) {
+      // Each process has its own list of questions, so that none can answer for another.
+      const isAwaited = processes.get(ownerId)?.requests.settle(envelope);
+      if (!isAwaited) warn(`[plugin:${ownerId}] ack for foreign reqId ${envelope.reqId} — ignored`);
+    } else if (dst === "ui") {
+      options.toRender(envelope);
+    } else if (dst === "host") {
+      const work = this.#workForProcess(ownerId, envelope);
+      if (work) {
+        void this.#answer(envelope, work, (answer) =>
+          processes.sendIfRunning(ownerId, { pluginId: ownerId, src: "host", dst: "bg", ...answer }),
+        );
+      }
+    }
+  }
+
+  /** Switches the stream of drawn messages to a plugin; it stays so after a restart. */
+  setMessageStream(id: string, enabled: boolean): true {
+    this.#requireReader(id);
+    this.#host.registry.upsert(id, { messageStream: enabled });
+    if (!enabled) this.#lastDialogs.delete(id);
+    this.#host.toWindow(id, messageStream, { id, enabled });
+    return true;
+  }
+
+  #workForWindow(pluginId: string, envelope: PluginEnvelope): Work {
+    const { type, dst } = envelope;
+    const payload = membersOf(envelope);
+    if (dst === "host" && type === contextChanged) return () => this.#tellContext(payload);
+    if (dst === "host" && isNamed(managerCalls, type)) {
+      return () => managerCalls[type](this.#host, payload);
+    }
+    if (dst !== "host" || !isNamed(hostCalls, type)) return refusal("unsupported plugin message");
+    return this.#host.registry.get(pluginId)
+      ? () => hostCalls[type](this.#host, pluginId, payload)
+      : refusal("unknown plugin");
+  }
+
+  /** Nothing when the answer comes from somebody else, or nobody waits for one. */
+  #workForProcess(id: string, envelope: PluginEnvelope): Work | undefined {
+    const { type, reqId } = envelope;
+    if (isNamed(hostCalls, type)) return () => hostCalls[type](this.#host, id, membersOf(envelope));
+    if (!windowServed.has(type)) return reqId === undefined ? undefined : refusal(`unsupported BG envelope: ${type}`);
+    try {
+      if (type.startsWith("message.")) this.#requireReader(id);
+      this.#host.options.toRender(envelope);
+      return undefined;
+    } catch (failure) {
+      return refusal(messageOf(failure));
+    }
+  }
+
+  async #answer(
+    { reqId }: PluginEnvelope,
+    work: Work,
+    send: (answer: Omit<PluginEnvelope, "pluginId">) => void,
+  ): Promise<void> {
+    const answer = { type: ack, ...(reqId !== undefined && { reqId }) };
+    try {
+      send({ ...answer, payload: await work() });
+    } catch (failure) {
+      send({ ...answer, payload: null, error: messageOf(failure) });
+    }
+  }
+
+  /** An answer that comes too late for its process is lost; anything else that can't be delivered is a fault. */
+  #deliver(id: string, envelope: PluginEnvelope): void {
+    try {
+      this.#host.processes.send(id, envelope);
+    } catch (failure) {
+      if (envelope.type !== ack) this.#host.health.set(id, { state: "error", lastError: messageOf(failure) });
+    }
+  }
+
+  /** Tells the plugins that want to know which dialog is on the screen. */
+  #tellContext(payload: Record<string, unknown>): void {
+    const { registry, processes } = this.#host;
+    const dialog = typeof payload.dialogId === "string" ? payload.dialogId : "";
+    for (const { id, messageStream: hasStream } of registry.list()) {
+      const isNew = dialog !== "" && dialog !== this.#lastDialogs.get(id);
+      if (hasStream && dialog) this.#lastDialogs.set(id, dialog);
+      const envelope: PluginEnvelope = { pluginId: id, src: "host", dst: "bg", type: contextChanged, payload };
+      const running = processes.get(id);
+      const getsIt = running?.followsContext || (hasStream && (running || isNew) && this.#mayRead(id));
+      if (!getsIt) continue;
+      if (running) {
+        running.process.send(envelope);
+      } else {
+        info(`[plugin:${id}] context.changed wakes bg (message stream)`, logLevel.L_Extended);
+        this.#deliver(id, envelope);
+      }
+    }
+  }
+
+  #mayRead(id: string): boolean {
+    const gate = canRun(this.#host, id);
+    return (
+      gate.ok &&
+      Boolean(gate.meta.messageStream) &&
+      hasCapability(gate.manifest, CAP_CHAT_MESSAGES) &&
+      !this.#host.activator.isLeaving(id)
+    );
+  }
+
+  #requireReader(id: string): void {
+    const gate = canRun(this.#host, id);
+    if (!gate.ok || !hasCapability(gate.manifest, CAP_CHAT_MESSAGES)) {
+      throw new Error(`capability required: ${CAP_CHAT_MESSAGES}`);
+    }
+    if (this.#host.activator.isLeaving(id)) throw new Error("plugin is deactivating");
+  }
+}
+
+/** Anything else that arrives is nobody's message. */
+const isEnvelope = (value: unknown): value is PluginEnvelope => isObject(value) && typeof value.type === "string";
+
+const membersOf = ({ payload }: PluginEnvelope): Record<string, unknown> => (isObject(payload) ? payload : {});
+
+const isNamed = <Table extends object>(table: Table, name: string): name is string & keyof Table =>
+  Object.hasOwn(table, name);
+
+function refusal(complaint: string): Work {
+  return () => {
+    throw new Error(complaint);
+  };
+}

@@ -1,0 +1,97 @@
+// A plugin host with real processes and a window that only listens, for tests.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import AdmZip from "adm-zip";
+import type { PluginCalls, PluginEnvelope } from "../../core/client/modules/cmd/pluginMsg.ts";
+import { PluginRequests } from "../../core/client/modules/cmd/pluginRequests.ts";
+import { PluginHost, type PluginHostOptions } from "../../core/service/plugins/PluginHost.ts";
+import type { ForkProcess } from "../../core/service/plugins/process.ts";
+import { utilityProcess } from "../../shell/utilityProcess.ts";
+
+export interface TestHost {
+  host: PluginHost;
+  profile: string;
+  /** All that the window was told. */
+  told: PluginEnvelope[];
+  /** Asks as the window does. */
+  ask<T extends keyof PluginCalls>(type: T, payload: object, pluginId?: string): Promise<PluginCalls[T]["answer"]>;
+  /** Sends a message to a plugin's process, as one of its screens does. */
+  say(pluginId: string, type: string, payload?: unknown): void;
+  /** Waits for a message that the window gets. */
+  hears(pluginId: string, type: string): Promise<unknown>;
+  /** Packs the files, gives the package to the manager and switches the plugin on. */
+  install(files: Record<string, string>): Promise<string>;
+}
+
+export function profileFolder(t: TestContext): string {
+  const profile = mkdtempSync(join(tmpdir(), "orvane-plugins-"));
+  t.after(() => rmSync(profile, { recursive: true, force: true, maxRetries: 5 }));
+  return profile;
+}
+
+export function startPluginHost(t: TestContext, options: Partial<PluginHostOptions> = {}): TestHost {
+  const profile = options.profileRoot ?? profileFolder(t);
+  const told: PluginEnvelope[] = [];
+  const requests = new PluginRequests();
+  let asked = 0;
+  let chosen = "";
+  const host = new PluginHost({
+    profileRoot: profile,
+    hostVersion: "2026.11.15.1",
+    processFactory: utilityProcess.fork as unknown as ForkProcess,
+    showOpenDialog: async () => ({ filePaths: chosen ? [chosen] : [] }),
+    ...options,
+    toRender: (envelope) => void (requests.settle(structuredClone(envelope)) || told.push(envelope)),
+  });
+  t.after(() => host.shutdownAll(0));
+
+  const ask: TestHost["ask"] = (type, payload, pluginId = "") => {
+    const reqId = `test-${++asked}`;
+    const send = (): void => host.onRenderMessage({ pluginId, src: "ui", dst: "host", type, payload, reqId });
+    return requests.ask(reqId, send, `no answer to ${type}`, 30_000) as never;
+  };
+  return {
+    host,
+    profile,
+    told,
+    ask,
+    say: (pluginId, type, payload) => host.onRenderMessage({ pluginId, src: "ui", dst: "bg", type, payload }),
+    async hears(pluginId, type) {
+      const isIt = (envelope: PluginEnvelope): boolean => envelope.pluginId === pluginId && envelope.type === type;
+      for (let tries = 0; !told.some(isIt); tries++) {
+        if (tries > 4000) throw new Error(`The window never heard "${type}" of ${pluginId}`);
+        await wait(5);
+      }
+      return told.splice(told.findIndex(isIt), 1)[0]?.payload;
+    },
+    async install(files) {
+      chosen = packageOf(profile, files);
+      const row = await ask("manager.pickAndInstall", {});
+      if (!row?.enabled) await ask("manager.enable", { id: row?.id, enabled: true, lang: "en" });
+      return row?.id ?? "";
+    },
+  };
+}
+
+let packed = 0;
+
+/** Makes a package and gives its path. */
+export function packageOf(folder: string, files: Record<string, string>): string {
+  const archive = new AdmZip();
+  for (const [name, text] of Object.entries(files)) archive.addFile(name, Buffer.from(text));
+  const path = join(folder, `package-${++packed}.zip`);
+  archive.writeZip(path);
+  return path;
+}
+
+/** The files of a small plugin with a background part. */
+export const backgroundPlugin = (id: string, code: string, manifest: object = {}): Record<string, string> => ({
+  "manifest.json": JSON.stringify({
+    ...{ id, name: id, version: "1.0", hostApi: "2", kind: "ui+bg", entry: { background: "background.js" } },
+    ...manifest,
+  }),
+  "background.js": `exports.start = ({ host, send, lifecycle }) => { ${code} };`,
+});

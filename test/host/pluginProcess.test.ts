@@ -1,0 +1,74 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import { backgroundPlugin, startPluginHost, type TestHost } from "./pluginHost.ts";
+
+/** Waits until a plugin's process has ended, and gives what is then known of it. */
+async function endOf({ host }: TestHost, id: string) {
+  await host.processes.get(id)?.process.exited;
+  return host.health.get(id);
+}
+
+test("a plugin's process starts for the first message, answers, and ends when it is idle", async (t) => {
+  const client = startPluginHost(t, { idleMs: 1500 });
+  const id = await client.install(
+    backgroundPlugin("echo", `return { onMessage: ({ type, payload }) => send("heard", [type, payload]) }`),
+  );
+  assert.equal(client.host.processes.get(id), undefined);
+  const date = new Date(0);
+  client.say(id, "hello", { date });
+  assert.deepEqual(await client.hears(id, "heard"), ["hello", { date }]);
+  assert.equal(client.host.health.get(id)?.state, "running");
+  const { state, lastError } = (await endOf(client, id)) ?? {};
+  assert.deepEqual([state, lastError], ["inactive", ""]);
+});
+
+test("a process that has to stay, or says that it is busy, is not stopped as idle", async (t) => {
+  const client = startPluginHost(t, { idleMs: 100 });
+  const { host, say, hears } = client;
+  const id = await client.install(
+    backgroundPlugin("busy", `return { onMessage: ({ payload }) => { lifecycle(payload); send("set") } }`),
+  );
+  host.activator.setKeepAlive(id, true);
+  say(id, "state", { busy: true });
+  await hears(id, "set");
+  await wait(300);
+  host.activator.setKeepAlive(id, false);
+  await wait(300);
+  assert.ok(host.processes.get(id));
+  say(id, "state", {});
+  assert.equal((await endOf(client, id))?.state, "inactive");
+});
+
+test("a plugin that does harm is ended, and its health says why", async (t) => {
+  const cases: [harm: string, code: string, reason: RegExp][] = [
+    ["crash", `setTimeout(() => { throw new Error("no such printer") }, 50)`, /^ exit 1 Error: no such printer$/],
+    ["hang", `setTimeout(() => { for (;;); }, 50)`, /^does not answer exit 9 $/],
+    [
+      "torrent",
+      `setTimeout(() => { for (;;) send("spam"); }, 50)`,
+      /^ exit 1 Error: sent more than 5000 messages at once$/,
+    ],
+    [
+      "flood",
+      `const go = () => { for (let n = 0; n < 2000; n++) send("spam"); setImmediate(go) }; go()`,
+      /^sent more than 5000 messages within 5 seconds exit 9 $/,
+    ],
+    [
+      "impostor",
+      `process.parentPort.postMessage({ pluginId: "victim", src: "bg", dst: "host", type: "storage.get", reqId: "1" })`,
+      /^spoke in the name of another plugin exit 9 $/,
+    ],
+  ];
+  const client = startPluginHost(t, { watchMs: 200 });
+  await Promise.all(
+    cases.map(async ([harm, code, reason]) => {
+      const id = await client.install(backgroundPlugin(harm, code));
+      client.say(id, "start");
+      const health = (await endOf(client, id))!;
+      assert.equal(health.state, "error", harm);
+      assert.match(`${health.reason} ${health.lastError} ${health.lastOutput}`, reason, harm);
+    }),
+  );
+  assert.ok(client.told.length < 12_000, "the window is not flooded");
+});
