@@ -81,7 +81,7 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     // A name that was selected is to be copied.
     const selection = getSelection();
     const isSelected = selection?.isCollapsed === false && name.contains(selection.focusNode);
-    if (!dialog || isSelected || dialog.id === "UIN-0") return;
+    if (!dialog || isSelected || ovService.IM(uin) || dialog.id === "UIN-0") return;
     const shownName = name.textContent?.trim() ?? "";
     openPersonMenu({ uin, name: shownName, inDialog: !dialog.isConference }, name, {
       first: [{ label: text("message.mention"), icon: "at", run: () => insertName(shownName) }],

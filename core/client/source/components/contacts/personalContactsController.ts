@@ -7,6 +7,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ButtonsListWithContext } from "../../../modules/ovtools/widgets/buttonsListWithContext/index.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { openMenu } from "../../ui/overlays.ts";
+import { openPersonMenu } from "../main/personMenu.ts";
 import { type ContactList, contactsTool } from "./contactsTool.ts";
 
 declare module "../../../modules/ovtools/other/commands.ts" {
@@ -24,8 +25,10 @@ export function personalContactsController(root: RootScope): void {
     storageName: ovConst.storageOpts.PERSONALTREE,
     nobody: "contacts.noPersonal",
     request: (take) => root.SendCMDToServer([CMD.cs_get_contacts_list, ovConst.SessionID, take]),
-    openMenu(_node, place) {
-      if (canChange()) openMenu(editButtons().contextEntries(), place);
+    openMenu(node, place) {
+      const changes = canChange() ? editButtons().contextEntries() : [];
+      if (node.IsGroup) openMenu(changes, place);
+      else openPersonMenu({ uin: Number(node.UIN), name: node.DisplayName }, place, { last: changes });
     },
     footer: () => (canChange() ? html`<footer class="ov-contacts-foot">${editButtons().btnList()}</footer>` : nothing),
   });

@@ -9,14 +9,13 @@ import { type MenuEntry, type MenuPlace, openMenu } from "../../ui/overlays.ts";
 import { isWebVisitor } from "../../ui/person.ts";
 import { canOpenProfile } from "./userActions.ts";
 
-/** Opens the menu of another person. What belongs to the place where he is shown stands below or above the rest. */
+/** Opens the menu of a person. What belongs to the place where he is shown stands above or below the rest. */
 export function openPersonMenu(
   person: Person,
   place: MenuPlace,
   { first = [], last = [] }: { first?: MenuEntry[]; last?: MenuEntry[] } = {},
 ): void {
-  if (ovService.IM(person.uin)) return;
-  const common = menuEntries(personActions, person);
+  const common = ovService.IM(person.uin) ? [] : menuEntries(personActions, person);
   const [end, ...rest] = last;
   openMenu([...first, ...common, ...(end ? [{ ...end, apart: common.length > 0 }, ...rest] : [])], place);
 }
