@@ -77,10 +77,6 @@ test("a bundle goes out once, without what the server has, also when a question 
   ovDialogsList(root);
   outbox(root);
   await page.login(server, "ann");
-  root.$on("addChatMessage", (_event, [message]) => {
-    if (message.MsgType === CMD.msgType.BUNDLE_FILES)
-      root.$broadcast("bundleFiles.incoming", [JSON.parse(message.Msg), message]);
-  });
 
   const uploaded: string[] = [];
   const road: FileRoad = {
@@ -109,9 +105,9 @@ test("a bundle goes out once, without what the server has, also when a question 
   await Promise.all([send(files), send([chosen("a", "second"), chosen("b", "bundle")])]);
   assert.deepEqual(uploaded.sort(), ["a", "b", "new"]);
 
-  const messages = page.shown.filter(({ MsgType }) => MsgType === CMD.msgType.BUNDLE_FILES);
-  assert.equal(messages.length, 2);
-  const bundles = messages.map(({ Msg }) => readBundle(Msg));
+  const arrived = () => page.shown.filter(({ MsgType }) => MsgType === CMD.msgType.BUNDLE_FILES);
+  await page.until(() => arrived().length === 2);
+  const bundles = arrived().map(({ Msg }) => readBundle(Msg));
   const { Files, FailedFileCount } = bundles.find((bundle) => bundle?.Files?.length === 4) ?? {};
   assert.equal(FailedFileCount, 1);
   assert.deepEqual(
@@ -126,5 +122,6 @@ test("a bundle goes out once, without what the server has, also when a question 
 
   await assert.rejects(send([chosen("Top/broken", "broken")]), { message: text("bundle.nothingSent") });
   await assert.rejects(send(files, AbortSignal.abort()));
-  assert.equal(page.shown.filter(({ MsgType }) => MsgType === CMD.msgType.BUNDLE_FILES).length, 2);
+  await send([chosen("Top/last", "last")]);
+  await page.until(() => arrived().length === 3);
 });

@@ -30,7 +30,6 @@ export interface BundleProgress {
 /** The server's answer takes no longer; a question that was lost is asked again. */
 const usualPatience = 15_000;
 const questions = 4;
-const echoTime = 60_000;
 
 export class BundleSender {
   readonly #root: RootScope;
@@ -38,23 +37,18 @@ export class BundleSender {
   readonly #patience: number;
   /** Answers come in order, so one question is under way at a time. */
   #asking: Promise<unknown> = Promise.resolve();
-  /** Whose answer or message has not come yet, by bundle. */
+  /** Who waits for an answer, by bundle. */
   readonly #answers = new Map<string, (answer: Record<string, unknown>) => void>();
-  readonly #echoes = new Map<string, () => void>();
 
   constructor(root: RootScope, road: FileRoad, patience = usualPatience) {
     this.#root = root;
     this.#road = road;
     this.#patience = patience;
-    root.$on("bundleFiles.incoming", (_event, [bundle]) => {
-      const id = textOf((bundle as BundleRecord).BundleID);
-      this.#echoes.get(id)?.();
-    });
   }
 
   /**
-   * Resolves when the message stands in its dialog ("UIN-12", "UID-3"). Fails with a text for the user when nothing was
-   * sent. Files that could not be uploaded are listed in the message as missing.
+   * Sends it to a dialog ("UIN-12", "UID-3"). Fails with a text for the user when nothing was sent. Files that could not
+   * be uploaded are listed in the message as missing.
    */
   async send(
     collected: Collected,
@@ -67,9 +61,7 @@ export class BundleSender {
     await this.#hash(bundle, sources, onProgress, signal);
     const answer = await this.#check(bundle, dialog, signal);
     await this.#upload(bundle, sources, answer, onProgress, signal);
-    const arrived = this.#echo(bundle.BundleID, signal);
     this.#root.sendMessage(dialog, { Msg: JSON.stringify(bundle), MsgType: CMD.msgType.BUNDLE_FILES });
-    await arrived;
   }
 
   async #hash(
@@ -156,22 +148,6 @@ export class BundleSender {
           this.#answers.get(textOf(record.BundleID) || BundleID)?.(record);
         },
       ]);
-    });
-  }
-
-  /** The message counts as sent when the server has brought it back. */
-  #echo(bundleId: string, signal: AbortSignal): Promise<void> {
-    return new Promise((resolve, reject) => {
-      const end = (failure?: Error) => {
-        clearTimeout(timer);
-        this.#echoes.delete(bundleId);
-        if (failure) reject(failure);
-        else resolve();
-      };
-      const timer = setTimeout(() => end(new Error(text("bundle.unconfirmed"))), echoTime);
-      // Too late to take it back: it is on its way.
-      signal.addEventListener("abort", () => end());
-      this.#echoes.set(bundleId, end);
     });
   }
 }

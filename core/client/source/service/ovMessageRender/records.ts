@@ -77,8 +77,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     playSound(sound: Sound): void;
     /** The record of a call that has ended. */
     mediaCallMessage(message: ChatMessageRecord): void;
-    /** A bundle of files has arrived in a dialog, the own ones included. */
-    "bundleFiles.incoming"(bundle: object, message: ChatMessageRecord): void;
     "pluginClient.messageRendered"(message: RenderedMessage): void;
   }
 }

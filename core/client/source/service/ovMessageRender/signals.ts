@@ -2,12 +2,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import {
-  readBundle,
-  readConfCreated,
-  readConfTurnOut,
-  readRedirect,
-} from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
+import { readConfCreated, readConfTurnOut, readRedirect } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import {
   authorOf,
   type ChatMessageRecord,
@@ -60,15 +55,8 @@ const followRedirect: Signal = (root, message) => {
   root.$broadcast("OpenPrivate", [redirect.UINTo]);
 };
 
-const bundle: Signal = (root, message) => {
-  const { Files, Folders } = readBundle(message.Msg) ?? {};
-  if (!Files || Folders === null) return;
-  root.$broadcast("bundleFiles.incoming", [ovService.StringToObj(message.Msg) as object, message]);
-};
-
 /** What other units have to do with messages that are drawn too. */
 export const effects: Partial<Record<MessageType, Signal>> = {
   [types.PRIVATE_REDIRECT]: followRedirect,
   [types.MEDIA_CALL]: (root, message) => void root.$broadcast("mediaCallMessage", [message]),
-  [types.BUNDLE_FILES]: bundle,
 };
