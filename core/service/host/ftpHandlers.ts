@@ -39,8 +39,12 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
     [CMD.ce_ftp_list]: ([path]) => connected().fileList(path).catch(refuse),
 
     [CMD.ce_ftp_download]: async ([path, name, size]) => {
-      const ftp = connected();
       const rayID = RandomHash(10);
+      const ftp = connection;
+      if (!ftp?.checkLogin()) {
+        send(CMD.ec_file_download_aborted, rayID);
+        throw new HostRefusal(eFtpNotConnected);
+      }
       const [fileName, total] = [plainName(name), Number(size)];
       const ending = extname(fileName).slice(1);
       const { filePath } = await shell.dialog.showSaveDialog(window, {

@@ -121,6 +121,7 @@ export const tools: { [T in ToolName]: ToolRow<T> } = {
     title: 567,
     rights: [RS.QFTPPublic, RS.QFTPPersonal],
     pinnable: true,
+    load: () => import("./ftpFiles/index.ts"),
   },
   ReceiveFiles: { button: { icon: "exchange", label: 588 }, pinnable: true },
 };

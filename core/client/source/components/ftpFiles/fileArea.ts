@@ -1,0 +1,123 @@
+import type { FtpEntry } from "../../../modules/cmd/channelRecords.ts";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import type { AnswerCallback, CommandArgument } from "../../../modules/ovtools/other/commands.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { text } from "../../ui/texts.ts";
+
+export type Place = "public" | "private";
+
+const answerTime = 10_000;
+
+/** One folder of the server's file area at a time. Every visit takes a new token of the server. */
+export class FileArea {
+  place: Place | undefined;
+  /** The folder on view, from the top of the place. */
+  path = "/";
+  entries: readonly FtpEntry[] = [];
+  isBusy = false;
+  /** Why there is nothing to see. */
+  problem = "";
+  readonly #root: RootScope;
+  readonly #changed: () => void;
+  #isInside = false;
+  /** The last thing that the user wanted: the answer to an earlier one is no news. */
+  #wish = 0;
+
+  constructor(root: RootScope, changed: () => void) {
+    this.#root = root;
+    this.#changed = changed;
+  }
+
+  /** Shows the top of a place, or the choice of places. */
+  enter(place: Place | undefined): void {
+    if (place !== this.place) this.leave();
+    this.place = place;
+    this.open("/");
+  }
+
+  open(path: string): void {
+    this.path = path;
+    this.entries = [];
+    void this.refresh();
+  }
+
+  /** Shows what is in the folder now. */
+  async refresh(): Promise<void> {
+    const wish = ++this.#wish;
+    const { place } = this;
+    this.problem = "";
+    this.isBusy = place !== undefined;
+    this.#changed();
+    if (!place) return;
+    let entries: readonly FtpEntry[] = [];
+    let problem = "";
+    try {
+      entries = (await this.#list(place)).toSorted(inOrder);
+    } catch (failure) {
+      problem = failure instanceof Error ? failure.message : text("area.failed");
+    }
+    if (wish !== this.#wish) return;
+    Object.assign(this, { entries, problem, isBusy: false });
+    this.#changed();
+  }
+
+  /** The next look begins with a new visit. */
+  leave(): void {
+    this.#wish++;
+    this.isBusy = false;
+    if (this.#isInside) tellHost(CMD.ce_ftp_quit);
+    this.#isInside = false;
+  }
+
+  /** Opens a place in the system's file manager, which gets the token that nobody here waits for. */
+  showOutside(place: Place): void {
+    this.#root.SendCMDToServer(tokenRequest(place));
+  }
+
+  async #list(place: Place): Promise<readonly FtpEntry[]> {
+    const { path } = this;
+    if (this.#isInside) {
+      try {
+        return await askHost(CMD.ce_ftp_list, path);
+      } catch (failure) {
+        // Servers drop visitors who say nothing for long.
+        if ((failure as { code?: number }).code !== CMD.errHost.eFtpNotConnected) throw failure;
+      }
+    }
+    const { Where, Token } = await this.#token(place);
+    await askHost(CMD.ce_ftp_login, Where, Token);
+    this.#isInside = true;
+    return askHost(CMD.ce_ftp_list, path);
+  }
+
+  #token(place: Place): Promise<{ Where: string; Token: string }> {
+    return new Promise((resolve, reject) => {
+      const take: AnswerCallback<{ Where: string; Token: string }> = (token) => {
+        clearTimeout(timer);
+        resolve(token);
+      };
+      const timer = setTimeout(() => {
+        take.cancelled = true;
+        reject(new Error(text("area.noAnswer")));
+      }, answerTime);
+      Object.assign(take, { tokenWhere: placeName(place), tokenType: ovConst.tokenTypes.ONETIME });
+      this.#root.SendCMDToServer([...tokenRequest(place), take]);
+    });
+  }
+}
+
+const placeName = (place: Place): string =>
+  `ftp_${place === "public" ? "public" : "personal"}_token_${ovConst.UserInfo.UIN}`;
+
+function tokenRequest(place: Place): [typeof CMD.cs_create_token, ...CommandArgument[]] {
+  const expired = ovService.tokenExpireUTC(ovConst.serviceTokenLifeDays);
+  return [CMD.cs_create_token, ovConst.SessionID, placeName(place), "", ovConst.tokenTypes.ONETIME, expired, false];
+}
+
+export const isFolder = ({ type }: FtpEntry): boolean => Number(type) !== 0;
+
+const inOrder = (a: FtpEntry, b: FtpEntry): number =>
+  Number(isFolder(b)) - Number(isFolder(a)) || a.name.localeCompare(b.name);

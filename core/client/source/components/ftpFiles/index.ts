@@ -1,0 +1,154 @@
+import "@vaadin/button";
+import { html, nothing, render, type TemplateResult } from "lit";
+import type { FtpEntry } from "../../../modules/cmd/channelRecords.ts";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { View } from "../../service/views.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
+import { LongList } from "../../ui/longList.ts";
+import { type Content, emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
+import { AreaDownload } from "./areaDownload.ts";
+import { FileArea, isFolder, type Place } from "./fileArea.ts";
+
+const { RS } = CMD;
+
+const places: { place: Place; right: number; icon: string; label: TextKey }[] = [
+  { place: "public", right: RS.QFTPPublic, icon: "users", label: "area.everybody" },
+  { place: "private", right: RS.QFTPPersonal, icon: "user", label: "area.own" },
+];
+
+/** As in ftpFiles.css. */
+const rowHeight = 34;
+
+/** The files that lie on the server for everybody, and the user's own ones. */
+export function createView(root: RootScope): View<"CommonFiles"> {
+  let element: HTMLElement | undefined;
+  let wanted = "";
+  const draw = drawSoon(() => element && render(panel(), element));
+  const area = new FileArea(root, draw);
+  const download = new AreaDownload(root, draw, () => {
+    // Nobody looks any more, and nothing is under way.
+    if (!element) area.leave();
+  });
+  /** Where the keys stand. */
+  let active = 0;
+  const list = new LongList<FtpEntry>(rowHeight, entryRow, ({ name }) => name);
+  const rows = list.element;
+  rows.id = "areaFiles";
+  rows.classList.add("ov-area-rows");
+  rows.role = "listbox";
+  rows.addEventListener("keydown", press);
+  const field = ovService.FilterFiled({
+    filter: (found) => {
+      wanted = found;
+      draw();
+    },
+  });
+
+  const pathOf = ({ name }: FtpEntry) => (area.path === "/" ? `/${name}` : `${area.path}/${name}`);
+
+  function open(entry: FtpEntry): void {
+    if (isFolder(entry)) go(() => area.open(pathOf(entry)));
+    else download.start(pathOf(entry), entry);
+  }
+
+  /** The connection is busy while a file comes over it. */
+  function go(step: () => void): void {
+    if (download.isRunning) return;
+    field.clearFilter();
+    active = 0;
+    step();
+  }
+
+  function press(event: KeyboardEvent): void {
+    if (event.ctrlKey || event.altKey || event.metaKey) return;
+    const next = list.step(event.key, active);
+    const entry = list.items[active];
+    if (next !== undefined) {
+      active = next;
+      list.reveal(active);
+    } else if (event.key === "Enter" && entry) open(entry);
+    else if (event.key === "Backspace") back();
+    else return;
+    event.preventDefault();
+  }
+
+  function back(): void {
+    const { path } = area;
+    go(() => (path === "/" ? area.enter(undefined) : area.open(path.slice(0, path.lastIndexOf("/")) || "/")));
+  }
+
+  function panel(): TemplateResult {
+    return html`<div class="ov-panel">
+      ${area.place ? html`${field.element}${head(area.place)}${content()}` : choice()}${download.strip()}
+    </div>`;
+  }
+
+  function choice(): Content {
+    const allowed = places.filter(({ right }) => ovService.checkRights(right));
+    return html`<div class="ov-area-places">
+      ${allowed.map(
+        (row) => html`<div class="ov-area-place">
+          <button type="button" class="ov-area-row" @click=${() => go(() => area.enter(row.place))}>
+            ${icon(row.icon)}<span class="ov-cut">${text(row.label)}</span>
+          </button>
+          ${toolButton({ icon: "external-link", label: ovService.Lang(705), run: () => area.showOutside(row.place) })}
+        </div>`,
+      )}
+    </div>`;
+  }
+
+  function head(place: Place): Content {
+    const label = text(places.find((row) => row.place === place)?.label ?? "area.everybody");
+    return html`<div class="ov-area-head">
+      ${toolButton({ icon: "arrow-left", label: ovService.Lang(63), run: back })}
+      <span class="ov-cut" title=${area.path}>${area.path === "/" ? label : area.path.slice(area.path.lastIndexOf("/") + 1)}</span>
+    </div>`;
+  }
+
+  function content(): Content {
+    if (area.isBusy) return html`<div class="ov-area-busy" role="progressbar"></div>`;
+    if (area.problem) {
+      return emptyState(
+        "chain-broken",
+        area.problem,
+        html`<vaadin-button @click=${() => area.refresh()}>${text("area.retry")}</vaadin-button>`,
+      );
+    }
+    const found = area.entries.filter(({ name }) => name.toLowerCase().includes(wanted));
+    if (!found.length) return emptyState("folder-open-o", text(wanted ? "area.notFound" : "area.empty"));
+    active = Math.min(active, found.length - 1);
+    list.items = found;
+    rows.ariaDisabled = `${download.isRunning}`;
+    return html`${rows}`;
+  }
+
+  function entryRow(entry: FtpEntry, index: number): TemplateResult {
+    const size = isFolder(entry) ? "" : ovService.formatFileSize(entry.size);
+    return html`<div
+      class="ov-area-row"
+      role="option"
+      id="areaFile${index}"
+      ?data-active=${index === active}
+      title=${size ? `${entry.name}, ${size}` : entry.name}
+      @click=${() => open(entry)}
+    >
+      ${icon(isFolder(entry) ? "folder" : "file-o")}<span class="ov-cut">${entry.name}</span>
+      ${size ? html`<small>${size}</small>${icon("download")}` : nothing}
+    </div>`;
+  }
+
+  return {
+    show(place) {
+      element = place;
+      draw();
+      if (!download.isRunning) void area.refresh();
+    },
+    hide() {
+      element = undefined;
+      if (!download.isRunning) area.leave();
+    },
+  };
+}
