@@ -23,6 +23,7 @@ import { OvCmdParser } from "./service/ovCmdParser/index.ts";
 import { ovDialogsList } from "./service/ovDialogsList/index.ts";
 import { OvMessageRender } from "./service/ovMessageRender/index.ts";
 import { ovUsersSmallInfo } from "./service/ovUsersSmallInfo/index.ts";
+import { ovPluginClient } from "./service/plugins/index.ts";
 
 export function startUnits(): void {
   const root = ovComponents.root;
@@ -45,5 +46,6 @@ export function startUnits(): void {
   commonContactsController(root);
   personalContactsController(root);
   welcomeController(root);
+  ovPluginClient(root, renderer);
   registerLateViews(root);
 }

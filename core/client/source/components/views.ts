@@ -90,7 +90,11 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
   },
   Settings: { button: { in: "menu", icon: "cog", label: 15 }, rights: [RS.QAllowOptionsChange], over: true },
   Terminal: { button: { in: "menu", icon: "terminal", label: "Terminal" }, over: true },
-  PluginManager: { button: { in: "menu", icon: "plug", label: 1083 }, over: true },
+  PluginManager: {
+    button: { in: "menu", icon: "plug", label: 1083 },
+    over: true,
+    load: () => import("./pluginManager/index.ts"),
+  },
   HistoryBroadcast: {},
 
   Admin: { button: { in: "dialogs", icon: "gear", label: "Admin" }, rights: [RS.QWEBAllowAdmin] },

@@ -42,6 +42,12 @@ export const inputButtons = actionsFor<OpenDialog>()("left", "right");
 /** What can be sent other than a written text: the menu of the paper clip. */
 export const attachActions = actionsFor<OpenDialog>()("attach", "plugins");
 
+/** Buttons at the window's edge, below those of the tools. */
+export const toolbarActions = actionsFor<undefined>()("plugins");
+
+/** In the main menu, below its own entries. */
+export const menuActions = actionsFor<undefined>()("plugins");
+
 /** A part of the conversation that comes and goes: the progress of files, a call, the field of a search, a map. */
 export interface Strip extends Contribution<OpenDialog, "above" | "below" | "over"> {
   draw(dialog: OpenDialog): Content;

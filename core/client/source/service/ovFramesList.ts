@@ -112,6 +112,10 @@ export class OvFramesList {
     return this.#frames.get(id) ?? (noCreate ? undefined : this.create(id));
   }
 
+  all(): MessageFrame[] {
+    return [...this.#frames.values()];
+  }
+
   create(id: string): MessageFrame {
     const frame = new MessageFrame(id);
     const { element } = frame;

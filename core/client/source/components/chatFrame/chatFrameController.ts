@@ -17,6 +17,7 @@ import { messageKeys } from "./messageKeys.ts";
 import { messageMenu } from "./messageMenu.ts";
 import { messagesArea } from "./messagesArea.ts";
 import { type Conversation, currentDialog, type OpenDialog, runningMedia } from "./openDialog.ts";
+import { letPluginsWrite } from "./pluginAccess.ts";
 import { conversationStrips } from "./strips.ts";
 import { typing } from "./typing.ts";
 import { drawPane } from "./view.ts";
@@ -144,6 +145,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   addMessageActions(conversation, writing.quotes);
   addDialogActions(root);
   addAttachMenu();
+  letPluginsWrite(conversation);
   const menu = messageMenu(conversation);
   listenToClicks(conversation, messages.output, menu);
   registerHotKeys(conversation, {

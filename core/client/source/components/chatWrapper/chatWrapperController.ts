@@ -2,6 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { toolbarActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { askDelayedCommands } from "./delayedCommands.ts";
@@ -128,6 +129,7 @@ export function chatWrapperController(root: RootScope): void {
     ovConst.UserInfo.DisplayName = name;
     draw();
   });
+  toolbarActions.addEventListener("change", draw);
   // It names the user's presence.
   root.$on("setClientTitle", draw);
 

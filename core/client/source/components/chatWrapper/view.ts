@@ -1,7 +1,9 @@
 import { html, render, type TemplateResult } from "lit";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { toolbarActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ToolName, WindowName } from "../../service/views.ts";
+import { actionButtons } from "../../ui/actionButtons.ts";
 import { panelHead, toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { text } from "../../ui/texts.ts";
@@ -33,6 +35,7 @@ const byId = (id: string) => () => document.getElementById(id);
 
 export function drawWrapper(host: HTMLElement, state: WrapperState, actions: WrapperActions): void {
   const { offered, shown, isNarrow, windows } = state.right;
+  const added = actionButtons(toolbarActions, "plugins", undefined);
   render(
     html`<aside id="leftSide" style="width: ${state.leftWidth}px" ?hidden=${!state.leftShown}>
         ${state.left.head()}
@@ -60,7 +63,7 @@ export function drawWrapper(host: HTMLElement, state: WrapperState, actions: Wra
         ${shown ? toolHead(shown, state, actions) : ""}
         <div id=${right} class="ov-views"></div>
       </aside>
-      <nav id="rightToolbarChatWrapper" ?hidden=${!offered.length && !windows.length}>
+      <nav id="rightToolbarChatWrapper" ?hidden=${!offered.length && !windows.length && !added.length}>
         ${offered.map((tool) =>
           toolButton({
             id: `btn_${tool}`,
@@ -78,6 +81,7 @@ export function drawWrapper(host: HTMLElement, state: WrapperState, actions: Wra
             run: () => actions.openWindow(name),
           }),
         )}
+        ${added}
       </nav>`,
     host,
   );

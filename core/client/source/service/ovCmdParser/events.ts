@@ -2,7 +2,6 @@
  * Events that the hub sends to units whose code does not declare them yet. A unit that comes takes its own from here.
  */
 import type { DirectTransfer, ProgressInfo, UploadOptions } from "../../../modules/cmd/channelRecords.ts";
-import type { PluginEnvelope } from "../../../modules/cmd/pluginMsg.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -72,7 +71,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     DownloadClientUpdate(server: { PortNode?: number | string; HTTPS?: boolean }): void;
     updateChecked(update: { requestID: number | string; available: boolean; version: string }): void;
     updateDownloaded(update: { ok: boolean }): void;
-    "pluginClient.envelope"(envelope: PluginEnvelope): void;
     LogsChunk(chunk: unknown): void;
   }
 }

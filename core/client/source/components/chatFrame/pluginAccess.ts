@@ -1,0 +1,19 @@
+import type { Conversation } from "./openDialog.ts";
+
+/** Lets plugins add to the message that is being written. */
+export function letPluginsWrite(conversation: Conversation): void {
+  const { root, input } = conversation;
+  root.$on("pluginComposerState", () => conversation.isVisible);
+  root.$on("pluginComposerInsert", (_event, [text, { dialogId, byUser }]) => {
+    if (dialogId && dialogId !== conversation.dialog?.id) return "dialog is not active";
+    if (!conversation.isVisible) return "composer is not available";
+    const end = input.value.length;
+    const isAtEnd = input.selectionStart === end;
+    input.setRangeText(text, end, end, isAtEnd ? "end" : "preserve");
+    // As if it had been typed: it is kept with the draft.
+    input.dispatchEvent(new Event("input"));
+    const isWritingElsewhere = document.activeElement?.matches("input, textarea") && document.activeElement !== input;
+    if (byUser || !isWritingElsewhere) conversation.focus();
+    return undefined;
+  });
+}

@@ -1,0 +1,93 @@
+import "@vaadin/button";
+import "@vaadin/checkbox";
+import { html, nothing, type TemplateResult } from "lit";
+import { live } from "lit/directives/live.js";
+import type { PluginManagerRow } from "../../../modules/cmd/pluginRecords.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { icon } from "../../ui/pieces.ts";
+
+export interface CardActions {
+  enable(row: PluginManagerRow, enabled: boolean): void;
+  keepAlive(row: PluginManagerRow, keepAlive: boolean): void;
+  settings(row: PluginManagerRow): void;
+  check(row: PluginManagerRow): void;
+  diagnose(row: PluginManagerRow): void;
+  remove(row: PluginManagerRow): void;
+}
+
+const stateTexts: Record<string, number | undefined> = {
+  blocked: 1089,
+  running: 1097,
+  active: 1098,
+  inactive: 1099,
+  disabled: 1100,
+  error: 1101,
+  unknown: 1102,
+};
+const problemStates = ["blocked", "error"];
+
+/** A plugin of the list: what it is, how it does, and what can be done with it. */
+export function pluginCardView(row: PluginManagerRow, isBusy: boolean, actions: CardActions): TemplateResult {
+  const { id, name, version, kind, iconDataUri, capabilities, enabled, keepAlive, hasSettings } = row;
+  const readsMessages = html`<span class="ov-plugin-badge reader">${icon("eye")} ${ovService.Lang(1144)}</span>`;
+  const toggle = (label: number, isOn: boolean, change: (isOn: boolean) => void) => html`<vaadin-checkbox
+    .label=${ovService.Lang(label)}
+    .checked=${live(isOn)}
+    .disabled=${isBusy}
+    @change=${(event: Event) => change((event.target as HTMLInputElement).checked)}
+  ></vaadin-checkbox>`;
+  const button = (label: number, run: () => void, isDisabled = false) => html`<vaadin-button
+    theme="small"
+    ?disabled=${isBusy || isDisabled}
+    @click=${run}
+  >
+    ${ovService.Lang(label)}
+  </vaadin-button>`;
+
+  return html`<article class="ov-plugin" id="plugin-${id}" aria-busy=${isBusy}>
+    <span class="ov-plugin-icon">${iconDataUri ? html`<img src=${iconDataUri} alt="" />` : icon("plug")}</span>
+    <header class="ov-plugin-head">
+      <b class="ov-cut" title=${name}>${name}</b>
+      <span class="ov-plugin-version">${[version, kind].filter(Boolean).join(" · ")}</span>
+      ${stateBadge(row)} ${capabilities.includes("chatMessages") ? readsMessages : nothing}
+    </header>
+    ${problemLine(row)}
+    <footer class="ov-plugin-foot">
+      ${toggle(1086, enabled, (isOn) => actions.enable(row, isOn))}
+      ${toggle(1087, keepAlive, (isOn) => actions.keepAlive(row, isOn))}
+      <span class="ov-space"></span>
+      ${button(15, () => actions.settings(row), !hasSettings)} ${button(1088, () => actions.check(row))}
+      ${button(1103, () => actions.diagnose(row))} ${button(1085, () => actions.remove(row))}
+    </footer>
+  </article>`;
+}
+
+function stateBadge({ health }: PluginManagerRow): TemplateResult {
+  const { state = "" } = health;
+  const known = stateTexts[state];
+  const isProblem = problemStates.includes(state);
+  return html`<span class="ov-plugin-badge ${known ? state : "unknown"}" title=${isProblem ? "" : reasonOf(health)}>
+    ${known ? ovService.Lang(known) : state}
+  </span>`;
+}
+
+/** What is wrong, and what to do about it. */
+function problemLine({ health }: PluginManagerRow): TemplateResult | typeof nothing {
+  if (!problemStates.includes(health.state)) return nothing;
+  const { details, lastOutput } = health as {
+    details?: { missing?: unknown; hint?: unknown } | null;
+    lastOutput?: string;
+  };
+  const missing = Array.isArray(details?.missing) ? details.missing : [];
+  const parts = [
+    reasonOf(health),
+    missing.length ? `${ovService.Lang(1105)}: ${missing.join(", ")}` : "",
+    // What a process said when it broke, unless the plugin itself knows better.
+    String(details?.hint || lastOutput || ""),
+  ].filter(Boolean);
+  return parts.length ? html`<p class="ov-plugin-problem" title=${parts.join("\n")}>${parts.join(" · ")}</p>` : nothing;
+}
+
+function reasonOf(health: PluginManagerRow["health"]): string {
+  return health.reason || ("lastError" in health ? health.lastError : "");
+}

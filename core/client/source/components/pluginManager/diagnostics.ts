@@ -1,0 +1,20 @@
+import { html } from "lit";
+import type { PluginDiagnosticsReport } from "../../../modules/cmd/pluginRecords.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { PageWindow } from "../../ui/pageWindow.ts";
+import { icon, toolButton } from "../../ui/pieces.ts";
+
+/** Shows all that is known of a plugin's state, to be copied for whoever looks for the fault. */
+export function showDiagnostics(report: PluginDiagnosticsReport): void {
+  const json = JSON.stringify(report, null, 2);
+  document.getElementById("pluginDiagWindow")?.remove();
+  const window = new PageWindow({ id: "pluginDiagWindow", width: 640, leave: () => window.close() });
+  window.draw({
+    title: `${ovService.Lang(1103)}: ${report.id}`,
+    tools: toolButton({ icon: "times", label: ovService.Lang(12), run: () => window.close() }),
+    body: html`<textarea class="ov-plugin-report" readonly aria-label=${ovService.Lang(1103)}>${json}</textarea>`,
+    buttons: html`<vaadin-button theme="primary" @click=${() => void ovService.copyTextToClipboard(json)}>
+      ${icon("files-o")} ${ovService.Lang(1104)}
+    </vaadin-button>`,
+  });
+}

@@ -1,0 +1,121 @@
+import { ovPluginMsg, type PluginEnvelope } from "../../../modules/cmd/pluginMsg.ts";
+import type { DialogContext, PluginActivation } from "../../../modules/cmd/pluginRecords.ts";
+import type { Hearers } from "../../../modules/ovtools/other/late.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovConst } from "../ovConst.ts";
+import type { OvMessageRender } from "../ovMessageRender/index.ts";
+import { ActivePlugin } from "./activePlugin.ts";
+import { Attention } from "./attention.ts";
+import { PluginContributions } from "./contributions.ts";
+import { PluginDownloads } from "./downloads.ts";
+import type { pluginNews } from "./index.ts";
+import { askPluginHost, debug, settleRequest, tellPluginHost } from "./line.ts";
+import { clearNotes } from "./messageNotes.ts";
+import { MessageStream } from "./messageStream.ts";
+import { PluginPanels } from "./panels.ts";
+import { windowCalls } from "./windowCalls.ts";
+
+const { ack, contextChanged, health, messageStream } = ovPluginMsg.std;
+
+/** The window's end of the plugin system. */
+export class PluginClient {
+  readonly root: RootScope;
+  readonly renderer: OvMessageRender;
+  readonly active = new Map<string, ActivePlugin>();
+  readonly attention = new Attention();
+  readonly downloads = new PluginDownloads();
+  readonly contributions = new PluginContributions(this);
+  readonly panels = new PluginPanels(this);
+  readonly stream: MessageStream;
+  #lastContext: DialogContext | undefined;
+  #isStarted = false;
+
+  constructor(root: RootScope, renderer: OvMessageRender) {
+    this.root = root;
+    this.renderer = renderer;
+    this.stream = new MessageStream(renderer);
+  }
+
+  /** The events that the client lives by. */
+  readonly hears: Hearers<(typeof pluginNews)[number]> = {
+    showChatWrapper: () => this.#start(),
+    contextDirty: () => this.#checkContext(),
+    "pluginClient.envelope": (envelope) => this.#take(envelope),
+    "pluginClient.messageRendered": (message) => this.stream.take(message),
+    "pluginClient.openSettings": (id, failed) => {
+      this.panels.open(id, "settings", true).catch(({ message }: Error) => failed(message));
+    },
+  };
+
+  /** Which dialog is on the screen. */
+  context = (): DialogContext => ({
+    dialogId: this.root.GetChatTypeID() || null,
+    composerAvailable: this.root.$broadcast("pluginComposerState") ?? false,
+  });
+
+  /** Once for each load of the page: after a lost connection the plugins are still there. */
+  #start(): void {
+    if (this.#isStarted) return;
+    this.#isStarted = true;
+    askPluginHost("manager.activateEnabled", { lang: ovConst.Lang }).catch(({ message }: Error) => {
+      console.error(`[plugins] activateEnabled failed: ${message}`);
+    });
+  }
+
+  #take(envelope: PluginEnvelope): void {
+    const { type, pluginId = "", dst, payload } = envelope;
+    const about = (payload ?? {}) as { id?: string; enabled?: boolean };
+    if (type === ack && settleRequest(envelope)) return;
+    if (type === "activate") this.#activate(payload as PluginActivation);
+    else if (type === "deactivate") this.#deactivate(String(about.id));
+    else if (type === health) this.root.$broadcast("pluginClient.health", [pluginId]);
+    else if (type === messageStream) this.stream.switch(String(about.id), about.enabled === true);
+    else if (dst === "host") void this.#answer(envelope);
+    else if (type.startsWith("svc.download.")) this.downloads.take(envelope);
+    else this.active.get(pluginId)?.tell(type, payload);
+  }
+
+  #activate(about: PluginActivation): void {
+    const { id, messageStream: reads } = about;
+    this.#deactivate(id);
+    debug(`[plugin:${id}] activated (renderer)`);
+    const plugin = new ActivePlugin(about);
+    this.active.set(id, plugin);
+    this.stream.switch(id, reads);
+    this.contributions.add(plugin);
+  }
+
+  #deactivate(id: string): void {
+    const plugin = this.active.get(id);
+    if (!plugin) return;
+    debug(`[plugin:${id}] deactivated (renderer)`);
+    this.active.delete(id);
+    this.stream.switch(id, false);
+    clearNotes(this.renderer, id);
+    plugin.leaving.abort();
+    void this.panels.closeAll(plugin);
+  }
+
+  /** Does what a plugin's process asks of the window. */
+  async #answer({ pluginId = "", type, payload, reqId }: PluginEnvelope): Promise<void> {
+    const answer: PluginEnvelope = { pluginId, src: "ui", dst: "bg", type: ack, ...(reqId !== undefined && { reqId }) };
+    try {
+      if (!isWindowCall(type)) throw new Error(`unsupported renderer Host API: ${type}`);
+      const result = await windowCalls[type](this, pluginId, (payload ?? {}) as object, false);
+      tellPluginHost({ ...answer, payload: result });
+    } catch (failure) {
+      tellPluginHost({ ...answer, payload: null, error: (failure as Error).message });
+    }
+  }
+
+  #checkContext(): void {
+    const context = this.context();
+    const { dialogId, composerAvailable } = this.#lastContext ?? {};
+    if (dialogId === context.dialogId && composerAvailable === context.composerAvailable) return;
+    this.#lastContext = context;
+    tellPluginHost({ pluginId: "", src: "ui", dst: "host", type: contextChanged, payload: context });
+    for (const plugin of this.active.values()) plugin.tell(contextChanged, context);
+  }
+}
+
+const isWindowCall = (type: string): type is keyof typeof windowCalls => Object.hasOwn(windowCalls, type);

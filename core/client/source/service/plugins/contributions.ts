@@ -1,0 +1,147 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { type ContributionState, ovPluginMsg } from "../../../modules/cmd/pluginMsg.ts";
+import { type PluginAnchor, type PluginContribution, pluginAnchors } from "../../../modules/cmd/pluginRecords.ts";
+import type { Action, ContributionPoint } from "../../ui/contributions.ts";
+import { toast } from "../../ui/overlays.ts";
+import {
+  attachActions,
+  type ChosenMessage,
+  dialogActions,
+  inputButtons,
+  menuActions,
+  messageActions,
+  toolbarActions,
+} from "../contributionPoints.ts";
+import type { ActivePlugin } from "./activePlugin.ts";
+import type { PluginClient } from "./client.ts";
+import { tellPluginHost } from "./line.ts";
+import { slotOf } from "./panels.ts";
+
+const defaultIcon = "puzzle-piece";
+/** A plugin that never says that it has done its work gets its button back after this time. */
+const longestWork = 15_000;
+
+const { TEXT, REPLY, FORMATTED_TEXT, SOURCE_CODE, AUDIO, VIDEO, IMAGE_NEW, FILE_NEW, BUNDLE_FILES } = CMD.msgType;
+const targets: Record<string, readonly number[] | undefined> = {
+  "message:text": [TEXT, REPLY, FORMATTED_TEXT],
+  "message:code": [SOURCE_CODE],
+  "message:voice": [AUDIO],
+  "message:media": [AUDIO, VIDEO],
+  "message:image": [IMAGE_NEW],
+  "message:file": [FILE_NEW, BUNDLE_FILES],
+};
+
+/** Where the entries of each anchor stand, and what their buttons are called. */
+const places = {
+  composerLeft: { point: inputButtons, group: "left", name: "composer" },
+  composerRight: { point: inputButtons, group: "right", name: "composer" },
+  toolbarButtons: { point: toolbarActions, group: "plugins", name: "toolbar" },
+  topMenuItems: { point: dialogActions, group: "plugins", name: "popup" },
+  clipItems: { point: attachActions, group: "plugins", name: "popup" },
+  menuItems: { point: menuActions, group: "plugins", name: "menu" },
+  contextMenu: { point: messageActions, group: "plugins", name: "message" },
+} as const satisfies Record<PluginAnchor, { point: object; group: string; name: string }>;
+
+/** Buttons alone: what they are called stands in their tooltip. */
+const withoutLabel: readonly PluginAnchor[] = ["composerLeft", "composerRight", "toolbarButtons"];
+
+interface Control {
+  item: PluginContribution;
+  point: ContributionPoint<never, Action<never>>;
+  isDisabled: boolean;
+  isHidden: boolean;
+  label: string | undefined;
+  work: ReturnType<typeof setTimeout> | undefined;
+}
+
+/** The plugins' own buttons and menu entries. */
+export class PluginContributions {
+  readonly #client: PluginClient;
+  readonly #controls = new Map<string, Control>();
+
+  constructor(client: PluginClient) {
+    this.#client = client;
+  }
+
+  /** Puts a plugin's entries into the window; they go with it. */
+  add(plugin: ActivePlugin): void {
+    for (const anchor of pluginAnchors) {
+      for (const item of plugin.manifest.contributions?.[anchor] ?? []) this.#add(plugin, anchor, item);
+    }
+  }
+
+  setState(pluginId: string, id: string, { loading, spinner, enabled, visible, label }: ContributionState): void {
+    const control = this.#controls.get(keyOf(pluginId, id));
+    if (!control) throw new Error(`unknown contribution: ${id}`);
+    if (loading === false || spinner === false) clearTimeout(control.work);
+    if (loading === true || enabled === false) control.isDisabled = true;
+    if (loading === false || enabled === true) control.isDisabled = false;
+    if (typeof visible === "boolean") control.isHidden = !visible;
+    if (label) control.label = String(label);
+    control.point.changed();
+  }
+
+  #add(plugin: ActivePlugin, anchor: PluginAnchor, item: PluginContribution): void {
+    const { point, group, name } = places[anchor];
+    const { signal } = plugin.leaving;
+    const key = keyOf(plugin.id, item.id);
+    const control: Control = {
+      ...{ item, point: point as unknown as Control["point"] },
+      ...{ isDisabled: false, isHidden: false, label: undefined, work: undefined },
+    };
+    this.#controls.set(key, control);
+    signal.addEventListener("abort", () => {
+      clearTimeout(control.work);
+      this.#controls.delete(key);
+    });
+    const isButton = withoutLabel.includes(anchor);
+    const action: Action<unknown> = {
+      id: `plugin-${name}-${plugin.id}-${item.id}`,
+      group,
+      order: 100,
+      icon: item.icon || defaultIcon,
+      label: () => control.label || (isButton && item.hint) || item.label || item.id,
+      fits: (subject) => !control.isHidden && (anchor !== "contextMenu" || fitsMessage(item, subject as ChosenMessage)),
+      run: (subject) => {
+        if (anchor === "contextMenu") {
+          const { index, type } = (subject as ChosenMessage).message;
+          this.#click(plugin, control, { msgIdx: index, msgType: type });
+        } else {
+          this.#click(plugin, control);
+        }
+      },
+      // The entry of a message's menu stands for many messages.
+      isDisabled: () => control.isDisabled && anchor !== "contextMenu",
+    };
+    (point as unknown as ContributionPoint<unknown, Action<unknown>>).add(action, { signal });
+  }
+
+  #click(plugin: ActivePlugin, control: Control, about: object = {}): void {
+    const { id, action } = control.item;
+    this.setState(plugin.id, id, { loading: true });
+    clearTimeout(control.work);
+    control.work = setTimeout(() => this.setState(plugin.id, id, { loading: false }), longestWork);
+    const payload = { action, context: { ...this.#client.context(), ...about } };
+    const { contribution: type } = ovPluginMsg.std;
+    tellPluginHost({ pluginId: plugin.id, src: "host", dst: "bg", type, payload });
+    plugin.tell(type, payload);
+    // Without a background part nobody hears of it before a screen is open: the action is then the screen to open.
+    if (plugin.manifest.kind === "ui") void this.#openScreen(plugin, id, action);
+  }
+
+  async #openScreen(plugin: ActivePlugin, id: string, name: string): Promise<void> {
+    if (!slotOf(plugin.manifest, name)) return;
+    try {
+      await this.#client.panels.open(plugin.id, name, true);
+    } catch (failure) {
+      toast((failure as Error).message, "error");
+    }
+    if (!plugin.leaving.signal.aborted) this.setState(plugin.id, id, { loading: false });
+  }
+}
+
+const keyOf = (pluginId: string, id: string): string => `${pluginId}:${id}`;
+
+function fitsMessage({ target = "message:any" }: PluginContribution, { message }: ChosenMessage): boolean {
+  return target === "message:any" || (targets[target]?.includes(message.type) ?? false);
+}

@@ -1,0 +1,63 @@
+import type { Unchecked, WindowServedCalls } from "../../../modules/cmd/pluginMsg.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { toast } from "../../ui/overlays.ts";
+import type { PluginClient } from "./client.ts";
+import { annotate, clearNotes, getMessage } from "./messageNotes.ts";
+import "./composerHooks.ts";
+
+type Answer<Type extends keyof WindowServedCalls> = WindowServedCalls[Type]["answer"];
+type WindowCalls = {
+  [Type in keyof WindowServedCalls]: (
+    client: PluginClient,
+    pluginId: string,
+    payload: Unchecked<WindowServedCalls[Type]["payload"]>,
+    /** One of the plugin's screens asks, and so the user himself. */
+    byUser: boolean,
+  ) => Answer<Type> | Promise<Answer<Type>>;
+};
+
+/** What the window does for plugins. Whatever fails is told to the plugin by its text. */
+export const windowCalls: WindowCalls = {
+  "composer.insert": ({ root, attention }, id, { text, opts }, byUser) => {
+    attention.demand(id);
+    const { dialogId } = (opts ?? {}) as { dialogId?: unknown };
+    const refusal = root.$broadcast("pluginComposerInsert", [String(text ?? ""), { dialogId, byUser }]);
+    if (refusal) throw new Error(refusal);
+  },
+  "context.get": (client) => client.context(),
+  "context.ensureFile": async ({ downloads }, id, { fileRef }) =>
+    downloads.start(id, "download.serverFile", { fileRef }).result,
+  notify: ({ attention }, id, { level, text }) => {
+    attention.demand(id);
+    if (level === "error") console.error(`[plugin:${id}] ${text}`);
+    toast(String(text ?? ""), level === "error" ? "error" : "info");
+  },
+  alert: ({ root, attention }, id, { text, ok }) => {
+    attention.demand(id);
+    console.error(`[plugin:${id}] ${text}`);
+    const button = typeof ok === "string" && ok ? ok : undefined;
+    return new Promise((closed) => {
+      root.$broadcast("ErrorMsg", [-1, String(text ?? ""), undefined, closed, button]);
+    });
+  },
+  "client.reload": async ({ attention }, id): Promise<false> => {
+    attention.demand(id);
+    console.warn(`[plugin:${id}] client reload requested`);
+    // Nobody is left to answer when the window has gone.
+    if (await ovService.reloadClientDialog()) await new Promise(() => {});
+    return false;
+  },
+  "panel.open": async ({ attention, panels }, id, { name }, byUser) => {
+    attention.demand(id);
+    await panels.open(id, String(name), byUser);
+  },
+  "panel.close": ({ panels }, id, { name }) => panels.close(id, String(name)),
+  "contribution.setState": ({ contributions }, id, { id: item, state }) =>
+    contributions.setState(id, String(item), (state ?? {}) as object),
+  "message.replay": ({ stream }, id, { dialogId }) => stream.replay(id, String(dialogId)),
+  "message.get": ({ renderer }, id, { dialogId, msgIdx }) => getMessage(renderer, id, String(dialogId), Number(msgIdx)),
+  "message.annotate": ({ renderer }, id, { dialogId, msgIdx, note }) =>
+    annotate(renderer, id, String(dialogId), Number(msgIdx), note),
+  "message.clearNotes": ({ renderer }, id, { dialogId }) =>
+    clearNotes(renderer, id, dialogId ? String(dialogId) : undefined),
+};

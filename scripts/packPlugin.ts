@@ -1,0 +1,34 @@
+// npm run pack -- FOLDER [FILE]
+// makes the package of a plugin, to be installed in the client's plugin manager: NAME-VERSION.zip in the current folder, or
+// the given file. A fault that the client would refuse it for is told here already.
+import { readdirSync } from "node:fs";
+import { basename, resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+import AdmZip from "adm-zip";
+import { readManifest } from "../core/service/plugins/manifest.ts";
+
+export function packPlugin(folder: string, file?: string): string {
+  const { id, version } = readManifest(folder);
+  const path = resolve(file ?? `${id}-${version}.zip`);
+  const archive = new AdmZip();
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    // Notes of the system and of the version control stay at home.
+    if (entry.name.startsWith(".")) continue;
+    const source = resolve(folder, entry.name);
+    if (entry.isDirectory()) archive.addLocalFolder(source, entry.name);
+    else archive.addLocalFile(source);
+  }
+  archive.writeZip(path);
+  return path;
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {
+  const [folder, file] = process.argv.slice(2);
+  try {
+    if (!folder) throw new Error("usage: npm run pack -- FOLDER [FILE]");
+    console.log(basename(packPlugin(folder, file)));
+  } catch (failure) {
+    console.error((failure as Error).message);
+    process.exitCode = 1;
+  }
+}
