@@ -19,6 +19,7 @@ export interface ChosenMessage {
   /** The link of a picture, class "chatImage", or of a file, class "openOrDownloadFile". */
   media: HTMLAnchorElement | undefined;
 }
+/** To answer comes first, to forward second, to change third. */
 export const messageActions = actionsFor<ChosenMessage>()("media", "copy", "answer", "remove", "plugins");
 
 export interface Person {
@@ -36,10 +37,13 @@ export const dialogActions = actionsFor<OpenDialog>()("conference", "history", "
 /** Buttons at the head of the conversation, before that menu. */
 export const headButtons = actionsFor<OpenDialog>()("call");
 
-/** Buttons on both sides of the text that is being written. */
+/** Buttons on both sides of the text that is being written: smiles (1) and the paper clip (2) on the left. */
 export const inputButtons = actionsFor<OpenDialog>()("left", "right");
 
-/** What can be sent other than a written text: the menu of the paper clip. */
+/**
+ * What can be sent other than a written text, the menu of the paper clip: phrases (1), pictures (2), files (3), folders (4),
+ * code (5), voice (6).
+ */
 export const attachActions = actionsFor<OpenDialog>()("attach", "plugins");
 
 /** Buttons at the window's edge, below those of the tools. */
@@ -52,5 +56,8 @@ export const menuActions = actionsFor<undefined>()("plugins");
 export interface Strip extends Contribution<OpenDialog, "above" | "below" | "over"> {
   draw(dialog: OpenDialog): Content;
 }
-/** Above the messages, below them, or over them. */
+/**
+ * Above the messages, below them, or over them. Above, from top to bottom: a call (1), a webinar (2), the search (3), files
+ * on their way (4), the map (5).
+ */
 export const strips = new ContributionPoint<OpenDialog, Strip>(["above", "below", "over"]);

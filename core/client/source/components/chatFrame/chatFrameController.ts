@@ -1,6 +1,6 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
-import type { DialogType } from "../../service/dialogIds.ts";
+import type { DialogType, OpenDialog } from "../../service/dialogIds.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 import { registerView } from "../../service/views.ts";
@@ -16,7 +16,7 @@ import { addMessageActions } from "./messageActions.ts";
 import { messageKeys } from "./messageKeys.ts";
 import { messageMenu } from "./messageMenu.ts";
 import { messagesArea } from "./messagesArea.ts";
-import { type Conversation, currentDialog, type OpenDialog, runningMedia } from "./openDialog.ts";
+import { type Conversation, currentDialog, runningMedia } from "./openDialog.ts";
 import { letPluginsWrite } from "./pluginAccess.ts";
 import { conversationStrips } from "./strips.ts";
 import { typing } from "./typing.ts";

@@ -4,8 +4,6 @@ import type { MediaStatus } from "../../service/ovDialogsList/records.ts";
 import type { MessageFrame } from "../../service/ovFramesList.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 
-export type { OpenDialog };
-
 export function currentDialog(
   root: RootScope,
   ...[title, topic, media]: EventArgs<"fillChatFrame">

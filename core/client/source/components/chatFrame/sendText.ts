@@ -1,10 +1,11 @@
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
+import type { OpenDialog } from "../../service/dialogIds.ts";
 import { type Body, bodyOf, plainBody, replyTo } from "../../service/outbox/bodies.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import type { Manner } from "../../service/outbox/sentMessages.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import type { Conversation, OpenDialog } from "./openDialog.ts";
+import type { Conversation } from "./openDialog.ts";
 
 /** Sends what was written to the open dialog; false when it can't be sent now. */
 export type SendText = (text: string, manner: Manner) => boolean;

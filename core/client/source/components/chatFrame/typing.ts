@@ -1,7 +1,8 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { authorOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import type { OpenDialog } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import type { Conversation, OpenDialog } from "./openDialog.ts";
+import type { Conversation } from "./openDialog.ts";
 
 /** Of so many keys the others hear once. */
 const keysPerNotice = 10;

@@ -1,10 +1,7 @@
 import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import {
-  type ChatMessageRecord,
-  type MessageType,
-  partnerOf,
-} from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { isOfKind } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
@@ -39,9 +36,6 @@ export interface PrivateMessages {
   /** Whom to tell of new messages: with the version of the server's list, when the message brought it. */
   onChange(changed: (listIndex?: number) => void): void;
 }
-
-const { ADM_DELETE_MESSAGE, REACTION, TEXT_MODIFY } = CMD.msgType;
-const changes = new Set<MessageType>([ADM_DELETE_MESSAGE, REACTION, TEXT_MODIFY]);
 
 /** The messages of private dialogs: what arrives, and what the server's history brings. */
 export function privateMessages(list: OVPrivatesList, route: RouteMessage): PrivateMessages {
@@ -160,7 +154,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     };
     // Where the dialog ends with a change of another message, the list shows what it showed: in a dialog that was just
     // opened again that is nothing, and the newest message of the page fills it.
-    const isNewest = !changes.has(message.MsgType) && (message.Idx >= info.IDMsgLast || !info.dt);
+    const isNewest = !isOfKind(message.MsgType, "change") && (message.Idx >= info.IDMsgLast || !info.dt);
     remember(info.UIN, complete);
     deliver(dialog, complete);
     if (!isNewest) return;
