@@ -72,7 +72,11 @@ type MarkCommand =
   | typeof CMD.cs_conf_read_message;
 
 /** What the server says of marks: the partner's, and the user's own from here and from his other clients. */
-export function listenToMarks(root: RootScope, { privates, conferences }: Models, changed: () => void): void {
+export function listenToMarks(
+  root: RootScope,
+  { privates, conferences }: Models,
+  changed: (uin: number) => void,
+): void {
   root.$on("on_private_got_notify", (_event, [{ UIN, ID }]) => {
     const [uin, index] = [Number(UIN), Number(ID)];
     if (privates.getLastIdx(uin) >= index) privates.setMyMsg(uin, index, false);
@@ -89,7 +93,7 @@ export function listenToMarks(root: RootScope, { privates, conferences }: Models
     privates.setMsgRead(UIN, index);
     const dialog = privates.getPrivateInfo(UIN);
     if (dialog) root.$broadcast("addOrUpdatePrivateDialog", [dialog]);
-    changed();
+    changed(Number(UIN));
   });
 
   root.$on("on_conf_read", (_event, [mark]) => {

@@ -9,17 +9,26 @@ import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
 import { type DialogFields, dialogFields, userFields } from "./privateDialog.ts";
 import type { PrivateDialog } from "./records.ts";
+import { StoredDialogs } from "./storedDialogs.ts";
 
-/** The list of private dialogs as the server sends it and as it is stored; `DlgIdx` is its version. */
-interface DialogList {
+interface SentList {
+  /** The version of the list. */
   DlgIdx?: Numeric;
+  /** The latest dialog comes first. */
   Data?: PlainRecord[];
 }
 
 declare module "../../../modules/ovtools/other/commands.ts" {
   interface ServerAnswers {
-    [CMD.cs_get_private_dialogs]: DialogList;
+    [CMD.cs_get_private_dialogs]: SentList;
   }
+}
+
+/** The dialogs in the order in which they came about. */
+interface DialogList {
+  version: number;
+  entries: PlainRecord[];
+  isStored: boolean;
 }
 
 interface PrivateListLoader {
@@ -27,35 +36,22 @@ interface PrivateListLoader {
   setDialogIdx(index: Numeric | undefined): void;
   /** True when the list is there, or could not be had; false when the session ended meanwhile. */
   load(): Promise<boolean>;
-  /** Stores the list soon, as of this version of the server's list, or of the held one. */
-  save(index?: number): void;
+  /** Stores the changed dialog soon, as of this version of the server's list, or of the held one. */
+  save(uin: number, index?: number): void;
 }
 
-const saveDelay = 500;
 /** A login goes on without an answer that doesn't come. */
 const patience = 15_000;
 
 /** Loads the private dialogs at every login: from the profile while the server's list is still the same. */
 export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
   const { root } = list;
+  const stored = new StoredDialogs(list);
   let version = 0;
-  let saving: ReturnType<typeof setTimeout> | undefined;
 
   function setVersion(index: number): void {
     version = index;
     ovConst.UserInfo.PvDlgIdx = index;
-  }
-
-  function save(index = version): void {
-    setVersion(index || version + 1);
-    saving ??= setTimeout(() => {
-      saving = undefined;
-      store({ DlgIdx: version, Data: list.all().map(({ info }) => ({ ...info })) });
-    }, saveDelay);
-  }
-
-  function store(dialogs: DialogList): void {
-    void root.Storage.COMMON.save("", "", ovConst.storageOpts.DIALOG_LIST, JSON.stringify(dialogs));
   }
 
   async function load(): Promise<boolean> {
@@ -76,29 +72,24 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
   async function loadStored(): Promise<DialogList | undefined> {
     const expected = wholeNumber(ovConst.UserInfo.PvDlgIdx) || version;
     if (expected) version = expected;
-    const text = await root.Storage.COMMON.load("", "", ovConst.storageOpts.DIALOG_LIST);
-    const stored = text ? (ovService.StringToObj(text) as DialogList) : {};
-    const isCurrent = Array.isArray(stored.Data) && expected !== 0 && Number(stored.DlgIdx) === expected;
-    return isCurrent ? stored : undefined;
+    const entries = await stored.load(expected);
+    return entries && { version: expected, entries, isStored: true };
   }
 
   async function loadFromServer(session: string): Promise<DialogList | undefined> {
-    const received = await new Promise<DialogList>((resolve) => {
+    const { DlgIdx, Data } = await new Promise<SentList>((resolve) => {
       root.SendCMDToServer([CMD.cs_get_private_dialogs, session, resolve]);
     });
-    if (!Array.isArray(received.Data)) return undefined;
-    const uins = received.Data.map(({ UIN }) => String(UIN));
-    const users = uins.length ? await findUsers(uins) : [];
-    const known = new Map(users.map((user) => [Number(user.UIN), userFields(user)]));
-    const Data = received.Data.map((entry): PlainRecord => {
-      const user = known.get(Number(entry.UIN));
-      if (!user?.DisplayName) console.error(`Can't find user on server from dialogs list: ${entry.UIN}`);
+    if (!Array.isArray(Data)) return undefined;
+    const users = Data.length ? await findUsers(Data.map(({ UIN }) => String(UIN))) : [];
+    for (const { UIN, ChangeID } of users) {
+      if (ChangeID === undefined) console.error(`Can't find user on server from dialogs list: ${UIN}`);
+    }
+    const entries = Data.toReversed().map((entry) =>
       // Where messages have come since, the time is local.
-      return { ...entry, ...user, ...(entry.dt === undefined ? {} : { dt: ovService.utcTime(entry) }) };
-    });
-    const dialogs = { DlgIdx: received.DlgIdx ?? 0, Data };
-    if (ovConst.SessionID === session) store(dialogs);
-    return dialogs;
+      entry.dt === undefined ? entry : { ...entry, dt: ovService.utcTime(entry) },
+    );
+    return { version: wholeNumber(DlgIdx) ?? 0, entries, isStored: false };
   }
 
   function findUsers(uins: string[]): Promise<UserRecord[]> {
@@ -107,12 +98,11 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     });
   }
 
-  function takeList({ DlgIdx, Data = [] }: DialogList, isRestored: boolean): void {
+  function takeList(dialogs: DialogList, isRestored: boolean): void {
     for (const dialog of list.all()) dialog.isOpen = false;
     let unread = 0;
     const withPicture: number[] = [];
-    for (const entry of Data) {
-      // The list may be a copy from the last login; the user directory is up to date.
+    for (const entry of dialogs.entries) {
       const user = userFields(root.$broadcast("getUserSmallInfo", [Number(entry.UIN)]));
       const { UIN, onlineState: _state, State: _server, ...fields } = { ...dialogFields(entry), ...user };
       if (UIN === undefined) continue;
@@ -128,7 +118,12 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     }
     if (withPicture.length) root.$broadcast("showAvatars", [withPicture]);
     if (unread) root.$broadcast("showNotifyMessage", [true, `${ovService.Lang(713)}${unread}`, "", false]);
-    setVersion(wholeNumber(DlgIdx) ?? 0);
+    setVersion(dialogs.version);
+    if (!dialogs.isStored)
+      stored.replace(
+        dialogs.entries.map(({ UIN }) => Number(UIN)),
+        version,
+      );
     root.$broadcast("sortDialogsList");
   }
 
@@ -145,11 +140,12 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
   return {
     setDialogIdx(index) {
       version = wholeNumber(index) ?? 0;
-      // The list is loaded anew; what is held may be another user's.
-      clearTimeout(saving);
-      saving = undefined;
+      stored.forget();
     },
     load,
-    save,
+    save(uin, index = version) {
+      setVersion(index || version + 1);
+      stored.change(uin, version);
+    },
   };
 }

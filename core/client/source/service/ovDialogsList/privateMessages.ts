@@ -24,6 +24,8 @@ declare module "../../../modules/ovtools/other/commands.ts" {
   }
 }
 
+type DialogChanged = (uin: number, listIndex?: number) => void;
+
 export interface PrivateMessages {
   /** A message arrived. */
   take(source: unknown): void;
@@ -33,8 +35,8 @@ export interface PrivateMessages {
   takePage(history: Partial<PrivateHistory>): void;
   door(uin: number): TimelineDoor;
   getHistoryMsg(uin: Numeric, index: Numeric): ChatMessageRecord | null;
-  /** Whom to tell of new messages: with the version of the server's list, when the message brought it. */
-  onChange(changed: (listIndex?: number) => void): void;
+  /** Whom to tell in which dialog a message came: with the version of the server's list, when the message brought it. */
+  onChange(changed: DialogChanged): void;
 }
 
 /** The messages of private dialogs: what arrives, and what the server's history brings. */
@@ -43,7 +45,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
   const seen = new SeenMessages();
   /** Messages of people without a dialog, while the user directory looks them up. */
   const newcomers = new Map<number, ChatMessageRecord[]>();
-  let changed: (listIndex?: number) => void = () => {};
+  let changed: DialogChanged = () => {};
 
   function take(source: unknown): void {
     const message = privateMessage(source);
@@ -78,7 +80,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     root.$broadcast("updateCounter", [{ ...message, ...preview, Nick: info.DisplayName }, isCounted]);
     Object.assign(info, preview);
     deliver(dialog, message);
-    changed();
+    changed(info.UIN);
   }
 
   function deliver(dialog: HeldPrivate, message: ChatMessageRecord): void {
@@ -117,7 +119,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     // The new entry has counted the message already.
     root.$broadcast("updateCounter", [{ ...message, ...preview, Nick: dialog.info.DisplayName }, true]);
     deliver(dialog, message);
-    changed(Number((message as { DlgIdx?: Numeric }).DlgIdx) || undefined);
+    changed(partner, Number((message as { DlgIdx?: Numeric }).DlgIdx) || undefined);
     release(partner);
   }
 
