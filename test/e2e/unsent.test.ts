@@ -1,9 +1,10 @@
+import assert from "node:assert/strict";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
-import { startClient } from "./fixtures/client.ts";
-import { hurry, logIn } from "./fixtures/session.ts";
-import { BORIS, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
+import { homeFolder, startClient } from "./fixtures/client.ts";
+import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
+import { BORIS, holds, input, message, messages, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 const session = (client: { page: { evaluate<T>(read: () => T): Promise<T> } }) =>
   client.page.evaluate(() => ovConst.SessionID);
@@ -22,9 +23,10 @@ test("what was sent into a dead line comes back, whatever is sent before that", 
   await write(ann, "Two");
   const before = await session(ann);
   // The dialogs come late: the next text is sent before anybody knows what is missing.
-  server.delay(CMD.cs_get_private_dialogs, 2000);
+  server.delay(CMD.cs_get_private_dialogs, 3000);
   server.cut();
-  await ann.page.waitForFunction((before) => ovConst.LoggedIn && ovConst.SessionID !== before, before);
+  await loggedIn(ann, before);
+  await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
   await input(ann).focus();
   await write(ann, "Three");
   await message(ann, "Three").waitFor();
@@ -35,4 +37,71 @@ test("what was sent into a dead line comes back, whatever is sent before that", 
   await open(ann, OLENA);
   await holds(ann, "For Olena");
   await row(ann, OLENA).locator(".ov-unsent").waitFor({ state: "detached" });
+});
+
+test("a text is in one place whenever the program ends", async (t) => {
+  await using server = await startServer();
+  const home = homeFolder(t);
+  for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
+  {
+    await using ann = await startClient({ server, home });
+    await logIn(ann, "ann");
+    await open(ann, OLENA);
+    server.lose(CMD.cs_private_msg);
+    await write(ann, "Lost");
+    await open(ann, BORIS);
+    const [line] = server.clients("ann");
+    const taken = new Promise<void>((resolve) => {
+      if (line) line.send = (code) => void (code === CMD.sc_private && resolve());
+    });
+    await write(ann, "Arrived");
+    await taken;
+    await ann.page.keyboard.type("Begun");
+    await ann.page.waitForTimeout(400);
+  } // the program is killed
+  await using ann = await startClient({ home });
+  await logIn(ann, "ann");
+  await row(ann, OLENA).locator(".ov-unsent").waitFor();
+  await open(ann, BORIS);
+  await holds(ann, "Begun");
+  assert.equal(await message(ann, "Arrived").count(), 1);
+  await open(ann, OLENA);
+  await holds(ann, "Lost");
+});
+
+test("a change that was lost goes on as a change, and takes no other text with it", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  await using ann = await startClient({ server });
+  const { page } = ann;
+  await logIn(ann, "ann");
+  await hurry(ann);
+  await open(ann, BORIS);
+  await write(ann, "Tea at five?");
+  await message(ann, "five").locator(".statusItem").waitFor();
+  server.lose(CMD.cs_try_to_change_private_message);
+  server.lose(CMD.cs_private_msg);
+  await page.keyboard.press("ArrowUp");
+  await write(ann, " Or six?");
+  await write(ann, "Well");
+  // While another change is written, what comes back waits behind it.
+  await page.keyboard.press("ArrowUp");
+  const before = await page.evaluate(() => ovConst.SessionID);
+  server.cut();
+  await loggedIn(ann, before);
+  await page.getByText("Restoring connection!").waitFor({ state: "detached" });
+  await holds(ann, "Tea at five?");
+  await input(ann).press("Escape");
+  await holds(ann, "Well");
+  await page.keyboard.press("Enter");
+  await message(ann, "Well").waitFor();
+  await page.locator("#waitingChange button").first().click();
+  await holds(ann, "Tea at five? Or six?");
+  await page.keyboard.press("Enter");
+  await message(ann, "Or six?").waitFor();
+  assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), [
+    "Hello!",
+    "Tea at five? Or six?",
+    "Well",
+  ]);
 });

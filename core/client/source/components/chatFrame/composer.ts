@@ -36,7 +36,13 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     const { dialog } = conversation;
     const { quoted } = quotes;
     const written = input.value.trim();
-    if (!dialog || (written && !sendText(written, quoted ? { [quoted.kind]: quoted.index } : {}))) return;
+    if (!dialog) return;
+    // It leaves the hands in the same moment in which it is on its way.
+    drafts.keepChange(dialog.id, quoted?.change);
+    if (written && !sendText(written, quoted ? { [quoted.kind]: quoted.index } : {})) {
+      keepDraft();
+      return;
+    }
     if (written) recalled.add(dialog.id, written);
     quotes.giveUp();
     conversation.focus();
@@ -50,8 +56,13 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     const { dialog } = conversation;
     const { quoted } = quotes;
     if (!dialog) return;
-    if (quoted?.kind !== "edit") drafts.keep(dialog.id, input.value);
-    else drafts.keepChange(dialog.id, quoted.index, input.value === quoted.text ? undefined : input.value);
+    if (quoted?.kind !== "edit") {
+      drafts.keep(dialog.id, input.value);
+      return;
+    }
+    const change = input.value === quoted.text ? undefined : { index: quoted.index, text: input.value };
+    drafts.keepChange(dialog.id, quoted.change, change);
+    quoted.change = change;
   }
   input.addEventListener("input", keepDraft);
   inputButtons.addEventListener("change", draw);
@@ -69,17 +80,17 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     const { quoted } = quotes;
     if (dialog?.id !== changed) return;
     draw();
-    const change = drafts.change(changed);
+    const changes = drafts.changes(changed);
     if (quoted?.kind === "edit") {
       // The change that is being written has arrived after all.
-      if (input.value !== quoted.text && change?.index !== quoted.index) quotes.close();
+      if (quoted.change && !changes.includes(quoted.change)) quotes.close();
       return;
     }
     const isFree = !quoted && !input.value;
     showDraft(dialog);
     const answered = isFree && reply ? drawnMessage(frame, reply) : undefined;
     if (answered) quotes.resumeReply(answered);
-    if (isFree && edit && change) quotes.resume(change);
+    if (isFree && edit && changes[0]) quotes.resume(changes[0]);
     if (document.activeElement === document.body) conversation.focus();
   });
 
@@ -91,14 +102,14 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
   /** A change that was not sent waits above the input: whoever writes a new message is not to write into it. */
   function waitingChange(): TemplateResult | typeof nothing {
     const { dialog } = conversation;
-    const change = dialog && drafts.change(dialog.id);
-    if (!change) return nothing;
+    const [change] = dialog ? drafts.changes(dialog.id) : [];
+    if (!dialog || !change) return nothing;
     const goOn = () => {
       quotes.resume(change);
       conversation.focus(input.value.length);
     };
     const drop = () => {
-      drafts.keepChange(dialog.id, change.index);
+      drafts.keepChange(dialog.id, change);
       draw();
     };
     return changeLine(change, goOn, drop);

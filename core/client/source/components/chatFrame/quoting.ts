@@ -13,6 +13,8 @@ export interface Quoted {
   author: string;
   text: string;
   picture: Node | undefined;
+  /** What has been written on the change so far, as the drafts have it. */
+  change?: Change | undefined;
 }
 
 export interface Quoting {
@@ -49,7 +51,7 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
 
   function giveUp(): void {
     const { dialog } = conversation;
-    if (dialog && quoted?.kind === "edit") drafts.keepChange(dialog.id, quoted.index);
+    if (dialog) drafts.keepChange(dialog.id, quoted?.change);
     close();
   }
 
@@ -77,6 +79,11 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
   const cleared = (id: string, all: boolean) => {
     if (all && id === conversation.dialog?.id && !isChanging()) close();
   };
+  // An answer or a change that nobody has begun to write ends with it.
+  root.$on("messageSent", (_event, [id]) => {
+    const isBegun = quoted?.kind === "edit" ? isChanging() : input.value !== "";
+    if (id === conversation.dialog?.id && !isBegun) close();
+  });
   root.$on("clearPrivateMessages", (_event, [uin, , all]) => cleared(`UIN-${uin}`, all));
   root.$on("clearConfMessages", (_event, [uid, , all]) => cleared(`UID-${uid}`, all));
 
@@ -94,11 +101,13 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
       focus(input.value.length);
     },
     resumeReply: (message) => open("reply", message),
-    resume({ index, text }) {
+    resume(change) {
+      const { index } = change;
       const message = drawnMessage(conversation.frame, index);
-      if (message) open("edit", message);
-      else quoted = { kind: "edit", index, author: "", text: "", picture: undefined };
-      input.value = text;
+      close();
+      const shown = message ? summary(root, message) : { author: "", text: "", picture: undefined };
+      quoted = { kind: "edit", index, ...shown, change };
+      input.value = change.text;
       draw();
     },
     close,

@@ -43,8 +43,8 @@ export class Drafts {
     return this.#hand(dialog).text;
   }
 
-  change(dialog: string): Change | undefined {
-    return this.#hand(dialog).changes[0];
+  changes(dialog: string): readonly Change[] {
+    return this.#hand(dialog).changes;
   }
 
   loaded(dialog: string): Promise<void> {
@@ -59,12 +59,12 @@ export class Drafts {
     if (hand.isLoaded) this.#stored.change(textName(dialog), text);
   }
 
-  /** The user has written on a change, or has given it up: then it has no text. */
-  keepChange(dialog: string, index: number, text?: string): void {
+  /** The user has written on a change: the new one takes the place of the old one. Without a new one it was given up. */
+  keepChange(dialog: string, old: Change | undefined, change?: Change): void {
+    if (!old && !change) return;
     const hand = this.#hand(dialog);
-    const others = hand.changes.filter((change) => change.index !== index);
-    if (text === undefined && others.length === hand.changes.length) return;
-    hand.changes = text === undefined ? others : [{ index, text }, ...others];
+    const others = hand.changes.filter((other) => other !== old);
+    hand.changes = change ? [change, ...others] : others;
     if (hand.isLoaded) this.#stored.change(changesName(dialog), hand.changes.length ? hand.changes : "");
   }
 
@@ -75,9 +75,9 @@ export class Drafts {
   }
 
   /** Adds a change that the user did not write just now. */
-  putChange(dialog: string, { index, text }: Change): void {
-    this.keepChange(dialog, index, text);
-    this.#tell(dialog, { edit: index });
+  putChange(dialog: string, change: Change): void {
+    this.keepChange(dialog, undefined, change);
+    this.#tell(dialog, { edit: change.index });
   }
 
   /** Takes a text out that was put in, if it still stands there. */
@@ -90,8 +90,9 @@ export class Drafts {
   }
 
   takeChange(dialog: string, { index, text }: Change): void {
-    if (!this.#hand(dialog).changes.some((change) => change.index === index && change.text === text)) return;
-    this.keepChange(dialog, index);
+    const found = this.changes(dialog).find((change) => change.index === index && change.text === text);
+    if (!found) return;
+    this.keepChange(dialog, found);
     this.#tell(dialog);
   }
 
@@ -117,7 +118,7 @@ export class Drafts {
     const { text: typed, changes: typedChanges } = hand;
     Object.assign(hand, { text: text ?? "", changes: changes ?? [], isLoaded: true });
     if (typed) this.keep(dialog, joined(text ?? "", typed));
-    for (const change of typedChanges.toReversed()) this.keepChange(dialog, change.index, change.text);
+    for (const change of typedChanges) this.keepChange(dialog, undefined, change);
     if (text || changes) this.#tell(dialog);
   }
 

@@ -28,6 +28,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /** A login is through, the first one or after a lost connection: the dialogs are up to date. */
     restoreMessage(): void;
+    /** A message was sent to the dialog that nobody wrote in its input: a file, a place. */
+    messageSent(dialog: string): void;
   }
 }
 
@@ -59,7 +61,10 @@ export function outbox(root: RootScope): Outbox {
   const news = unsentNews(root);
   /** The newest message of the user's own in each dialog. */
   const newestOwn = new Map<string, number>();
-  const checking = new Set<string>();
+  /** Sent in this session, and doubtful nevertheless: the server has refused something since, or is late. */
+  const doubted = new WeakSet<SentMessage>();
+  /** The session in which the server is being asked about a dialog. */
+  const checking = new Map<string, string>();
   let owner = "";
   let loading: Promise<void> | undefined;
   let isLoaded = false;
@@ -103,7 +108,10 @@ export function outbox(root: RootScope): Outbox {
     // The disk has it before the server: whatever ends the program now, the next start knows of it.
     stored.write();
     if (message.session) transmit(root, message);
-    setTimeout(() => void (sent.list.includes(message) && check(dialog)), patience);
+    setTimeout(() => {
+      doubted.add(message);
+      void check(dialog);
+    }, patience);
   }
 
   function sendAgain(message: SentMessage): void {
@@ -127,19 +135,23 @@ export function outbox(root: RootScope): Outbox {
     keep();
   }
 
+  function isDoubtful(message: SentMessage, session: string): boolean {
+    return doubted.has(message) || (message.session !== "" && message.session !== session);
+  }
+
   /** Asks the server which messages of the dialog have arrived. As long as it doesn't say, nothing is decided. */
   async function check(dialog: string): Promise<void> {
     const session = ovConst.SessionID;
-    const asked = sent.onTheWay(dialog).filter((message) => message.session);
-    if (!asked.length || !session || checking.has(dialog) || !isReadable(root, dialog)) return;
-    checking.add(dialog);
+    const asked = sent.onTheWay(dialog).filter((message) => isDoubtful(message, session));
+    if (!asked.length || !session || checking.get(dialog) === session || !isReadable(root, dialog)) return;
+    checking.set(dialog, session);
     const history = await ownMessages(root, dialog, asked);
     await drafts.loaded(dialog);
-    checking.delete(dialog);
     if (ovConst.SessionID !== session) return;
+    checking.delete(dialog);
     if (history) giveBack(dialog, sent.compare(dialog, asked, history), history);
-    // What was sent meanwhile may have been refused too.
-    if (sent.onTheWay(dialog).length) setTimeout(() => void check(dialog), patience);
+    // What the server did not say, or has refused meanwhile.
+    if (sent.onTheWay(dialog).some((message) => isDoubtful(message, session))) void check(dialog);
   }
 
   function giveBack(dialog: string, lost: readonly SentMessage[], history: readonly ChatMessageRecord[]): void {
@@ -174,6 +186,11 @@ export function outbox(root: RootScope): Outbox {
     for (const dialog of new Set(sent.onTheWay().map((message) => message.dialog))) void check(dialog);
   }
 
+  function doubt(): void {
+    for (const message of sent.onTheWay()) doubted.add(message);
+    checkAll();
+  }
+
   root.$on("OnPrivateMessage", (_event, [message]) => arrived(message));
   root.$on("OnConfMessage", (_event, [message]) => arrived(message));
   root.$on("restoreMessage", async () => {
@@ -182,12 +199,14 @@ export function outbox(root: RootScope): Outbox {
     checkAll();
   });
   // The server does not say what it has refused.
-  root.$on("ErrorMsg", checkAll);
-  root.$on("shortErrorMsg", checkAll);
+  root.$on("ErrorMsg", doubt);
+  root.$on("shortErrorMsg", doubt);
   // Only who is in a conference can learn what has arrived there.
   root.$on("addNewConfData", (_event, [{ UID }]) => void check(`UID-${UID}`));
   root.sendMessage = (dialog, body) => {
-    if (readDialogId(dialog)) send({ dialog, body });
+    if (!readDialogId(dialog)) return;
+    send({ dialog, body });
+    root.$broadcast("messageSent", [dialog]);
   };
 
   return {
@@ -196,8 +215,7 @@ export function outbox(root: RootScope): Outbox {
       if (!ovConst.LoggedIn) return false;
       // What came back goes on its way again with this text, or was taken out of it.
       sent.remove(...sent.list.filter((other) => other.isBack && other.dialog === dialog));
-      if (manner.edit) drafts.keepChange(dialog, manner.edit);
-      else drafts.keep(dialog, "");
+      if (!manner.edit) drafts.keep(dialog, "");
       send({ dialog, body, text, ...manner });
       return true;
     },

@@ -1,0 +1,178 @@
+import assert from "node:assert/strict";
+import { afterEach, test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
+import { bodyOf, plainBody } from "../../core/client/source/service/outbox/bodies.ts";
+import { outbox } from "../../core/client/source/service/outbox/outbox.ts";
+import { ovConst } from "../../core/client/source/service/ovConst.ts";
+import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
+import { addConference } from "../../demo/conferences.ts";
+import type { DemoServer } from "../../demo/control.ts";
+import { privateDialog } from "../../demo/dialogs.ts";
+import { eraseMessage } from "../../demo/messages.ts";
+import { startServer } from "../../demo/server.ts";
+import { PageSession } from "./pageSession.ts";
+
+const { root } = ovComponents;
+const page = new PageSession();
+ovDialogsList(root);
+const { drafts, sendText } = outbox(root);
+Object.assign(root, { getDisplayName: () => "somebody", visibleFrame: () => "ChatFrame" });
+afterEach(() => page.end());
+
+/** What the server has of a dialog between ann and boris, or of a conference. */
+function texts(server: DemoServer, conference?: number): string[] {
+  const { store } = server.hub;
+  const id = conference ?? privateDialog(store, server.uin("ann"), server.uin("boris")).id;
+  const sql = "SELECT text FROM messages WHERE dialog = ? AND author = ? AND mod <> 2 AND type <> 28 ORDER BY idx";
+  return store.rows<{ text: string }>(sql, id, server.uin("ann")).map(({ text }) => text);
+}
+
+async function begin(server: DemoServer): Promise<{ dialog: string; send: (...texts: string[]) => void }> {
+  const dialog = `UIN-${server.uin("boris")}`;
+  server.say("boris", "ann", "hello");
+  const ready = page.event("restoreMessage");
+  await page.login(server, "ann");
+  await ready;
+  const send = (...texts: string[]) => {
+    for (const text of texts) assert.ok(sendText(dialog, text, bodyOf(text), {}));
+  };
+  return { dialog, send };
+}
+
+async function reconnect(server: DemoServer): Promise<void> {
+  page.lose(server);
+  await page.event("restoreMessage");
+}
+
+const hold = (dialog: string, text: string) =>
+  page.until(
+    () => drafts.text(dialog) === text,
+    () => drafts.text(dialog),
+  );
+
+/** Resolves when the server has met everything that was sent so far. */
+function met(server: DemoServer): Promise<unknown> {
+  const { promise, resolve } = Promise.withResolvers<unknown>();
+  const command = CMD.cs_private_get_dialog_msg_states;
+  root.SendCMDToServer([command, ovConst.SessionID, server.uin("boris"), resolve]);
+  return promise;
+}
+
+/** From now on the server's words don't reach the page any more. */
+function deafen(server: DemoServer): void {
+  for (const line of server.clients("ann")) line.send = () => {};
+}
+
+test("of equal texts as many come back as did not arrive", async () => {
+  await using server = await startServer();
+  const { dialog, send } = await begin(server);
+  server.lose(CMD.cs_private_msg, 2);
+  send("yes", "no");
+  await met(server);
+  deafen(server);
+  send("yes", "www.example.com", "yes");
+  await page.until(() => texts(server).length === 3);
+  await reconnect(server);
+  send("yes");
+  await hold(dialog, "no\nyes");
+  await page.until(() => texts(server).length === 4);
+});
+
+test("a text that arrived and was deleted meanwhile does not come back", async () => {
+  await using server = await startServer();
+  const { dialog, send } = await begin(server);
+  deafen(server);
+  send("a slip");
+  await page.until(() => texts(server).length === 1);
+  server.cut();
+  send("well");
+  const { hub } = server;
+  const ann = server.uin("ann");
+  eraseMessage(hub, privateDialog(hub.store, ann, server.uin("boris")), ann, 2);
+  await reconnect(server);
+  await hold(dialog, "well");
+});
+
+test("a text that arrives later than anybody waited for leaves the input again", async () => {
+  await using server = await startServer();
+  const { dialog, send } = await begin(server);
+  server.delay(CMD.cs_private_msg, 1500);
+  send("late", "later");
+  await met(server);
+  await reconnect(server);
+  await hold(dialog, "late\nlater");
+  drafts.keep(dialog, "late\nlater\nnew");
+  await hold(dialog, "new");
+  assert.deepEqual(texts(server), ["late", "later"]);
+});
+
+test("a text that the server refuses comes back at once, and what it took stays there", async () => {
+  await using server = await startServer();
+  const { dialog, send } = await begin(server);
+  send("first");
+  await page.until(() => texts(server).length === 1);
+  server.refuse(CMD.cs_private_msg, 279);
+  send("refused", "second");
+  await hold(dialog, "refused");
+  await page.until(() => texts(server).length === 2);
+  assert.deepEqual(texts(server), ["first", "second"]);
+});
+
+test("a change that is lost returns as a change, and as a text when its message is gone", async () => {
+  await using server = await startServer();
+  const { dialog, send } = await begin(server);
+  send("one", "two");
+  await page.until(() => texts(server).length === 2);
+  const change = (edit: number, text: string) => sendText(dialog, text, plainBody(text), { edit });
+  server.lose(CMD.cs_try_to_change_private_message, 2);
+  change(2, "ONE");
+  change(3, "TWO");
+  await met(server);
+  const ann = server.uin("ann");
+  eraseMessage(server.hub, privateDialog(server.hub.store, ann, server.uin("boris")), ann, 3);
+  await reconnect(server);
+  await hold(dialog, "TWO");
+  assert.deepEqual(drafts.changes(dialog), [{ index: 2, text: "ONE" }]);
+});
+
+test("what nobody typed is sent again by itself, once", async () => {
+  await using server = await startServer();
+  const { dialog } = await begin(server);
+  const file = (Hash: string) => ({ Msg: JSON.stringify({ Hash }), MsgType: CMD.msgType.FILE_NEW });
+  deafen(server);
+  root.sendMessage(dialog, file("A1"));
+  await page.until(() => texts(server).length === 1);
+  server.cut();
+  root.sendMessage(dialog, file("B2"));
+  page.lose(server);
+  await page.until(() => !ovConst.LoggedIn);
+  // An upload has ended meanwhile.
+  root.sendMessage(dialog, file("C3"));
+  await page.event("restoreMessage");
+  await page.until(
+    () => texts(server).length === 3,
+    () => texts(server),
+  );
+  assert.deepEqual(
+    texts(server).sort(),
+    ["A1", "B2", "C3"].map((Hash) => JSON.stringify({ Hash })),
+  );
+});
+
+test("whether a text reached a conference that was left is found out when the user is back in it", async () => {
+  await using server = await startServer();
+  const [ann, boris] = [server.uin("ann"), server.uin("boris")];
+  const { id } = addConference(server.hub.store, { name: "Team", owner: boris, members: [ann] });
+  await begin(server);
+  const dialog = `UID-${id}`;
+  server.lose(CMD.cs_put_msg2txt_channel);
+  sendText(dialog, "Where were we?", bodyOf("Where were we?"), {});
+  await met(server);
+  page.lose(server);
+  server.hub.store.run("DELETE FROM members WHERE dialog = ? AND uin = ?", id, ann);
+  await page.event("restoreMessage");
+  assert.equal(drafts.text(dialog), "");
+  root.$broadcast("OpenConf", [id]);
+  await hold(dialog, "Where were we?");
+});
