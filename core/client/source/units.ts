@@ -17,11 +17,13 @@ import { mainController } from "./components/main/mainController.ts";
 import { registerLateViews } from "./components/openView.ts";
 import { serverManagerController } from "./components/serverManager/serverManagerController.ts";
 import { welcomeController } from "./components/welcome/welcomeController.ts";
+import { directFiles } from "./service/directFiles/index.ts";
 import { outbox } from "./service/outbox/outbox.ts";
 import { ovAvatars } from "./service/ovAvatars.ts";
 import { OvCmdParser } from "./service/ovCmdParser/index.ts";
 import { ovDialogsList } from "./service/ovDialogsList/index.ts";
 import { OvMessageRender } from "./service/ovMessageRender/index.ts";
+import { usersCustomOptions } from "./service/ovUsersCustomOptions.ts";
 import { ovUsersSmallInfo } from "./service/ovUsersSmallInfo/index.ts";
 import { ovPluginClient } from "./service/plugins/index.ts";
 
@@ -41,6 +43,8 @@ export function startUnits(): void {
   loginController(root);
   serverManagerController(root);
   chatWrapperController(root);
+  usersCustomOptions(root);
+  directFiles(root);
   chatFrameController(root, { renderer, emojiList, outbox: sent });
   dialogsController(root);
   commonContactsController(root);

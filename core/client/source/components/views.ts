@@ -57,6 +57,8 @@ interface ToolRow<T extends ToolName> extends ViewRow<T> {
   title?: number;
   /** It can stay while the dialogs change; the others belong to the open dialog. */
   pinnable?: true;
+  /** It has a button only while it has something to tell. */
+  isGuest?: true;
   /** Whether it has anything to do with the open dialog. */
   fits?(root: RootScope): boolean;
 }
@@ -127,7 +129,11 @@ export const tools: { [T in ToolName]: ToolRow<T> } = {
     pinnable: true,
     load: () => import("./ftpFiles/index.ts"),
   },
-  ReceiveFiles: { button: { icon: "exchange", label: 588 }, pinnable: true },
+  ReceiveFiles: {
+    button: { icon: "exchange", label: 588 },
+    isGuest: true,
+    load: () => import("./receiveFiles/index.ts"),
+  },
 };
 
 /** Windows over the page. Their buttons, if they have one, stand below those of the tools. */

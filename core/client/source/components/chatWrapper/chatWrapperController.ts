@@ -110,9 +110,12 @@ export function chatWrapperController(root: RootScope): void {
     right.pin(undefined);
     draw();
   });
+  root.$on("showGuestTool", (_event, [tool]) => {
+    right.welcome(tool, root.visibleFrame());
+    draw();
+  });
   root.$on("hideTool", (_event, [tool]) => {
-    if (tool !== "ReceiveFiles") return;
-    right.endReceiving(root.visibleFrame());
+    right.dismiss(tool, root.visibleFrame());
     draw();
   });
   // The model of the conferences has heard of it before.

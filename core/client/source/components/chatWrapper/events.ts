@@ -29,7 +29,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** A pinned tool stays whatever dialog is opened. The window's own pin button does the same. */
     pinTool(tool: ToolName, silent?: boolean): void;
     unPinTool(): void;
-    /** Takes the button of the received files away. */
+    /** Shows a tool that has something to tell by itself, until `hideTool`. */
+    showGuestTool(tool: ToolName): void;
     hideTool(tool: ToolName): void;
     /** The user has a new name. */
     changeMyName(name: string): void;

@@ -29,8 +29,9 @@ export class RightSide {
   #isClosed = false;
   /** In a narrow window: the user has asked for the tool since the dialog was opened. */
   #isAskedFor = false;
-  /** Files are being received; only then there is something to see of it. */
-  #isReceiving = false;
+  /** A tool that has something to tell just now. */
+  #guest: ToolName | undefined;
+  #isGuestSeen = false;
 
   constructor(root: RootScope, keep: (options: Partial<RightSideOptions>) => void) {
     this.#root = root;
@@ -66,9 +67,9 @@ export class RightSide {
 
   /** Shows the tool, if there is one here; a pinned one gives way. */
   open(tool: ToolName, frame: FrameName): void {
-    if (tool === "ReceiveFiles") this.#isReceiving = true;
     this.#offer(frame);
     if (!this.offered.includes(tool)) return;
+    this.#isGuestSeen = false;
     if (this.pinned !== tool) this.pin(undefined);
     this.#tool = tool;
     this.#setClosed(false);
@@ -76,7 +77,12 @@ export class RightSide {
 
   /** Opens or closes the right side with the tool that it had. */
   toggle(): void {
-    this.#setClosed(this.shown !== undefined);
+    if (this.#isGuestSeen) {
+      this.#isGuestSeen = false;
+      this.#show();
+    } else {
+      this.#setClosed(this.shown !== undefined);
+    }
   }
 
   pin(tool: ToolName | undefined, silent = false): void {
@@ -85,10 +91,18 @@ export class RightSide {
     if (!silent) this.#keep({ pinTool: tool ?? "" });
   }
 
-  /** Nothing is being received any more. */
-  endReceiving(frame: FrameName): void {
-    this.#isReceiving = false;
-    this.follow(frame);
+  /** Shows a tool that comes by itself. What the user has chosen stays as it is, and is seen again when the guest goes. */
+  welcome(guest: ToolName, frame: FrameName): void {
+    this.#guest = guest;
+    this.#isGuestSeen = true;
+    this.refresh(frame);
+  }
+
+  dismiss(guest: ToolName, frame: FrameName): void {
+    if (this.#guest !== guest) return;
+    this.#guest = undefined;
+    this.#isGuestSeen = false;
+    this.refresh(frame);
   }
 
   #setClosed(isClosed: boolean): void {
@@ -108,13 +122,14 @@ export class RightSide {
     this.windows = hasTools ? windowButtons(root) : [];
     this.offered = names.filter(
       (name) =>
-        canOpen(root, name) && (tools[name].fits?.(root) ?? true) && (name !== "ReceiveFiles" || this.#isReceiving),
+        canOpen(root, name) && (tools[name].fits?.(root) ?? true) && (!tools[name].isGuest || name === this.#guest),
     );
   }
 
   #show(isNewDialog = false): void {
     const isSeen = !this.#isClosed && (!this.isNarrow || this.#isAskedFor);
-    const next = this.#tool && isSeen && this.offered.includes(this.#tool) ? this.#tool : undefined;
+    const chosen = this.#isGuestSeen ? this.#guest : isSeen ? this.#tool : undefined;
+    const next = chosen && this.offered.includes(chosen) ? chosen : undefined;
     const previous = this.shown;
     this.shown = next;
     if (previous && previous !== next) hideView(this.#root, previous);

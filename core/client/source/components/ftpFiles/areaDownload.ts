@@ -1,12 +1,13 @@
-import { html, nothing } from "lit";
+import { nothing } from "lit";
 import type { FtpEntry } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
-import { type Content, toolButton } from "../../ui/pieces.ts";
+import type { Content } from "../../ui/pieces.ts";
 import { text as words } from "../../ui/texts.ts";
+import { transferRow } from "../../ui/transferRow.ts";
 
 /** The file that comes from the server's file area, or the last one that came. */
 interface Download {
@@ -63,12 +64,7 @@ export class AreaDownload {
     const button = isOver
       ? { icon: "folder-open-o", label: ovService.Lang(574), run: () => tellHost(CMD.ce_file_open_folder, path) }
       : { icon: "times", label: ovService.Lang(33), run: () => tellHost(CMD.ce_ftp_abort) };
-    return html`<div class="ov-area-download">
-      <span class="ov-cut" title=${path}>${name}</span>
-      <small>${done}</small>
-      ${toolButton(button)}
-      ${isOver ? nothing : html`<progress max="100" value=${percent} aria-label=${name}></progress>`}
-    </div>`;
+    return transferRow({ title: name, note: done, percent: isOver ? undefined : percent, button });
   }
 
   #end(isWhole: boolean): void {

@@ -1,7 +1,7 @@
 /**
  * Events that the hub sends to units whose code does not declare them yet. A unit that comes takes its own from here.
  */
-import type { DirectTransfer, ProgressInfo, UploadOptions } from "../../../modules/cmd/channelRecords.ts";
+import type { ProgressInfo, UploadOptions } from "../../../modules/cmd/channelRecords.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -37,12 +37,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     sc_media_conf(conference: PlainRecord): void;
 
     // Files
-    on_file_request_transfer(request: PlainRecord): void;
-    on_file_direct_upload_accept(acceptance: PlainRecord): void;
-    on_file_direct_download_file_received(file: PlainRecord): void;
-    on_file_direct_download_complete(): void;
-    on_files_transfer_progress(progress: { percent: number | string; size: string; text: string }): void;
-    on_file_upload_aborted(uin?: number): void;
+    on_file_upload_aborted(): void;
     on_file_download_start(rayID: string, kind: "http" | "ftp", path?: string): void;
     on_file_download_progress(progress: ProgressInfo): void;
     on_file_download_complete(path: string): void;
@@ -55,9 +50,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     on_file_upload_progress(progress: ProgressInfo): void;
     on_file_upload_complete(file: UploadOptions): void;
     on_file_upload_error(error: { code: number; msg: string }): void;
-    on_file_direct_upload_wait_accept(transfer: DirectTransfer): void;
-    on_file_direct_upload_complete(transfer: DirectTransfer): void;
-    on_file_direct_receive_client_disconnected(uin: number | string, allOK: boolean): void;
 
     // Pages
     changeUserProfile(options: PlainRecord): void;

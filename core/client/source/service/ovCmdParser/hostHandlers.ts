@@ -91,11 +91,12 @@ export function hostHandlers(context: HubContext): HostHandlers {
     [CMD.ec_file_upload_progress]: (progress) => send("on_file_upload_progress", [progress]),
     [CMD.ec_file_upload_complete]: (file) => send("on_file_upload_complete", [file]),
     [CMD.ec_file_upload_aborted]: () => send("on_file_upload_aborted"),
-    [CMD.ec_file_upload_error]: (error) => send("on_file_upload_error", [error]),
+    [CMD.ec_file_upload_error]: (error) =>
+      send(error.owner === "direct" ? "on_file_direct_upload_error" : "on_file_upload_error", [error]),
 
     // Files straight from user to user
     [CMD.ec_file_direct_upload_start]: (transfer) => send("on_file_direct_upload_wait_accept", [transfer]),
-    [CMD.ec_file_direct_upload_progress]: (progress) => send("on_file_upload_progress", [progress]),
+    [CMD.ec_file_direct_upload_progress]: (progress) => send("on_file_direct_upload_progress", [progress]),
     [CMD.ec_file_direct_upload_complete]: (transfer) => send("on_file_direct_upload_complete", [transfer]),
     [CMD.ec_file_direct_receive_client_disconnected]: ({ UIN, allOK }) =>
       send("on_file_direct_receive_client_disconnected", [UIN, allOK]),

@@ -56,7 +56,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     9: () => send("showConfManager"),
   };
 
-  const stopTransfer = ({ UIN }: { UIN: number }) => send("on_file_upload_aborted", [UIN]);
+  const stopTransfer = ({ UIN }: { UIN: number }) => send("on_file_direct_stopped", [Number(UIN)]);
 
   return {
     ...joinHandlers(context),
@@ -214,16 +214,10 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       send("showNotifyMessage", [true, ovService.Lang(600), request.DisplayName, false, request.UIN]);
     },
     [CMD.sc_files_transfer_accept]: tell("on_file_direct_upload_accept"),
-    [CMD.sc_files_transfer_progress]: (progress: Record<"Percents" | "TotalSize" | "CurrentTransfer", number>) =>
-      send("on_files_transfer_progress", [
-        {
-          percent: progress.Percents,
-          size: ovService.formatFileSize(progress.TotalSize),
-          text: ovService.formatFileSize(progress.CurrentTransfer),
-        },
-      ]),
-    [CMD.sc_file_internal_sended_ok_idx]: tell("on_file_direct_download_file_received"),
-    [CMD.sc_files_success_recieved]: () => send("on_file_direct_download_complete"),
+    [CMD.sc_files_transfer_progress]: tell("on_files_transfer_progress"),
+    // The host sees itself which files are here.
+    [CMD.sc_file_internal_sended_ok_idx]: () => {},
+    [CMD.sc_files_success_recieved]: () => {},
     [CMD.sc_files_transfer_deny]: stopTransfer,
     [CMD.sc_files_transfer_abort]: stopTransfer,
     [CMD.sc_files_request_timeout]: stopTransfer,

@@ -1,0 +1,87 @@
+import "@vaadin/button";
+import { html, render, type TemplateResult } from "lit";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { Incoming } from "../../service/directFiles/ovDirectReceive.ts";
+import type { View } from "../../service/views.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
+import { type Content, emptyState, icon } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
+import { transferRow } from "../../ui/transferRow.ts";
+
+/** More than one looks through before an answer. */
+const shownFiles = 200;
+
+/** The files that others offer straight from their computers, and those that are on their way. */
+export function createView(root: RootScope): View<"ReceiveFiles"> {
+  const { directReceive } = root;
+  let element: HTMLElement | undefined;
+  const draw = drawSoon(() => element && render(panel(), element));
+  root.$on("directReceiveChanged", draw);
+
+  function panel(): TemplateResult {
+    const { list } = directReceive;
+    return html`<div class="ov-panel ov-offers">
+      ${list.length ? list.map(card) : emptyState("exchange", text("direct.nobody"))}
+    </div>`;
+  }
+
+  function card(offer: Incoming): Content {
+    const { uin, name, files, size, folder, isAccepted } = offer;
+    return html`<section class="ov-offer">
+      <b class="ov-cut">${name}</b>
+      <small>${text("direct.offer", files.length, ovService.formatFileSize(size))}</small>
+      <ul>
+        ${files
+          .slice(0, shownFiles)
+          .map(
+            (file) =>
+              html`<li><span class="ov-cut" title=${file.path}>${file.path}</span><small>${ovService.formatFileSize(file.size)}</small></li>`,
+          )}
+        ${files.length > shownFiles ? html`<li>${ovService.Lang(598, files.length - shownFiles)}</li>` : ""}
+      </ul>
+      <button
+        type="button"
+        class="ov-offer-folder"
+        title=${ovService.Lang(596)}
+        ?disabled=${isAccepted}
+        @click=${() => directReceive.chooseFolder(uin)}
+      >
+        ${icon("folder-open-o")}<span class="ov-cut">${folder}</span>
+      </button>
+      ${isAccepted ? moving(offer) : answers(uin)}
+    </section>`;
+  }
+
+  function answers(uin: number): Content {
+    return html`<div class="ov-offer-answers">
+      <vaadin-button theme="primary" @click=${() => accept(uin)}>${ovService.Lang(592)}</vaadin-button>
+      <vaadin-button @click=${() => directReceive.refuse(uin)}>${ovService.Lang(33)}</vaadin-button>
+    </div>`;
+  }
+
+  /** What comes of it stands in the dialog. */
+  function accept(uin: number): void {
+    void directReceive.accept(uin);
+    root.$broadcast("OpenPrivate", [uin]);
+  }
+
+  function moving({ uin, progress: { percent, done, size } }: Incoming): Content {
+    return transferRow({
+      title: "",
+      note: size && `${done} / ${size}`,
+      percent,
+      button: { icon: "times", label: ovService.Lang(33), run: () => directReceive.refuse(uin) },
+    });
+  }
+
+  return {
+    show(place) {
+      element = place;
+      draw();
+    },
+    hide() {
+      element = undefined;
+    },
+  };
+}

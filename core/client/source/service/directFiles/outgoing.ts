@@ -1,0 +1,89 @@
+import type { DirectAcceptance, DirectTransfer, ProgressInfo } from "../../../modules/cmd/channelRecords.ts";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { toast } from "../../ui/overlays.ts";
+import { ovConst } from "../ovConst.ts";
+import { noProgress, type Progress, tellAborted, tellMoved } from "./transfer.ts";
+
+/** The files that the user sends straight to somebody: one transfer at a time. */
+export interface Outgoing {
+  uin: number;
+  /** Before that the other user has not answered. */
+  isAccepted: boolean;
+  progress: Progress;
+}
+
+export class DirectSender {
+  current: Outgoing | undefined;
+  readonly #root: RootScope;
+  readonly #changed: () => void;
+
+  constructor(root: RootScope, changed: () => void) {
+    this.#root = root;
+    this.#changed = changed;
+  }
+
+  /** The host lets the user choose, and makes the offer. */
+  send(uin: number, folders: boolean): void {
+    if (this.current) return;
+    if (this.#root.$broadcast("getUserState", [uin]) === ovConst.states.offline) {
+      toast(ovService.Lang({ id: 376, from: "common" }), "error");
+    } else {
+      tellHost(CMD.ce_file_direct_upload_prepare, uin, false, folders);
+    }
+  }
+
+  offered({ UIN }: DirectTransfer): void {
+    this.#set({ uin: Number(UIN), isAccepted: false, progress: noProgress });
+  }
+
+  /** Whoever else says so has been offered nothing. */
+  accepted(acceptance: DirectAcceptance): void {
+    const { current } = this;
+    if (!current || current.isAccepted || Number(acceptance.UIN) !== current.uin) return;
+    this.#set({ ...current, isAccepted: true });
+    tellHost(CMD.ce_file_direct_upload_start, acceptance);
+    this.#root.$broadcast("setStatValue", ["n_file_direct", 1, false]);
+  }
+
+  moved({ percent, text, size }: ProgressInfo): void {
+    if (this.current) this.#set({ ...this.current, progress: { percent: Number(percent), done: text, size } });
+  }
+
+  sent({ UIN, FilesList, FilesSize, filesPath }: DirectTransfer): void {
+    this.#set(undefined);
+    const files = FilesList.filter(({ dir }) => !dir);
+    tellMoved(this.#root, Number(UIN), true, { files, size: FilesSize, folder: filesPath });
+  }
+
+  /** The host could not go on, and has told the other side. */
+  failed(message: string): void {
+    if (this.current) tellAborted(this.#root, this.current.uin);
+    this.#set(undefined);
+    toast(message, "error");
+  }
+
+  /** The other user has refused, gone or stopped. */
+  stopped(uin: number): void {
+    if (this.current?.uin !== uin) return;
+    tellHost(CMD.ce_file_direct_upload_abort);
+    this.#set(undefined);
+    tellAborted(this.#root, uin);
+  }
+
+  cancel(): void {
+    const { current } = this;
+    if (!current) return;
+    tellHost(CMD.ce_file_direct_upload_abort);
+    const command = current.isAccepted ? CMD.cs_files_transfer_abort : CMD.cs_files_transfer_request_abort;
+    this.#root.SendCMDToServer([command, ovConst.SessionID, current.uin]);
+    this.#set(undefined);
+  }
+
+  #set(current: Outgoing | undefined): void {
+    this.current = current;
+    this.#changed();
+  }
+}

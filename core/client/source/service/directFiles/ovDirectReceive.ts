@@ -1,0 +1,122 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { askHost, tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import { toast } from "../../ui/overlays.ts";
+import { text } from "../../ui/texts.ts";
+import { ovConst } from "../ovConst.ts";
+import { type Offer, readOffer } from "./offer.ts";
+import { noProgress, type Progress, tellAborted, tellMoved } from "./transfer.ts";
+
+/** Files that somebody offers or is sending; each user can have one transfer here at a time. */
+export interface Incoming extends Offer {
+  /** Where they go. */
+  folder: string;
+  isAccepted: boolean;
+  progress: Progress;
+}
+
+const folderTime = 5000;
+/** Older clients read it, and do nothing with it. */
+const bufferSize = 512;
+
+export class DirectReceive {
+  readonly #root: RootScope;
+  readonly #changed: () => void;
+  readonly #list = new Map<number, Incoming>();
+
+  constructor(root: RootScope, changed: () => void) {
+    this.#root = root;
+    this.#changed = changed;
+  }
+
+  get list(): Incoming[] {
+    return [...this.#list.values()];
+  }
+
+  /** A new offer takes the place of an earlier one of the same user. */
+  async offered(request: PlainRecord): Promise<void> {
+    const offer = readOffer(request);
+    const { uin } = offer;
+    const folder = await within(folderTime, askHost(CMD.ce_get_user_folder, uin, offer.name));
+    const usual = String(ovConst.ClientSettings.SendFilesInputFilesDir);
+    if (this.#list.get(uin)?.isAccepted) tellHost(CMD.ce_remove_ftp_user, uin);
+    this.#set(uin, { ...offer, folder: folder || usual, isAccepted: false, progress: noProgress });
+    if (this.#root.customUserOptions.getOption(uin, "autoReceive")) void this.accept(uin);
+    else this.#root.$broadcast("showGuestTool", ["ReceiveFiles"]);
+  }
+
+  async chooseFolder(uin: number): Promise<void> {
+    const folder = await askHost(CMD.ce_file_set_new_folder_for_user, this.#list.get(uin)?.folder ?? "");
+    const offer = this.#list.get(uin);
+    if (folder && offer && !offer.isAccepted) this.#set(uin, { ...offer, folder });
+  }
+
+  /** The host waits for the files, and the other side learns where. */
+  async accept(uin: number): Promise<void> {
+    const offer = this.#list.get(uin);
+    if (!offer || offer.isAccepted) return;
+    const accepted = { ...offer, isAccepted: true };
+    this.#set(uin, accepted);
+    const sizes = Object.fromEntries(offer.files.map(({ path, size }) => [path, size]));
+    try {
+      const { port, interfaces } = await askHost(CMD.ce_file_direct_receive_start, uin, offer.folder, sizes);
+      // It may have been taken back meanwhile.
+      if (!this.#list.get(uin)?.isAccepted) return;
+      const answer = [uin, Number(port), interfaces, "", bufferSize];
+      this.#root.SendCMDToServer([CMD.cs_files_transfer_accept, ovConst.SessionID, ...answer]);
+      this.#root.$broadcast("setStatValue", ["n_frcvd", 1, false]);
+    } catch (failure) {
+      this.#set(uin, offer);
+      toast(text("direct.cantReceive", (failure as Error).message), "error");
+    }
+  }
+
+  /** The user does not want them, or not any more. */
+  refuse(uin: number): void {
+    const offer = this.#list.get(uin);
+    if (!offer) return;
+    if (offer.isAccepted) tellHost(CMD.ce_remove_ftp_user, uin);
+    const command = offer.isAccepted ? CMD.cs_files_transfer_abort : CMD.cs_files_transfer_deny;
+    this.#root.SendCMDToServer([command, ovConst.SessionID, uin]);
+    this.#set(uin);
+  }
+
+  /** The sender says how far it is. Servers may leave out who that is. */
+  moved({ UIN, ...progress }: Progress & { UIN?: number | undefined }): void {
+    const running = this.list.filter(({ isAccepted }) => isAccepted);
+    const offer = UIN ? running.find(({ uin }) => uin === UIN) : running.length === 1 ? running[0] : undefined;
+    if (offer) this.#set(offer.uin, { ...offer, progress });
+  }
+
+  /** The host has seen the sender go, and knows whether all that was offered is here. */
+  ended(uin: number, allOK: boolean): void {
+    const offer = this.#list.get(uin);
+    if (!offer?.isAccepted) return;
+    this.#set(uin);
+    if (allOK) {
+      const { files, size, folder } = offer;
+      const listed = files.map((file) => ({ filePath: file.path, size: file.size }));
+      tellMoved(this.#root, uin, false, { files: listed, size, folder });
+    } else {
+      this.#root.SendCMDToServer([CMD.cs_files_transfer_abort, ovConst.SessionID, uin]);
+      tellAborted(this.#root, uin);
+    }
+  }
+
+  /** The sender has taken the offer back, or has gone. */
+  stopped(uin: number): void {
+    const offer = this.#list.get(uin);
+    if (!offer) return;
+    if (offer.isAccepted) tellHost(CMD.ce_remove_ftp_user, uin);
+    this.#set(uin);
+    tellAborted(this.#root, uin);
+  }
+
+  #set(uin: number, offer?: Incoming): void {
+    if (offer) this.#list.set(uin, offer);
+    else this.#list.delete(uin);
+    if (!this.#list.size) this.#root.$broadcast("hideTool", ["ReceiveFiles"]);
+    this.#changed();
+  }
+}

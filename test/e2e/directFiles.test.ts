@@ -1,0 +1,79 @@
+import assert from "node:assert/strict";
+import { createHash } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
+import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { startServer } from "../../demo/server.ts";
+import { LineClient } from "../session/lineClient.ts";
+import { type Client, startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+
+const env = { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/loopbackNetwork.ts")}` };
+
+/** The files below a folder, each by the hash of its content. */
+function contentOf(folder: string): Record<string, string> {
+  const files = readdirSync(folder, { withFileTypes: true, recursive: true }).filter((entry) => entry.isFile());
+  const paths = files.map(({ parentPath, name }) => join(parentPath, name)).sort();
+  return Object.fromEntries(
+    paths.map((path) => [relative(folder, path), createHash("sha1").update(readFileSync(path)).digest("hex")]),
+  );
+}
+
+const openPrivate = ({ page }: Client, uin: number): Promise<unknown> =>
+  page.evaluate((uin) => ovComponents.root.$broadcast("OpenPrivate", [uin]), uin);
+
+test("a folder goes straight from one user to another, and a third can disturb none of it", async () => {
+  await using server = await startServer();
+  await using ann = await startClient({ server, env });
+  await using boris = await startClient({ server, env });
+  await Promise.all([logIn(ann, "ann"), logIn(boris, "boris")]);
+  const olena = await LineClient.login(server, "olena");
+  const numbers = { ann: server.uin("ann"), boris: server.uin("boris") };
+
+  const sent = join(ann.home, "sent/Photos");
+  mkdirSync(join(sent, "summer"), { recursive: true });
+  for (let n = 0; n < 1000; n++) writeFileSync(join(sent, n % 2 ? "summer" : "", `${n}.jpg`), `picture ${n}`.repeat(n));
+  await openPrivate(ann, numbers.boris);
+  ann.order("dialog", { filePaths: [sent] });
+  await ann.page.locator("#clipPopupButton").click();
+  await ann.page.getByText("A folder, from computer to computer").click();
+
+  /** Another user says what only the two can say. */
+  const disturb = (): void => {
+    for (const UIN of Object.values(numbers)) {
+      for (const code of [CMD.cs_files_transfer_deny, CMD.cs_files_transfer_abort, CMD.cs_files_transfer_request_abort])
+        olena.send(code, { UIN });
+      olena.send(CMD.cs_files_transfer_accept, { UIN, Port: 9, Interfaces: "127.0.0.1", BufSize: 512 });
+      olena.send(CMD.cs_files_success_recieved, { UIN });
+      olena.send(CMD.cs_files_transfer_progress, { UIN, Percents: 99, TotalSize: 1, CurrentTransfer: 1 });
+    }
+  };
+  const accept = boris.page.getByRole("button", { name: "Accept" });
+  await accept.waitFor();
+  disturb();
+  await accept.click();
+  await boris.page.locator("#directTransfers progress").waitFor();
+  disturb();
+
+  await ann.page.getByText("1000 files sent").waitFor();
+  await boris.page.getByText("1000 files accepted").waitFor();
+  const folder = (await boris.page.locator(".openFolder").getAttribute("filepath")) ?? "";
+  assert.deepEqual(contentOf(join(folder, "Photos")), contentOf(sent));
+  await boris.page.locator("#btn_ReceiveFiles").waitFor({ state: "detached" });
+
+  // Who has changed his mind is told so on both sides.
+  for (const [refuse, stopped] of [
+    [() => boris.page.locator("#ReceiveFiles").getByRole("button", { name: "Cancel" }).click(), ann],
+    [() => ann.page.locator("#directTransfers button").click(), boris],
+  ] as const) {
+    ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
+    await ann.page.keyboard.press("Control+Shift+V");
+    await accept.waitFor();
+    await refuse();
+    await stopped.page.getByText("File transfer aborted").last().waitFor();
+    await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
+    await accept.waitFor({ state: "detached" });
+  }
+  await olena.close();
+});
