@@ -66,6 +66,39 @@ export const file = (name: string, content: string): Body => {
   };
 };
 
+/** A folder with everything in it, by the paths of the files. */
+export const folder = (content: Record<string, string | Buffer>): Body => {
+  return async ({ files, time }) => {
+    const items = [];
+    const folders = new Set<string>();
+    for (const [path, data] of Object.entries(content)) {
+      const [Name = "", ...above] = path.split("/").reverse();
+      const Path = above.reverse().join("/");
+      for (const depth of above.keys()) folders.add(above.slice(0, depth + 1).join("/"));
+      const { hash, size } = await files.add(Name, Buffer.from(data));
+      const facts = { Name, Path, Size: size, Hash: hash, LastWriteTimeUTC: fileStamp(time), HasDirectory: true };
+      items.push({ ItemID: `file-${items.length}`.padEnd(12, "-"), ...facts });
+    }
+    const TotalBytes = items.reduce((sum, { Size }) => sum + Size, 0);
+    const counts = { OriginalFileCount: items.length, FolderCount: folders.size, FailedFileCount: 0 };
+    const Folders = [...folders].map((Path, index) => {
+      const ItemID = `folder-${index}`.padEnd(12, "-");
+      return { ItemID, Name: Path.slice(Path.lastIndexOf("/") + 1), Path, Attributes: 16 };
+    });
+    const totals = { TotalFiles: items.length, TotalFolders: folders.size, TotalSize: TotalBytes };
+    const BundleID = `demo-${time}`.padEnd(32, "-");
+    return json(msgType.BUNDLE_FILES, {
+      BundleID,
+      Caption: "",
+      TotalBytes,
+      ...counts,
+      Files: items,
+      Folders,
+      ...totals,
+    });
+  };
+};
+
 export const code =
   (text: string): Body =>
   () =>

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { type Body, call, calling, code, file, picture, qrCode, reply, styled, table, tune } from "./bodies.ts";
+import { type Body, call, calling, code, file, folder, picture, qrCode, reply, styled, table, tune } from "./bodies.ts";
 
 /**
  * One line of a conversation. `when` is "3d 09:12" (three days ago, by the clock) or "25m" (minutes ago). What follows
@@ -179,6 +179,17 @@ export const talks: Talk[] = [
           "alder-prices.csv",
           "size;wood;price\n120;alder;390\n140;alder;430\n160;alder;470\n120;white oak;437\n140;white oak;477\n160;white oak;517\n",
         ),
+      ],
+      [
+        "1d 10:00",
+        "hanna",
+        folder({
+          "Alder desk/prices.csv": "size;price\n120;390\n140;430\n160;470\n",
+          "Alder desk/drawings/floor plan.jpg": drawing("office-plan")(),
+          "Alder desk/drawings/orders.jpg": drawing("orders")(),
+          "Alder desk/texts/english.txt": "A desk of alder, oiled by hand. It stays when you move.\n",
+          "Alder desk/texts/українською.txt": "Стіл з вільхи, вручну вкритий олією. Він їде з вами.\n",
+        }),
       ],
       [
         "1d 10:03",
