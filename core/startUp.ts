@@ -152,7 +152,8 @@ function registerChannels(): void {
     const { CMD: code, DATA } = Get_CMD(String(message));
     UniversalParser(code, DATA, (answer) => event.sender.send("scPostParser", answer));
   });
-  ipcMain.on("ce_CMD", (_event, message) => commandHost?.run(message));
+  ipcMain.on("ce_CMD", (_event, message) => void commandHost?.run(message));
+  ipcMain.handle("ce_CMD", (_event, message) => commandHost?.run(message));
   ipcMain.handle("getWindowWH", () => mainWindow?.getSize());
   ipcMain.handle("get-desktop-sources", (_event, kinds) => desktopSources(kinds));
 }

@@ -11,24 +11,16 @@ export const subject: Subject = {
   async measure() {
     await using client = await startClient();
     const measured = await client.page.evaluate(
-      async ([command, answer, count, inFlight]) => {
-        const { orvaneHost } = window;
-        let [sent, answered] = [0, 0];
+      async ([command, count, inFlight]) => {
+        let sent = 0;
         const start = performance.now();
-        await new Promise<void>((resolve) => {
-          const send = (): void => {
-            if (sent++ < count) orvaneHost.send("ce_CMD", [command]);
-          };
-          orvaneHost.on("ec_CMD", ([code]) => {
-            if (code !== answer) return;
-            if (++answered === count) resolve();
-            send();
-          });
-          for (let first = 0; first < inFlight; first++) send();
-        });
+        const ask = async (): Promise<void> => {
+          while (sent++ < count) await orvaneHost.invoke("ce_CMD", [command]);
+        };
+        await Promise.all(Array.from({ length: inFlight }, ask));
         return (performance.now() - start) / count;
       },
-      [CMD.ce_get_client_settings, CMD.ec_get_client_settings, count, inFlight] as const,
+      [CMD.ce_get_client_settings, count, inFlight] as const,
     );
     return { measured, unit: "ms" };
   },

@@ -65,10 +65,10 @@ test("a newcomer changes the language, registers, and is logged in", async () =>
 
 /** Sets the only listed server to secured connections. */
 async function secure(client: Client): Promise<void> {
-  const servers = await client.command([CMD.ce_get_server_list], CMD.ec_get_server_list);
+  const servers = await client.command(CMD.ce_get_server_list);
   const [{ ServHost = "", Port = 0, ServerID = 0 } = {}] = Object.values(servers);
   const values = [ServHost, Port, "Demo", null, null, null, null, true] as const;
-  await client.command([CMD.ce_modify_server, ...values, ServerID], CMD.ec_server_saved);
+  await client.command(CMD.ce_modify_server, ...values, ServerID);
   await client.page.evaluate("location.reload()");
   await client.page.waitForFunction(() => globalThis.ovConst?.ServerInfo.Secured);
 }

@@ -12,8 +12,9 @@ test("Alt+X asks, takes leave of the server and ends the program, even when the 
   await logIn(client, "ann");
   await page.waitForFunction(() => /^Orvane Client [\d.]+ - Ann Miller .*\(Online\)$/.test(document.title));
   await page.evaluate((save) => {
-    const { send } = window.orvaneHost;
-    window.orvaneHost.send = (channel, message) => void (message[0] === save || send(channel, message));
+    const { invoke } = orvaneHost;
+    orvaneHost.invoke = (question, ...args) =>
+      [args[0]].flat()[0] === save ? new Promise(() => {}) : invoke(question, ...args);
   }, CMD.ce_storage_save);
 
   await page.keyboard.press("Alt+KeyX");

@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { type AddressInfo, createServer, type Socket } from "node:net";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
@@ -7,9 +9,21 @@ import { homeFolder, startClient, startHost } from "./fixtures/client.ts";
 test("the client opens its window, and the page gets its answers from the host", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
-  const servers = await client.command([CMD.ce_get_server_list], CMD.ec_get_server_list);
+  const servers = await client.command(CMD.ce_get_server_list);
   const ports = Object.values(servers).map(({ Port }) => Port);
   assert.deepEqual(ports, [server.port]);
+
+  // Something that takes the call and is silent holds up nobody else's question.
+  const silent = createServer().listen(0, "127.0.0.1");
+  const call = once(silent, "connection") as Promise<[Socket]>;
+  await once(silent, "listening");
+  const ask = (port: number) => client.command(CMD.ce_test_server_ip, "127.0.0.1", port);
+  const refused = assert.rejects(ask((silent.address() as AddressInfo).port), /no data/);
+  assert.match(await ask(server.port), /^ovtest/);
+  (await call)[0].end();
+  await refused;
+  silent.close();
+
   const size = await client.page.evaluate(() => [outerWidth, outerHeight]);
   assert.deepEqual(size, [1000, 600]);
 });

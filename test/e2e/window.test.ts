@@ -53,8 +53,8 @@ test("once the page asks for it, the cross hides the window, and the tray, a key
 test("with a remembered login the window opens as the settings say", async () => {
   await using client = await startClient();
   await client.page.locator("#loginField").waitFor();
-  await client.command([CMD.ce_set_client_settings, { GeneralMainWindow: 2 }], CMD.ec_complete_command);
-  await client.command([CMD.ce_save_autoconnect_server, "secret", true, "", 1, "ann"], CMD.ec_complete_command);
+  await client.command(CMD.ce_set_client_settings, { GeneralMainWindow: 2 });
+  await client.command(CMD.ce_save_autoconnect_server, "secret", true, "", 1, "ann");
   await client.quit();
   await using next = await startClient({ home: client.home });
   await next.page.waitForFunction(() => outerWidth === screen.width);
@@ -94,7 +94,7 @@ test("what happens on the desktop reaches the page", async () => {
 test("the login code holds both passwords as the phone needs them, remembered or just typed", async () => {
   await using client = await startClient();
   const readCode = async (login: QrLogin): Promise<unknown> => {
-    const [payload] = await client.command([CMD.ce_encode_qrcode_json, login], CMD.ec_encode_qrcode_json);
+    const [payload] = await client.command(CMD.ce_encode_qrcode_json, login);
     const key = createHash("sha256").update(keys.QrPayloadKey).digest();
     const decipher = createDecipheriv("aes-256-cbc", key, Buffer.alloc(16));
     return JSON.parse(decipher.update(payload, "base64", "utf8") + decipher.final("utf8"));
@@ -106,7 +106,7 @@ test("the login code holds both passwords as the phone needs them, remembered or
   assert.deepEqual(await readCode({ ...login, ServerPwd }), { ...login, ServerPwd: "kept" });
 });
 
-test("a page that sends nonsense gets no answer, and the next command gets its own", async () => {
+test("a page that sends nonsense is refused, and the host lives on", async () => {
   await using client = await startClient();
   const nonsense = [
     ["7040"],
@@ -117,14 +117,14 @@ test("a page that sends nonsense gets no answer, and the next command gets its o
     [CMD.ce_set_client_settings, 7],
     ["valueOf"],
   ];
-  await client.page.evaluate((messages) => {
-    for (const message of messages) window.orvaneHost.send("ce_CMD", message as never);
+  const outcomes = await client.page.evaluate((messages) => {
+    for (const message of messages) orvaneHost.send("ce_CMD", message as never);
+    return Promise.all(messages.map((message) => orvaneHost.invoke("ce_CMD", message as never)));
   }, nonsense);
+  assert.equal(outcomes.filter((outcome) => "refused" in outcome).length, nonsense.length);
   await client.logged("Unknown CMD: valueOf");
-  await client.logged(`The command ${CMD.ce_set_window_state} failed`);
-  // The page itself asks for no statistics before a login, whose answer could be taken for this one.
-  const answer = await client.command([CMD.ce_statistics_get, null, 0, "nothing"], CMD.ec_statistics_get);
-  assert.deepEqual(answer, { data: null, name: "nothing" });
+  const answer = await client.command(CMD.ce_statistics_get, null, 0);
+  assert.equal(answer, null);
 });
 
 test("before the computer sleeps the client takes leave of the server, and it comes back afterwards", async () => {

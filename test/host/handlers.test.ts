@@ -2,8 +2,9 @@ import assert from "node:assert/strict";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { afterEach, beforeEach, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
 import type { ClientSettings, ServerEntry } from "../../core/client/modules/cmd/channelRecords.ts";
-import type { HostCommand } from "../../core/client/modules/cmd/channels.ts";
+import type { HostCommand, HostMessage } from "../../core/client/modules/cmd/channels.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { DbWork, run } from "../../core/service/DbWork.ts";
 import { loadClientSettings } from "../../core/service/host/clientSettings.ts";
@@ -21,22 +22,22 @@ let login: LiveLogin | undefined;
 let settings: ClientSettings;
 /** Addresses from which servers are looked for. */
 let addresses: string[];
+/** What the host told by itself. */
+let told: HostMessage[];
 
 beforeEach(() => {
   profile = freshProfile();
   profile.start();
   login = undefined;
   addresses = [];
+  told = [];
   ask = startHost();
 });
 afterEach(() => profile.remove());
 
 /** The handlers as a start of the client has them: the profile stays, the list ids are new. */
 function startHost(): typeof ask {
-  let answer: unknown;
-  const send = (_code: string, data?: unknown): void => {
-    answer = data;
-  };
+  const send: HostContext["send"] = (...message) => void told.push(message);
   const host: HostContext = { settings: loadClientSettings(), servers: {}, send, setLanguage: () => {} };
   settings = host.settings;
   const handlers = {
@@ -45,13 +46,10 @@ function startHost(): typeof ask {
     ...storageHandlers(host, () => login),
   };
   return async (...message) => {
-    answer = undefined;
-    await runHostCommand(handlers, message, send, ({ code }) => `error ${code}`);
-    return structuredClone(answer);
+    const outcome = await runHostCommand(handlers, message, ({ code }) => `error ${code}`);
+    return structuredClone("refused" in outcome ? outcome.refused : outcome.answer);
   };
 }
-
-const done = (Cmd: string): object => ({ Cmd });
 
 async function addServer(host: string): Promise<{ ServerID: number; ID: string }> {
   const answer = await ask(CMD.ce_add_server, host, 2004, "Office", "", "gate word", "", "", false);
@@ -67,8 +65,10 @@ test("an answer from the network moves no saved server, and names it at most", a
     for (const Port of [2004, 2010]) network.send(JSON.stringify({ ...hostile, Port, ServName: "New" }), port, address);
   });
   addresses = ["127.0.1.1"];
-  const list = (await ask(CMD.ce_get_server_list)) as Record<string, ServerEntry>;
+  await ask(CMD.ce_get_server_list);
+  while (told.length < 2) await pause(10);
   network.close();
+  const list = structuredClone(told[1]?.[1]) as Record<string, ServerEntry>;
   const { ServHost, AltHost, ServPass, Secured, ServName } = list[ID]!;
   assert.deepEqual([ServHost, AltHost, ServPass, Secured, ServName], ["127.0.1.255", "", "gate word", 0, "New"]);
   assert.equal(list[ID]?.ServerID, ServerID);
@@ -81,24 +81,24 @@ test("an answer from the network moves no saved server, and names it at most", a
 
 test("servers are added, changed and deleted, and refused where they can't be", async () => {
   const { ServerID, ID } = await addServer("a.lan");
-  const refusal = (Cmd: string, code: number, ...params: unknown[]) => ({ code, msg: `error ${code}`, params, Cmd });
+  const refusal = (code: number, ...params: unknown[]) => ({ code, msg: `error ${code}`, params });
   const { eDuplicateServer, eUnknownServerID } = CMD.errHost;
-  assert.deepEqual(await addServer("a.lan"), refusal(CMD.ce_add_server, eDuplicateServer, "a.lan", 2004, ID));
+  assert.deepEqual(await addServer("a.lan"), refusal(eDuplicateServer, "a.lan", 2004, ID));
   assert.doesNotMatch(JSON.stringify(run("SELECT * FROM ovservers")), /gate word/);
 
   const change = (host: string, row: number): Promise<unknown> =>
     ask(CMD.ce_modify_server, host, 2004, "Office", "", "", "", "", true, row);
   await addServer("b.lan");
-  assert.deepEqual(await change("b.lan", ServerID), refusal(CMD.ce_modify_server, eDuplicateServer, "b.lan", 2004));
-  assert.deepEqual(await change("c.lan", 77), refusal(CMD.ce_modify_server, eUnknownServerID, 77));
+  assert.deepEqual(await change("b.lan", ServerID), refusal(eDuplicateServer, "b.lan", 2004));
+  assert.deepEqual(await change("c.lan", 77), refusal(eUnknownServerID, 77));
   assert.equal(await change("c.lan", ServerID), undefined);
   assert.equal(((await ask(CMD.ce_get_server_list)) as Record<string, ServerEntry>)[ID]?.ServHost, "c.lan");
 
   run("CREATE TRIGGER full BEFORE INSERT ON ovservers BEGIN SELECT RAISE(ABORT, 'disk is full'); END");
-  const failure = { code: 0, msg: "disk is full", params: [], Cmd: CMD.ce_add_server };
+  const failure = { code: 0, msg: "disk is full", params: [] };
   assert.deepEqual(await addServer("d.lan"), failure);
 
-  assert.deepEqual(await ask(CMD.ce_del_server, `${ServerID}`), done(CMD.ce_del_server));
+  assert.deepEqual(await ask(CMD.ce_del_server, `${ServerID}`), undefined);
   assert.equal(((await ask(CMD.ce_get_server_list)) as Record<string, ServerEntry>)[ID], undefined);
 });
 
@@ -112,7 +112,7 @@ test("a login is remembered as far as the user wants it", async () => {
     return [pwd, autoconnect, srvpwd];
   };
   assert.deepEqual(await load(), ["", 0, ""]);
-  assert.deepEqual(await save("secret", true), done(CMD.ce_save_autoconnect_server));
+  assert.deepEqual(await save("secret", true), undefined);
   assert.deepEqual(await load(), ["secret", 1, "gate"]);
   await save("", true);
   assert.deepEqual(await load(), ["", 1, "gate"]);
@@ -135,7 +135,7 @@ test("a login is remembered as far as the user wants it", async () => {
 test("settings survive a restart, and the download folder with them", async () => {
   const folder = `${profile.home}\\Завантаження`;
   const saved = { SendFilesInputFilesDir: folder, ServID: 3, CRC32: 77 };
-  assert.deepEqual(await ask(CMD.ce_set_client_settings, saved), done(CMD.ce_set_client_settings));
+  assert.deepEqual(await ask(CMD.ce_set_client_settings, saved), undefined);
   assert.match(run<{ client_settings: string }>("SELECT client_settings FROM system")[0]!.client_settings, /\\u0417/);
   await ask(CMD.ce_set_client_settings, { ServID: 4 });
   startHost();
@@ -146,29 +146,29 @@ test("settings survive a restart, and the download folder with them", async () =
 test("values come back as they were stored, and only for a server that is saved", async () => {
   const { ID } = await addServer("a.lan");
   for (const value of ["text", { a: [1, null] }, 0, false]) {
-    assert.deepEqual(await ask(CMD.ce_storage_save, ID, 12, "v", value), done(CMD.ce_storage_save));
-    assert.deepEqual(await ask(CMD.ce_storage_get, ID, 12, "v"), { data: value, name: "v" });
+    assert.deepEqual(await ask(CMD.ce_storage_save, ID, 12, "v", value), undefined);
+    assert.deepEqual(await ask(CMD.ce_storage_get, ID, 12, "v"), value);
   }
   await Promise.all([1, 2].map((value) => ask(CMD.ce_storage_save, "", "", "WindowSizes", value)));
   assert.equal(DbWork.do.userStorage.get(-1, -1, "WindowSizes")?.value, "2");
-  assert.deepEqual(await ask(CMD.ce_storage_save, "unknown", 12, "v", 1), done(CMD.ce_storage_save));
+  assert.deepEqual(await ask(CMD.ce_storage_save, "unknown", 12, "v", 1), undefined);
   assert.equal(run("SELECT * FROM user_storage").length, 2);
 
   run("UPDATE user_storage SET value = '{damaged'");
-  assert.deepEqual(await ask(CMD.ce_storage_get, ID, 12, "v"), { data: null, name: "v" });
+  assert.deepEqual(await ask(CMD.ce_storage_get, ID, 12, "v"), null);
   assert.equal(run("SELECT * FROM user_storage").length, 1);
 
   await ask(CMD.ce_profile_save, ID, 7, 3, { Nick: "Bob" });
   assert.deepEqual(await ask(CMD.ce_profile_get, ID, 7), { profile: { Nick: "Bob" }, change_id: 3 });
-  await ask(CMD.ce_statistics_save, ID, 12, "s", { clicks: 2 });
-  const { data } = (await ask(CMD.ce_statistics_get, ID, 12, "s")) as { data: Record<string, unknown> };
+  await ask(CMD.ce_statistics_save, ID, 12, { clicks: 2 });
+  const data = (await ask(CMD.ce_statistics_get, ID, 12)) as Record<string, unknown>;
   assert.match(String(data.last_update), /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/);
   assert.equal(data.clicks, 2);
 });
 
 test("each user sees the own list of dialogs, also before the page has saved who logged in", async () => {
   await addServer("a.lan");
-  const save = (entries: object): Promise<unknown> => ask(CMD.ce_history_set_dialogs, "", "", "", { ...entries });
+  const save = (entries: object): Promise<unknown> => ask(CMD.ce_history_set_dialogs, { ...entries });
   const load = async (): Promise<unknown> => JSON.parse(((await ask(CMD.ce_history_get_dialogs)) as string) || "null");
   login = { uin: 1, host: "a.lan", port: "2004" };
   await save({ 2: "old", 3: "kept" });
@@ -178,6 +178,6 @@ test("each user sees the own list of dialogs, also before the page has saved who
   assert.equal(await load(), null);
   login = { ...login, uin: 1 };
   run("UPDATE dialogs_history SET history = 'damaged'");
-  assert.deepEqual(await save({ 4: "again" }), done(CMD.ce_history_set_dialogs));
+  assert.deepEqual(await save({ 4: "again" }), undefined);
   assert.deepEqual(await load(), { 4: "again" });
 });

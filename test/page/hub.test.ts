@@ -20,7 +20,7 @@ let sent: unknown[] = [];
 /** Every event that the page raised, with its arguments. */
 let events: [name: string, ...args: unknown[]][] = [];
 
-const bridge = {
+globalThis.orvaneHost = {
   send: (_channel: string, message: unknown) => void sent.push(message),
   on: (channel: string, listener: (message: never) => void) => {
     listeners[channel] = listener as (message: unknown) => void;
@@ -28,15 +28,14 @@ const bridge = {
   fixZoom() {},
 } as unknown as HostBridge;
 
-const connect = new OvConnect(root, bridge);
-const hub = new OvCmdParser(connect, root, { bridge });
+const connect = new OvConnect(root);
+const hub = new OvCmdParser(connect, root);
 Object.assign(root, commandRoad(root, hub), rightsHooks(), {
   ErrorActions: {},
   HostErrors: {},
   UNIT: { ctrlServersManager: new CtrlServersManager(root) },
 });
 const stopReconnect = keepAlive(root, { connect, hub });
-root.$on("sendCMDToHost", (_event, request) => void sent.push(request));
 root.$broadcast("prepareHost");
 
 const broadcast = root.$broadcast.bind(root) as (name: string, args?: unknown[]) => unknown;
@@ -103,7 +102,6 @@ test("answers reach the callbacks of their code first in, first out, and none of
   ask("second");
   assert.deepEqual(sent, ["0009\rS\rtrue", "0009\rS\rtrue"]);
   push(CMD.sc_bbs_body, { n: 1 });
-  root.SendCMDToServer([CMD.ce_get_logs_list, (days) => got.push(days)], true);
 
   root.$broadcast("StartPingTimer");
   root.$broadcast("StopPingTimer");
@@ -112,8 +110,10 @@ test("answers reach the callbacks of their code first in, first out, and none of
   push(CMD.sc_login, { UIN: 12 });
   ask("third");
   push(CMD.sc_bbs_body, { n: 2 });
-  listeners.ec_CMD?.([CMD.ec_get_logs_list, { minDate: "a", maxDate: "b" }]);
-  assert.deepEqual(got, [["first", { n: 1 }], ["third", { n: 2 }], { minDate: "a", maxDate: "b" }]);
+  assert.deepEqual(got, [
+    ["first", { n: 1 }],
+    ["third", { n: 2 }],
+  ]);
 });
 
 test("whoever watches the traffic sees of a secret command only its length", () => {

@@ -1,18 +1,22 @@
 import assert from "node:assert/strict";
 import { beforeEach, test } from "node:test";
+import type { HostBridge, HostOutcome } from "../../core/client/modules/cmd/bridge.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { OvStorage } from "../../core/client/modules/ovtools/other/ovStorage.ts";
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 
-type Answer = (data?: unknown) => void;
-let asked: { command: unknown[]; answer: Answer }[] = [];
+let asked: { command: unknown[]; settle(outcome: HostOutcome): void }[] = [];
 let storage: OvStorage;
+const refused = { code: 0, msg: "disk is full", params: [] };
 
-ovComponents.root.$on("sendCMDToHost", (_, command) => {
-  asked.push({ answer: command.at(-1) as Answer, command: command.slice(0, -1) });
-});
+globalThis.orvaneHost = {
+  invoke: (_question: string, command: unknown[]) =>
+    new Promise((settle) => {
+      asked.push({ command, settle });
+    }),
+} as unknown as HostBridge;
 
 beforeEach(() => {
   asked = [];
@@ -21,32 +25,37 @@ beforeEach(() => {
   ovConst.UserInfo.UIN = 12;
 });
 
-test("each load gets the answer of its own name, and nothing after its time", async (t) => {
+test("each load gets its own answer, and null when the host refuses or says nothing", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const [late, first, second] = ["late", "trees", "trees"].map((name) => storage.COMMON.load("", null, name));
+  const loads = ["late", "lost", "trees", "none"].map((name) => storage.COMMON.load("", null, name));
   assert.deepEqual(asked[0]?.command, [CMD.ce_storage_get, "srv1", 12, "late"]);
-  // The host never answered the first question, so each answer comes to the function of the question before.
-  asked[0]?.answer({ name: "trees", data: { open: 1 } });
-  asked[1]?.answer({ name: "trees", data: null });
-  assert.deepEqual(await Promise.all([first, second]), [{ open: 1 }, null]);
+  asked[3]?.settle({ answer: null });
+  asked[2]?.settle({ answer: { open: 1 } });
+  asked[1]?.settle({ refused });
+  assert.deepEqual(await Promise.all(loads.slice(1)), [null, { open: 1 }, null]);
   t.mock.timers.tick(15_000);
-  assert.equal(await late, null);
+  assert.equal(await loads[0], null);
 });
 
-test("an empty value removes the entry", async () => {
+test("an empty value removes the entry, and a save that failed says so", async () => {
   const saved = storage.COMMON.save("srv2", 7, "draft", "");
-  asked[0]?.answer();
-  await saved;
   assert.deepEqual(asked[0]?.command, [CMD.ce_storage_remove, "srv2", 7, "draft"]);
+  asked[0]?.settle({ refused });
+  await assert.rejects(saved, { name: "Error", message: "disk is full", code: 0 });
 });
 
-test("options saved before they were ever read keep what is stored", async () => {
+test("options keep what is stored, also when they are saved before it was ever read", async () => {
+  const unread = storage.options.save({ width: 4 });
+  asked.shift()?.settle({ refused });
+  await assert.rejects(unread);
+  assert.equal(asked.length, 0);
+
   const saved = Promise.all([storage.options.save({ width: 5 }), storage.options.save({ height: 6 })]);
-  for (const { answer } of asked) answer({ name: "main_options-", data: '{"width":1,"tree":"open"}' });
+  for (const { settle } of asked) settle({ answer: '{"width":1,"tree":"open"}' });
   await new Promise(setImmediate);
   const last = asked.at(-1)?.command.at(-1);
   assert.deepEqual(JSON.parse(String(last)), { width: 5, height: 6, tree: "open" });
-  for (const { answer } of asked.slice(2)) answer();
+  for (const { settle } of asked.slice(2)) settle({ answer: undefined });
   await saved;
   assert.deepEqual(await storage.options.load(), { width: 5, height: 6, tree: "open" });
 });

@@ -71,11 +71,13 @@ export class PageSession {
     };
     const handlers = { ...serverHandlers(host, () => []), ...storageHandlers(host, login) };
     directSendWindowClient((record) => tell("sc_CMD", record));
-    const bridge = {
+    const run = (command: unknown) => runHostCommand(handlers, command, ({ message }) => message);
+    globalThis.orvaneHost = {
       on: (channel: string, listener: Listener) => void listeners.set(channel, listener),
       fixZoom() {},
+      invoke: async (_question: string, command: unknown) => structuredClone(await run(command)),
       send: (channel: string, message: unknown) => {
-        if (channel === "ce_CMD") return void runHostCommand(handlers, message, send, ({ message: text }) => text);
+        if (channel === "ce_CMD") return void run(message);
         const [code = "", ...data] = String(message).split("\r");
         this.sent.push([code, ...data.slice(1)].join(" "));
         UniversalParser(code, data.join("\r"), (answer) => tell("scPostParser", answer));
@@ -90,15 +92,14 @@ export class PageSession {
       }
       return answer;
     }) as typeof root.$broadcast;
-    const connect = new OvConnect(root, bridge);
+    const connect = new OvConnect(root);
     new OvStorage(root);
-    const hub = new OvCmdParser(connect, root, { bridge });
+    const hub = new OvCmdParser(connect, root);
     Object.assign(root, commandRoad(root, hub), rightsHooks(), {
       UNIT: { ctrlServersManager: new CtrlServersManager(root) },
       ErrorActions: {},
       HostErrors: {},
     });
-    root.$on("sendCMDToHost", (_event, request) => root.SendCMDToServer(request as never, true));
     root.$broadcast("prepareHost");
     this.#stopReconnect = keepAlive(root, { connect, hub });
     this.#standForViews();

@@ -36,37 +36,34 @@ test("people look around in the server's file area and take files from it, with 
   const send = (code: string, data?: unknown): void => messages.put(code, data);
   const host = { settings: loadClientSettings(), servers: {}, send, setLanguage: () => {} };
   const handlers = ftpHandlers(host, shell, {} as BrowserWindow);
-  const ask = (...message: HostCommand) => runHostCommand(handlers, message, send, ({ code }) => `error ${code}`);
-  const names = async (path: string): Promise<string[]> => {
-    await ask(CMD.ce_ftp_list, path);
-    return (await messages.next<FtpEntry[]>(CMD.ec_ftp_list)).map(({ name, type }) => (type ? `${name}/` : name));
+  /** The answer, or the number of the refusal. */
+  const ask = async (...message: HostCommand): Promise<unknown> => {
+    const outcome = await runHostCommand(handlers, message, ({ code }) => `error ${code}`);
+    return "refused" in outcome ? outcome.refused.code : outcome.answer;
   };
+  const names = async (path: string): Promise<string[]> =>
+    ((await ask(CMD.ce_ftp_list, path)) as FtpEntry[]).map(({ name, type }) => (type ? `${name}/` : name));
   const tokenFor = async (place: string): Promise<string> => {
     page.send(CMD.cs_create_token, place, "", "0");
     return (await page.next<{ Token: string }>(CMD.sc_token_created)).Token;
   };
-  const refusal = async (): Promise<unknown> => (await messages.next<{ code: number }>(CMD.ec_error)).code;
 
-  await ask(CMD.ce_ftp_list, "/");
-  assert.equal(await refusal(), CMD.errHost.eFtpNotConnected);
+  assert.equal(await ask(CMD.ce_ftp_list, "/"), CMD.errHost.eFtpNotConnected);
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];
   const used = await tokenFor(`ftp_public_token_${ann}`);
-  await ask(CMD.ce_ftp_login, `ftp_public_token_${ann}`, used);
-  await messages.next(CMD.ec_complete_command);
+  assert.equal(await ask(CMD.ce_ftp_login, `ftp_public_token_${ann}`, used), undefined);
   for (const [place, token] of [
     [`ftp_public_token_${ann}`, used],
     [`ftp_personal_token_${ann}`, await tokenFor(`ftp_public_token_${ann}`)],
     [`ftp_personal_token_${boris}`, await tokenFor(`ftp_personal_token_${boris}`)],
   ] as const) {
-    await ask(CMD.ce_ftp_login, place, token);
-    assert.equal(await refusal(), CMD.errHost.eFtpError);
+    assert.equal(await ask(CMD.ce_ftp_login, place, token), CMD.errHost.eFtpError);
   }
 
   await ask(CMD.ce_ftp_login, `ftp_public_token_${ann}`, await tokenFor(`ftp_public_token_${ann}`));
   assert.deepEqual(await names("/"), ["Plans/", "film.mp4"]);
   assert.deepEqual(await names("/Plans"), ["2027 план.txt"]);
-  await ask(CMD.ce_ftp_list, "/Nowhere");
-  assert.equal(await refusal(), CMD.errHost.eFtpError);
+  assert.equal(await ask(CMD.ce_ftp_list, "/Nowhere"), CMD.errHost.eFtpError);
   await ask(CMD.ce_ftp_download, "/Plans/2027 план.txt", "2027 план.txt", 6);
   assert.equal(readFileSync(saved, "utf8"), "a plan");
   await messages.next(CMD.ec_file_download_complete);

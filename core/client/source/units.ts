@@ -33,7 +33,7 @@ export function startUnits(): void {
   new OvStorage(root);
   const statistics = new OvStatistics(root);
   const emojiList = new OvEmojiList(emojiStorage(root));
-  const hub = new OvCmdParser(connect, root, { bridge: window.orvaneHost, statistics, emojiList });
+  const hub = new OvCmdParser(connect, root, { statistics, emojiList });
   ovUsersSmallInfo(root);
   ovAvatars(root);
   ovDialogsList(root);

@@ -50,16 +50,16 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
   return {
     stopReceiving: () => server.stop(),
     handlers: {
-      [CMD.ce_file_direct_upload_prepare]: async ([uin, _fromClipboard, folders]) => {
+      [CMD.ce_file_direct_upload_prepare]: async (uin, _fromClipboard, folders) => {
         if (upload.isUnderWay) return error("Other uploading was started");
         const paths = await choosePaths(Boolean(folders));
         if (paths.length) await orTell(upload.offer(Number(uin), myUIN(), paths));
       },
-      [CMD.ce_file_direct_upload_start]: ([acceptance]) => orTell(upload.start(acceptance)),
+      [CMD.ce_file_direct_upload_start]: (acceptance) => orTell(upload.start(acceptance)),
       [CMD.ce_file_direct_upload_abort]: () => upload.abort(),
       [CMD.ce_file_direct_upload_complete]: () => {},
 
-      [CMD.ce_file_direct_receive_start]: async ([uin, folder, sizes = {}]) => {
+      [CMD.ce_file_direct_receive_start]: async (uin, folder, sizes = {}) => {
         const peer = Number(uin);
         try {
           DbWork.do.userPath.set([settings.client_settings.ServID, myUIN(), peer], { path: folder });
@@ -74,7 +74,7 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
         });
         return { port, interfaces: server.getInterfaces() };
       },
-      [CMD.ce_remove_ftp_user]: ([uin]) => server.delUser(Number(uin)),
+      [CMD.ce_remove_ftp_user]: (uin) => server.delUser(Number(uin)),
       [CMD.ce_stop_ftp_server]: () => server.stop(),
       // It starts by itself as soon as files are expected.
       [CMD.ce_start_ftp_server]: () => {},

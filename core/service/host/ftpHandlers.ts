@@ -3,7 +3,7 @@ import type { BrowserWindow } from "electron";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { RandomHash } from "../crypto.ts";
 import { CreateFtpConnection, type FtpConnection } from "../ovFtpClient.ts";
-import { error, log, messageOf } from "../quorlConsole.ts";
+import { log, messageOf } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
 import { format_size } from "../text.ts";
 import { plainName } from "../tools/safeNames.ts";
@@ -24,7 +24,7 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
   };
 
   return {
-    [CMD.ce_ftp_login]: async ([login, pwd]) => {
+    [CMD.ce_ftp_login]: async (login, pwd) => {
       connection?.close();
       connection = undefined;
       const number = ++logins;
@@ -36,9 +36,9 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
       log(" Login to FTP server");
     },
 
-    [CMD.ce_ftp_list]: ([path]) => connected().fileList(path).catch(refuse),
+    [CMD.ce_ftp_list]: (path) => connected().fileList(path).catch(refuse),
 
-    [CMD.ce_ftp_download]: async ([path, name, size]) => {
+    [CMD.ce_ftp_download]: async (path, name, size) => {
       const rayID = RandomHash(10);
       const ftp = connection;
       if (!ftp?.checkLogin()) {
@@ -87,6 +87,5 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
 }
 
 function refuse(failure: unknown): never {
-  error(`FTP: ${messageOf(failure)}`);
   throw new HostRefusal(eFtpError, [messageOf(failure)]);
 }

@@ -1,4 +1,5 @@
 import type { BrowserWindow } from "electron";
+import type { HostOutcome } from "../../client/modules/cmd/bridge.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { log } from "../quorlConsole.ts";
 import { GetConnection } from "../session/ovconnect.ts";
@@ -23,7 +24,7 @@ import { attachContextMenu, guardNavigation, guardRequests } from "./windowHooks
 /** The part of the host that answers the page's commands, with the tray icon and the guards of the window. */
 export interface CommandHost {
   /** Runs one message of "ce_CMD". */
-  run(message: unknown): void;
+  run(message: unknown): Promise<HostOutcome>;
   /** After an automatic login the window shows as the user has set it. */
   applyStartMode(): void;
 }
@@ -56,20 +57,18 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
     direct.stopReceiving();
   };
   const handlers: HostHandlers = {
-    ...windowHandlers(host, shell, window, program, tray, notices),
+    ...windowHandlers(shell, window, program, tray, notices),
     ...sessionHandlers(host, onDisconnect, watchIdleTime(shell.powerMonitor, send), openLink),
     ...settingsHandlers(host),
     ...serverHandlers(host),
     ...storageHandlers(host, liveLogin),
     ...direct.handlers,
     ...ftpHandlers(host, shell, window),
-    [CMD.ce_plugin_msg]: ([envelope]) => plugins.receive(envelope),
+    [CMD.ce_plugin_msg]: (envelope) => plugins.receive(envelope),
   };
 
   return {
-    run(message) {
-      void runHostCommand(handlers, message, send, ({ code, params }) => ovError(code, params));
-    },
+    run: (message) => runHostCommand(handlers, message, ({ code, params }) => ovError(code, params)),
     applyStartMode() {
       const { autoconnect, client_settings } = host.settings;
       const mode = autoconnect ? Number(client_settings.GeneralMainWindow) : 0;

@@ -1,4 +1,4 @@
-import type { ProbeFailure, ServerEntry, ServerValues } from "../../client/modules/cmd/channelRecords.ts";
+import type { Numeric, ServerEntry, ServerValues } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { Decrypt, Encrypt } from "../crypto.ts";
 import { DbWork, type SavedServer, type SavedServerValues } from "../DbWork.ts";
@@ -9,8 +9,8 @@ import { testServerConnect } from "../session/probe.ts";
 import { type HostContext, type HostHandlers, HostRefusal } from "./handlers.ts";
 import { findIdx, findSaved, listIdFor } from "./serverList.ts";
 
-/** What the page sends of a server: its values in their order, and what else the command carries. */
-type SentValues = [...values: ServerValues, ...more: unknown[]];
+/** What the page sends of a server: its values in their order, and for a saved one its row. */
+type SentValues = [...values: ServerValues, rowId?: Numeric];
 
 /** The list of chat servers: those saved in the profile and those that answer on the local network. */
 export function serverHandlers({ servers, send }: HostContext, interfaces = getNetworkInterfacesList): HostHandlers {
@@ -32,35 +32,23 @@ export function serverHandlers({ servers, send }: HostContext, interfaces = getN
   };
 
   return {
-    [CMD.ce_get_server_list]: async () => {
+    [CMD.ce_get_server_list]: () => {
       try {
         for (const row of DbWork.do.servers.getList()) list(row.rowid, valuesOf(row));
       } catch (failure) {
         // The page can't start without a list, so it gets what there is.
         error(reason(failure));
       }
-      const addresses = interfaces();
       // The search takes seconds. Who logs in to a saved server need not wait for it, and a found one shows at once.
-      if (addresses.length) send(CMD.ec_get_server_list, servers);
-      await Promise.all(
-        addresses.map(({ ip, mac }) => {
-          log(`Local IP: ${ip}, MAC: ${mac}`);
-          return findOrvaneServer(ip, listAnswer);
-        }),
-      );
+      for (const { ip, mac } of interfaces()) {
+        log(`Local IP: ${ip}, MAC: ${mac}`);
+        void findOrvaneServer(ip, listAnswer);
+      }
       return servers;
     },
+    [CMD.ce_test_server_ip]: (host, port) => testServerConnect(host, port),
 
-    [CMD.ce_test_server_ip]: async ([host, port]) => {
-      try {
-        return [null, await testServerConnect(host, port)];
-      } catch (failure) {
-        const { code, message } = failure as ProbeFailure;
-        return [{ code, message }];
-      }
-    },
-
-    [CMD.ce_add_server]: ([...values]) => {
+    [CMD.ce_add_server]: (...values) => {
       const [host, port] = values;
       if (DbWork.do.servers.serverExists(host, port)) {
         throw new HostRefusal(CMD.errHost.eDuplicateServer, [host, port, findIdx(servers, host, port) ?? null]);
@@ -69,7 +57,7 @@ export function serverHandlers({ servers, send }: HostContext, interfaces = getN
       return { ServerID, ID: list(ServerID, values) };
     },
 
-    [CMD.ce_modify_server]: ([...values]) => {
+    [CMD.ce_modify_server]: (...values) => {
       const [host, port] = values;
       const rowId = values[8];
       if (DbWork.do.servers.serverExists(host, port, rowId)) {
@@ -79,10 +67,9 @@ export function serverHandlers({ servers, send }: HostContext, interfaces = getN
       if (!entry) throw new HostRefusal(CMD.errHost.eUnknownServerID, [rowId]);
       DbWork.do.servers.saveServer(rowId, rowOf(values));
       list(Number(rowId), values, entry.ID);
-      return undefined;
     },
 
-    [CMD.ce_del_server]: ([rowId]) => {
+    [CMD.ce_del_server]: (rowId) => {
       DbWork.do.servers.delServer(Number.parseInt(String(rowId), 10));
       const entry = findSaved(servers, rowId);
       if (entry) delete servers[entry.ID];

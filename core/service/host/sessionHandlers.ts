@@ -16,7 +16,7 @@ export function sessionHandlers(
   openLink: (address: string) => void,
 ): HostHandlers {
   return {
-    [CMD.ce_login_finish]: ([autoAwayMinutes]) => {
+    [CMD.ce_login_finish]: (autoAwayMinutes) => {
       const connection = GetConnection();
       if (connection) connection.onDisconnect = onDisconnect;
       watchIdle(Number(autoAwayMinutes));
@@ -26,16 +26,16 @@ export function sessionHandlers(
       host.settings.webPath = { ...defaultWebServices };
     },
     [CMD.ce_drop_connect]: () => KILL_ALL_CONNECTION(true),
-    [CMD.ce_web_services_info]: ([services]) => {
+    [CMD.ce_web_services_info]: (services) => {
       if (services) host.settings.webPath = services;
     },
-    [CMD.ce_server_ports]: ([ports]) => {
+    [CMD.ce_server_ports]: (ports) => {
       const { __proto__: _, ...facts } = ports;
       Object.assign(OVServer, facts);
     },
     [CMD.ce_get_ov_client_info]: () => ({ ...clientInformation(), serverHWID: getServerHWID() }),
-    [CMD.ce_open_ftp_url]: ([url]) => openLink(url),
-    [CMD.ce_encode_qrcode_json]: ([login]) => {
+    [CMD.ce_open_ftp_url]: (url) => openLink(url),
+    [CMD.ce_encode_qrcode_json]: (login) => {
       const plain = (password: string | undefined): string =>
         password && login.rm ? decryptRemembered(password) : (password ?? "");
       const payload = { ...login, Pwd: plain(login.Pwd), ServerPwd: plain(login.ServerPwd) };

@@ -12,11 +12,11 @@ import type { HostContext, HostHandlers } from "./handlers.ts";
 /** The client's settings, its language and the remembered login. */
 export function settingsHandlers({ settings, setLanguage }: HostContext): HostHandlers {
   return {
-    [CMD.ce_set_language]: ([language]) => setLanguage(language),
+    [CMD.ce_set_language]: (language) => setLanguage(language),
 
     [CMD.ce_get_client_settings]: () => settings,
 
-    [CMD.ce_set_client_settings]: ([sent]) => {
+    [CMD.ce_set_client_settings]: (sent) => {
       const record = StringToObj(sent);
       if (!record) throw new Error("The page sent settings that are no record");
       const text = convertToEntities(JSON.stringify(record));
@@ -32,7 +32,7 @@ export function settingsHandlers({ settings, setLanguage }: HostContext): HostHa
       });
     },
 
-    [CMD.ce_save_autoconnect_server]: ([password, remember, serverPassword, uin, login]) => {
+    [CMD.ce_save_autoconnect_server]: (password, remember, serverPassword, uin, login) => {
       const { system, reconnectToken } = DbWork.do;
       const forget = password === "" && remember === false;
       if (forget) tokenStore.cancel();

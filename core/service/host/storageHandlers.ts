@@ -33,11 +33,11 @@ export function storageHandlers(
   };
 
   return {
-    [CMD.ce_storage_get]: ([server, uin, name]) => {
+    [CMD.ce_storage_get]: (server, uin, name) => {
       const key = [rowOrNone(server), userOrNone(uin), name] as const;
-      return { data: parse(userStorage.get(...key)?.value, () => userStorage.remove(...key)), name };
+      return parse(userStorage.get(...key)?.value, () => userStorage.remove(...key));
     },
-    [CMD.ce_storage_save]: ([server, uin, ...pairs]) => {
+    [CMD.ce_storage_save]: (server, uin, ...pairs) => {
       const row = rowOrNone(server);
       if (!row) return;
       atomic(() => {
@@ -48,27 +48,27 @@ export function storageHandlers(
         }
       });
     },
-    [CMD.ce_storage_remove]: ([server, uin, name]) => userStorage.remove(rowOrNone(server), userOrNone(uin), name),
+    [CMD.ce_storage_remove]: (server, uin, name) => userStorage.remove(rowOrNone(server), userOrNone(uin), name),
     // Pages clear what a browser would keep for them; the profile keeps it on purpose.
     [CMD.ce_clear_local_storage]: () => {},
 
-    [CMD.ce_profile_get]: ([server, uin]) => {
+    [CMD.ce_profile_get]: (server, uin) => {
       const key = [rowOf(server), userOrNone(uin)] as const;
       const stored = profiles.get(...key);
       const profile = parse(stored?.profile, () => profiles.remove(...key));
       return { profile, change_id: profile === null ? null : (stored?.change_id ?? null) };
     },
-    [CMD.ce_profile_save]: ([server, uin, change_id, profile]) => {
+    [CMD.ce_profile_save]: (server, uin, change_id, profile) => {
       const row = rowOf(server);
       if (row) profiles.set([row, userOrNone(uin)], { change_id, profile: JSON.stringify(profile) });
     },
-    [CMD.ce_profile_remove]: ([server, uin]) => profiles.remove(rowOf(server), uin ?? noUser),
+    [CMD.ce_profile_remove]: (server, uin) => profiles.remove(rowOf(server), uin ?? noUser),
 
-    [CMD.ce_statistics_get]: ([server, uin, name]) => {
+    [CMD.ce_statistics_get]: (server, uin) => {
       const key = [rowOf(server), uin] as const;
-      return { data: parse(statistics.get(...key)?.stat, () => statistics.remove(...key)), name };
+      return parse(statistics.get(...key)?.stat, () => statistics.remove(...key));
     },
-    [CMD.ce_statistics_save]: ([server, uin, _name, counters]) => {
+    [CMD.ce_statistics_save]: (server, uin, counters) => {
       const row = rowOf(server);
       const last_update = counters.last_update ?? formatDate(new Date(), "yyyy-mm-dd hh:nn:ss");
       if (row) statistics.set([row, uin], { stat: JSON.stringify({ ...counters, last_update }) });
@@ -78,7 +78,7 @@ export function storageHandlers(
       const text = dialogsHistory.get(...dialogsKey())?.history;
       return text && isObject(parse(text)) ? text : "";
     },
-    [CMD.ce_history_set_dialogs]: ([, , , sent]) => {
+    [CMD.ce_history_set_dialogs]: (sent) => {
       const entries = StringToObj(sent);
       if (!entries) throw new Error("The page sent a list of dialogs that is no record");
       const key = dialogsKey();

@@ -3,21 +3,20 @@ import type { WindowState } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { hostState } from "../hostState.ts";
 import { important, log, warn } from "../quorlConsole.ts";
-import type { HostContext, HostHandlers } from "./handlers.ts";
+import type { HostHandlers } from "./handlers.ts";
 import type { Notices } from "./notices.ts";
 import { isWayland, type Program, type Shell } from "./program.ts";
 import type { Tray } from "./Tray.ts";
 
 /** The page drives its window and the desktop around it. */
 export function windowHandlers(
-  host: HostContext,
   shell: Shell,
   window: BrowserWindow,
   program: Program,
   tray: Tray,
   notices: Notices,
 ): HostHandlers {
-  const setState = ([{ visible, minimize, focus }]: [WindowState]): void => {
+  const setState = ({ visible, minimize, focus }: WindowState): void => {
     if (!visible) program.hideProgram();
     else if (minimize) window.minimize();
     else if (!focus) window.blur();
@@ -40,7 +39,7 @@ export function windowHandlers(
     [CMD.ce_restart_client]: () => program.relaunch(),
     [CMD.ce_quit_from_program]: () => program.closeProgram(),
     [CMD.ce_hide_program]: () => program.hideProgram(),
-    [CMD.ce_hide_or_close_by_x]: ([closeQuits]) => {
+    [CMD.ce_hide_or_close_by_x]: (closeQuits) => {
       hostState.closeNow = Boolean(closeQuits);
     },
     [CMD.ce_hide_window]: () => {
@@ -49,34 +48,33 @@ export function windowHandlers(
       tray.hide();
     },
 
-    [CMD.ce_set_title]: ([title]) => window.setTitle(String(title)),
-    [CMD.ce_toggle_min_max]: ([maximize]) => program.maximizeMinimize(maximize),
-    [CMD.ce_toggle_kiosk]: ([on]) => window.setKiosk(Boolean(on)),
+    [CMD.ce_set_title]: (title) => window.setTitle(String(title)),
+    [CMD.ce_toggle_min_max]: (maximize) => program.maximizeMinimize(maximize),
+    [CMD.ce_toggle_kiosk]: (on) => window.setKiosk(Boolean(on)),
     [CMD.ce_set_window_state]: setState,
     [CMD.ce_get_window_state]: setState,
     // The window's own state has to settle first.
-    [CMD.ce_show_on_top]: ([stay, isBroadcast]) => void setTimeout(raise, 20, Boolean(stay), Boolean(isBroadcast)),
+    [CMD.ce_show_on_top]: (stay, isBroadcast) => void setTimeout(raise, 20, Boolean(stay), Boolean(isBroadcast)),
     [CMD.ce_disable_always_on_top]: () => {
       window.setAlwaysOnTop(false);
       hostState.isBrodcast = false;
     },
-    [CMD.ce_content_protection]: ([screenshotsAllowed]) => window.setContentProtection(!screenshotsAllowed),
+    [CMD.ce_content_protection]: (screenshotsAllowed) => window.setContentProtection(!screenshotsAllowed),
     [CMD.ce_open_dev_tool]: () => window.webContents.openDevTools(),
 
-    [CMD.ce_show_notify]: ([title, text, itemID, noBlink]) => notices.show(title, text, itemID, Boolean(noBlink)),
+    [CMD.ce_show_notify]: (title, text, itemID, noBlink) => notices.show(title, text, itemID, Boolean(noBlink)),
     [CMD.ce_hide_notify]: () => notices.hide(),
     [CMD.ce_break_blink]: () => notices.breakBlink(),
-    [CMD.ce_set_badge_count]: ([count]) => notices.setBadge(Number(count)),
+    [CMD.ce_set_badge_count]: (count) => notices.setBadge(Number(count)),
 
-    [CMD.ce_grant_access_media]: async ([type]) => {
-      if (process.platform !== "darwin") return host.send(CMD.ec_grant_access_media, { type, res: true });
-      log(`try ce_grant_access_media: ${type}`);
-      if (type !== "microphone" && type !== "camera") return;
-      const res = await shell.systemPreferences.askForMediaAccess(type);
-      host.send(CMD.ec_grant_access_media, { type, res });
-      log(`result ce_grant_access_media: ${res}`);
+    [CMD.ce_grant_access_media]: async (device) => {
+      // Only macOS asks its user; what it doesn't know of, such as the screen, it guards in its own way.
+      if (process.platform !== "darwin" || (device !== "microphone" && device !== "camera")) return true;
+      const isGranted = await shell.systemPreferences.askForMediaAccess(device);
+      log(`ce_grant_access_media: ${device}, ${isGranted}`);
+      return isGranted;
     },
-    [CMD.ce_console_log]: ([kind, text]) => important(`[console.${kind}]: ${text}`),
+    [CMD.ce_console_log]: (kind, text) => important(`[console.${kind}]: ${text}`),
     [CMD.ce_get_clipboard_files_list]: () => warn("GetFileFromClipboard not loaded!"),
     // Kept for pages that tell whose link was clicked; the host has no use for it.
     [CMD.ce_special_link_user_info]: () => {},

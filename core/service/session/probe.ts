@@ -1,5 +1,4 @@
 import { connect } from "node:net";
-import type { ProbeFailure } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { codeOf, MagicPacket } from "./wireLine.ts";
 
@@ -9,7 +8,7 @@ const silenceTime = 10_000;
 const longestAnswer = 65_536;
 
 /** A failed probe. When a chat server turned the client away, `refusal` is the command line that it said so with. */
-export class ProbeError extends Error implements ProbeFailure {
+export class ProbeError extends Error {
   readonly code?: string;
   readonly refusal?: string;
 

@@ -1,3 +1,4 @@
+import type { HostError } from "./channelRecords.ts";
 import type { HostCommand, HostMessage } from "./channels.ts";
 
 /** A screen or window that can be shared. */
@@ -12,7 +13,7 @@ export interface DesktopSource {
 export interface PageToHost {
   /** A server command as text: code, session id and arguments, joined by CR. */
   csPostParser: string;
-  /** A host command: its code, then its arguments. */
+  /** A host command whose answer nobody waits for: its code, then its arguments. */
   ce_CMD: HostCommand;
 }
 
@@ -26,8 +27,13 @@ export interface HostToPage {
   ec_CMD: HostMessage;
 }
 
-/** Questions of the page that the host answers. */
+/** What became of a host command. */
+export type HostOutcome = { answer: unknown } | { refused: HostError };
+
+/** Questions of the page that the host answers. Each has an answer of its own, however long the others take. */
 export interface HostQuestions {
+  /** A host command. A failure is an answer, too: of what is thrown, only the text would arrive. */
+  ce_CMD: { args: [command: HostCommand]; answer: HostOutcome };
   getWindowWH: { args: []; answer: [width: number, height: number] };
   "get-desktop-sources": { args: [kinds?: ("screen" | "window")[]]; answer: DesktopSource[] };
 }

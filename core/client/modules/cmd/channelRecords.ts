@@ -37,20 +37,12 @@ export type ServerValues = [
   secure?: Flag | null,
 ];
 
-/** Why a probed address is no chat server. */
-export interface ProbeFailure {
-  code?: string;
-  message?: string;
-}
-
-/** Why a command of the page failed: it gets this in place of its answer. */
+/** Why the host has not done something. */
 export interface HostError {
   /** One of the host's numbered errors, whose text is in the user's language; 0 for any other failure. */
   code: number;
   msg: string;
   params: unknown[];
-  /** The command. */
-  Cmd: string;
 }
 
 /** The page's own settings. The host reads the named ones; the page keeps many more and gets them back untouched. */

@@ -11,7 +11,6 @@ import type {
   HostError,
   ListId,
   Numeric,
-  ProbeFailure,
   ProgressInfo,
   QrLogin,
   ServerEntry,
@@ -26,148 +25,148 @@ import type {
 import { ECMD } from "./ecmd.ts";
 import type { PluginEnvelope } from "./pluginMsg.ts";
 
-/** Every command that the page can give the host, with the arguments that follow its code on "ce_CMD". */
+/**
+ * Every command that the page can give the host, as the signature of its handler. `askHost` waits for the answer,
+ * `tellHost` does not. None waits for another, so that each may take its time.
+ */
 export interface HostCommands {
   // Saved servers
-  [ECMD.ce_get_server_list]: [];
-  [ECMD.ce_test_server_ip]: [host: string, port: Numeric];
-  [ECMD.ce_add_server]: [...ServerValues, unused?: unknown];
-  [ECMD.ce_modify_server]: [...Required<ServerValues>, rowId: Numeric];
-  [ECMD.ce_del_server]: [rowId: Numeric];
+  /** Those that are known already; the search for others on the network begins. */
+  [ECMD.ce_get_server_list](): Record<string, ServerEntry>;
+  /** Refused when no chat server answers at that address. */
+  [ECMD.ce_test_server_ip](host: string, port: Numeric): string;
+  [ECMD.ce_add_server](...values: ServerValues): { ServerID: number; ID: string };
+  [ECMD.ce_modify_server](...values: [...Required<ServerValues>, rowId: Numeric]): void;
+  [ECMD.ce_del_server](rowId: Numeric): void;
 
   // Settings, language and the remembered login
-  [ECMD.ce_set_language]: [language: string];
-  [ECMD.ce_get_client_settings]: [];
-  [ECMD.ce_set_client_settings]: [settings: WindowSettings];
-  [ECMD.ce_save_autoconnect_server]: [
+  [ECMD.ce_set_language](language: string): void;
+  [ECMD.ce_get_client_settings](): ClientSettings;
+  [ECMD.ce_set_client_settings](settings: WindowSettings): void;
+  [ECMD.ce_save_autoconnect_server](
     password: string,
     remember: Flag,
     serverPassword: string,
     uin: UserKey,
     login: string | null | undefined,
-  ];
-  [ECMD.ce_load_autoconnect_server]: [];
+  ): void;
+  [ECMD.ce_load_autoconnect_server](): AutoconnectRecord;
 
   // Values that the page keeps in the profile
-  [ECMD.ce_storage_get]: [server: ListId, uin: UserKey, name: string];
+  [ECMD.ce_storage_get](server: ListId, uin: UserKey, name: string): unknown;
   /** More names and values may follow: they are stored together with the first, or none of them is. */
-  [ECMD.ce_storage_save]: [server: ListId, uin: UserKey, name: string, value: unknown, ...more: unknown[]];
-  [ECMD.ce_storage_remove]: [server: ListId, uin: UserKey, name: string];
-  [ECMD.ce_statistics_get]: [server: ListId, uin: UserKey, name: string];
-  [ECMD.ce_statistics_save]: [server: ListId, uin: UserKey, name: string, counters: Record<string, unknown>];
-  [ECMD.ce_profile_get]: [server: ListId, uin: UserKey];
-  [ECMD.ce_profile_save]: [server: ListId, uin: UserKey, changeId: Numeric, profile: unknown];
-  [ECMD.ce_profile_remove]: [server: ListId, uin: UserKey];
-  [ECMD.ce_history_get_dialogs]: [];
-  [ECMD.ce_history_set_dialogs]: [
-    server: ListId,
-    uin: UserKey,
-    name: string,
-    entries: Record<string, unknown> | string,
-  ];
-  [ECMD.ce_history_remove_dialogs]: [];
-  [ECMD.ce_clear_local_storage]: [];
+  [ECMD.ce_storage_save](server: ListId, uin: UserKey, name: string, value: unknown, ...more: unknown[]): void;
+  [ECMD.ce_storage_remove](server: ListId, uin: UserKey, name: string): void;
+  [ECMD.ce_statistics_get](server: ListId, uin: UserKey): unknown;
+  [ECMD.ce_statistics_save](server: ListId, uin: UserKey, counters: Record<string, unknown>): void;
+  [ECMD.ce_profile_get](server: ListId, uin: UserKey): { profile: unknown; change_id: Numeric | null };
+  [ECMD.ce_profile_save](server: ListId, uin: UserKey, changeId: Numeric, profile: unknown): void;
+  [ECMD.ce_profile_remove](server: ListId, uin: UserKey): void;
+  /** The stored list as JSON text, or the empty text. */
+  [ECMD.ce_history_get_dialogs](): string;
+  /** Adds to the stored list. */
+  [ECMD.ce_history_set_dialogs](entries: Record<string, unknown>): void;
+  [ECMD.ce_history_remove_dialogs](): void;
+  [ECMD.ce_clear_local_storage](): void;
 
   // The window and the desktop around it
-  [ECMD.ce_quit_from_program]: [];
-  [ECMD.ce_restart_client]: [];
-  [ECMD.ce_hide_program]: [];
-  [ECMD.ce_hide_window]: [];
-  [ECMD.ce_hide_or_close_by_x]: [closeQuits: boolean];
-  [ECMD.ce_set_title]: [title: string];
-  [ECMD.ce_toggle_min_max]: [maximize?: boolean];
-  [ECMD.ce_toggle_kiosk]: [on: boolean];
-  [ECMD.ce_set_window_state]: [state: WindowState];
-  [ECMD.ce_get_window_state]: [state: WindowState];
-  [ECMD.ce_show_on_top]: [stay?: boolean, isBroadcast?: boolean];
-  [ECMD.ce_disable_always_on_top]: [];
-  [ECMD.ce_content_protection]: [screenshotsAllowed: boolean];
-  [ECMD.ce_open_dev_tool]: [];
-  [ECMD.ce_show_notify]: [title: string, text: string, itemID: string, noBlink?: boolean];
-  [ECMD.ce_hide_notify]: [];
-  [ECMD.ce_break_blink]: [];
-  [ECMD.ce_set_badge_count]: [count: number];
-  [ECMD.ce_grant_access_media]: [device: string];
-  [ECMD.ce_console_log]: [kind: string, text: string];
-  [ECMD.ce_get_clipboard_files_list]: [];
-  [ECMD.ce_special_link_user_info]: [user?: unknown];
+  [ECMD.ce_quit_from_program](): void;
+  [ECMD.ce_restart_client](): void;
+  [ECMD.ce_hide_program](): void;
+  [ECMD.ce_hide_window](): void;
+  [ECMD.ce_hide_or_close_by_x](closeQuits: boolean): void;
+  [ECMD.ce_set_title](title: string): void;
+  [ECMD.ce_toggle_min_max](maximize?: boolean): void;
+  [ECMD.ce_toggle_kiosk](on: boolean): void;
+  [ECMD.ce_set_window_state](state: WindowState): void;
+  [ECMD.ce_get_window_state](state: WindowState): void;
+  [ECMD.ce_show_on_top](stay?: boolean, isBroadcast?: boolean): void;
+  [ECMD.ce_disable_always_on_top](): void;
+  [ECMD.ce_content_protection](screenshotsAllowed: boolean): void;
+  [ECMD.ce_open_dev_tool](): void;
+  [ECMD.ce_show_notify](title: string, text: string, itemID: string, noBlink?: boolean): void;
+  [ECMD.ce_hide_notify](): void;
+  [ECMD.ce_break_blink](): void;
+  [ECMD.ce_set_badge_count](count: number): void;
+  /** Whether the operating system lets the client use the device. */
+  [ECMD.ce_grant_access_media](device: string): boolean;
+  [ECMD.ce_console_log](kind: string, text: string): void;
+  [ECMD.ce_get_clipboard_files_list](): void;
+  [ECMD.ce_special_link_user_info](user?: unknown): void;
 
   // The session with the chat server
-  [ECMD.ce_login_finish]: [autoAwayMinutes?: Numeric];
-  [ECMD.ce_client_disconnected]: [];
-  [ECMD.ce_drop_connect]: [];
-  [ECMD.ce_web_services_info]: [services?: WebServices];
-  [ECMD.ce_server_ports]: [ports: ServerPorts];
-  [ECMD.ce_get_ov_client_info]: [];
-  [ECMD.ce_encode_qrcode_json]: [login: QrLogin];
-  [ECMD.ce_open_ftp_url]: [url: string];
-  [ECMD.ce_check_update]: [requestId: Numeric];
+  [ECMD.ce_login_finish](autoAwayMinutes?: Numeric): void;
+  [ECMD.ce_client_disconnected](): void;
+  [ECMD.ce_drop_connect](): void;
+  [ECMD.ce_web_services_info](services?: WebServices): void;
+  [ECMD.ce_server_ports](ports: ServerPorts): void;
+  [ECMD.ce_get_ov_client_info](): ClientInformation & { serverHWID: string };
+  [ECMD.ce_encode_qrcode_json](login: QrLogin): [payload: string, serverId: string | undefined];
+  [ECMD.ce_open_ftp_url](url: string): void;
+  [ECMD.ce_check_update](): { available: boolean; version: string };
 
   // Logs
-  [ECMD.ce_get_logs_list]: [];
-  [ECMD.ce_get_logs_files]: [from: Date | Numeric, to: Date | Numeric];
-  [ECMD.ce_open_logs_folder]: [];
+  /** First and last day that have logs, as "yyyy.mm.dd". */
+  [ECMD.ce_get_logs_list](): { minDate: string; maxDate: string };
+  /** Start of a day in milliseconds, and the log of that day. */
+  [ECMD.ce_get_logs_files](from: Date | Numeric, to: Date | Numeric): Record<string, string>;
+  [ECMD.ce_open_logs_folder](): void;
 
   // The server's file area
-  [ECMD.ce_ftp_login]: [login: string, password: string];
-  [ECMD.ce_ftp_quit]: [];
-  [ECMD.ce_ftp_list]: [path: string];
-  [ECMD.ce_ftp_download]: [path: string, name: string, size: Numeric];
-  [ECMD.ce_ftp_abort]: [];
+  [ECMD.ce_ftp_login](login: string, password: string): void;
+  [ECMD.ce_ftp_quit](): void;
+  [ECMD.ce_ftp_list](path: string): FtpEntry[];
+  [ECMD.ce_ftp_download](path: string, name: string, size: Numeric): void;
+  [ECMD.ce_ftp_abort](): void;
 
   // Downloads and uploads
-  [ECMD.ce_file_download_url]: [url: string, file: DownloadFile, automatic?: boolean];
-  [ECMD.ce_file_download_abort]: [];
-  [ECMD.ce_file_open_or_download]: [url: string, file: DownloadFile];
-  [ECMD.ce_file_open_in_folder]: [hash: string, uin: UserKey, path?: string];
-  [ECMD.ce_file_open_folder]: [path: string];
-  [ECMD.ce_file_upload_start]: [paths: string | string[], options: UploadOptions];
-  [ECMD.ce_file_upload_abort]: [];
-  [ECMD.ce_file_upload_prepare_abort]: [];
-  [ECMD.ce_file_check_exist]: [exists: boolean, options: UploadOptions];
-  [ECMD.ce_bundlefiles_download]: [bundle: BundleDownload];
-  [ECMD.ce_bundlefiles_show_in_folder]: [path: string];
-  [ECMD.ce_get_user_folder]: [uin: UserKey, displayName: string];
-  [ECMD.ce_file_set_new_folder_for_user]: [currentFolder: string];
+  [ECMD.ce_file_download_url](url: string, file: DownloadFile, automatic?: boolean): void;
+  [ECMD.ce_file_download_abort](): void;
+  [ECMD.ce_file_open_or_download](url: string, file: DownloadFile): void;
+  [ECMD.ce_file_open_in_folder](hash: string, uin: UserKey, path?: string): void;
+  [ECMD.ce_file_open_folder](path: string): void;
+  [ECMD.ce_file_upload_start](paths: string | string[], options: UploadOptions): void;
+  [ECMD.ce_file_upload_abort](): void;
+  [ECMD.ce_file_upload_prepare_abort](): void;
+  [ECMD.ce_file_check_exist](exists: boolean, options: UploadOptions): void;
+  [ECMD.ce_bundlefiles_download](bundle: BundleDownload): void;
+  [ECMD.ce_bundlefiles_show_in_folder](path: string): void;
+  [ECMD.ce_get_user_folder](uin: UserKey, displayName: string): string;
+  [ECMD.ce_file_set_new_folder_for_user](currentFolder: string): string;
 
   // Files straight from user to user
   /** `folders`: whether to choose folders in place of files. */
-  [ECMD.ce_file_direct_upload_prepare]: [uin: UserKey, fromClipboard?: boolean, folders?: boolean];
-  [ECMD.ce_file_direct_upload_start]: [acceptance: DirectAcceptance];
-  [ECMD.ce_file_direct_upload_abort]: [];
-  [ECMD.ce_file_direct_upload_complete]: [];
+  [ECMD.ce_file_direct_upload_prepare](uin: UserKey, fromClipboard?: boolean, folders?: boolean): void;
+  [ECMD.ce_file_direct_upload_start](acceptance: DirectAcceptance): void;
+  [ECMD.ce_file_direct_upload_abort](): void;
+  [ECMD.ce_file_direct_upload_complete](): void;
   /** `sizes`: of the offered files, by their paths. */
-  [ECMD.ce_file_direct_receive_start]: [uin: UserKey, folder: string, sizes?: Record<string, number>];
-  [ECMD.ce_start_ftp_server]: [];
-  [ECMD.ce_stop_ftp_server]: [];
-  [ECMD.ce_remove_ftp_user]: [uin: UserKey];
+  [ECMD.ce_file_direct_receive_start](
+    uin: UserKey,
+    folder: string,
+    sizes?: Record<string, number>,
+  ): { port: Numeric; interfaces: string };
+  [ECMD.ce_start_ftp_server](): void;
+  [ECMD.ce_stop_ftp_server](): void;
+  [ECMD.ce_remove_ftp_user](uin: UserKey): void;
 
   // Recordings
-  [ECMD.ce_chunk_media]: [data: Uint8Array, name: string, type: string, folder?: string];
-  [ECMD.ce_finish_media]: [name?: string];
+  [ECMD.ce_chunk_media](data: Uint8Array, name: string, type: string, folder?: string): void;
+  [ECMD.ce_finish_media](name?: string): void;
 
-  [ECMD.ce_plugin_msg]: [envelope: PluginEnvelope];
+  [ECMD.ce_plugin_msg](envelope: PluginEnvelope): void;
 }
 
-/** Every message of the host on "ec_CMD", with the data that follows its code; `undefined` for the code alone. */
+/**
+ * Everything that the host tells the page by itself on "ec_CMD", with the data that follows the code; `undefined` for the
+ * code alone.
+ */
 export interface HostMessages {
-  /** The plain acknowledgement of a command. */
-  [ECMD.ec_complete_command]: { Cmd: keyof HostCommands };
+  /** A piece of work has failed whose command was answered long ago. */
   [ECMD.ec_error]: HostError;
 
+  /** The listed servers, whenever one more has been found on the network. */
   [ECMD.ec_get_server_list]: Record<string, ServerEntry>;
-  [ECMD.ec_test_server_ip]: [error: ProbeFailure | null, result?: string];
-  [ECMD.ec_server_added]: { ServerID: number; ID: string };
-  [ECMD.ec_server_saved]: undefined;
-
-  [ECMD.ec_get_client_settings]: ClientSettings;
-  [ECMD.ec_load_autoconnect_server]: AutoconnectRecord;
-
-  [ECMD.ec_storage_get]: { data: unknown; name: string };
-  [ECMD.ec_statistics_get]: { data: unknown; name: string };
-  [ECMD.ec_profile_get]: { profile: unknown; change_id: Numeric | null };
-  /** The stored list as JSON text, or the empty text. */
-  [ECMD.ec_history_get_dialogs]: string;
 
   [ECMD.ec_open_dialog]: { itemID: string };
   [ECMD.ec_close_program]: undefined;
@@ -176,27 +175,16 @@ export interface HostMessages {
   [ECMD.ec_quit_from_idle]: undefined;
   /** `notify` comes with a gained or lost focus. */
   [ECMD.ec_main_window_state]: { state: WindowState; notify?: boolean };
-  [ECMD.ec_grant_access_media]: { type: string; res: boolean };
 
   [ECMD.ec_drop_connect]: undefined;
   [ECMD.ec_system_suspend]: undefined;
   [ECMD.ec_system_resume]: undefined;
-  [ECMD.ec_get_ov_client_info]: ClientInformation & { serverHWID: string };
-  [ECMD.ec_encode_qrcode_json]: [payload: string, serverId: string | undefined];
   /** Addresses in the server's own web services. */
   [ECMD.ec_open_local_kanban]: string;
   [ECMD.ec_open_local_forum]: string;
 
   [ECMD.ec_download_update]: { PortNode?: Numeric; HTTPS?: boolean };
-  [ECMD.ec_check_update]: { requestID: Numeric; available: boolean; version: string };
   [ECMD.ec_update_downloaded]: { ok: boolean };
-
-  /** First and last day that have logs, as "yyyy.mm.dd". */
-  [ECMD.ec_get_logs_list]: { minDate: string; maxDate: string };
-  /** Start of a day in milliseconds, and the log of that day. */
-  [ECMD.ec_get_logs_files]: Record<string, string>;
-
-  [ECMD.ec_ftp_list]: FtpEntry[];
 
   [ECMD.ec_file_download_start]: [rayID: string, kind: "http"] | [rayID: string, kind: "ftp", path: string];
   [ECMD.ec_file_download_progress]: ProgressInfo;
@@ -214,68 +202,19 @@ export interface HostMessages {
   /** `owner`: whose upload it was, when not that of a file for the server. */
   [ECMD.ec_file_upload_error]: { code: number; msg: string; owner?: "direct" };
   [ECMD.ec_bundlefiles_downloaded]: { BundleID: string; Root: string };
-  [ECMD.ec_get_user_folder]: string;
-  [ECMD.ec_file_set_new_folder_for_user]: string;
 
   [ECMD.ec_file_direct_upload_start]: DirectTransfer;
   [ECMD.ec_file_direct_upload_progress]: ProgressInfo;
   [ECMD.ec_file_direct_upload_complete]: DirectTransfer;
-  [ECMD.ec_file_direct_receive_start]: { port: Numeric; interfaces: string };
   [ECMD.ec_file_direct_receive_client_disconnected]: { UIN: Numeric; allOK: boolean };
 
   [ECMD.ec_plugin_msg]: PluginEnvelope;
 }
 
-export type HostCommand = { [C in keyof HostCommands]: [code: C, ...args: HostCommands[C]] }[keyof HostCommands];
+export type HostArguments<C extends keyof HostCommands> = Parameters<HostCommands[C]>;
+export type HostAnswer<C extends keyof HostCommands> = ReturnType<HostCommands[C]>;
+
+export type HostCommand = { [C in keyof HostCommands]: [code: C, ...args: HostArguments<C>] }[keyof HostCommands];
 export type HostMessage = {
   [C in keyof HostMessages]: undefined extends HostMessages[C] ? [code: C] : [code: C, data: HostMessages[C]];
 }[keyof HostMessages];
-
-/**
- * The message that answers a command. Its data goes to the oldest callback that waits for the command, and to nobody
- * else. Every other command is acknowledged (below) or only has an effect.
- */
-export const hostReplies = {
-  [ECMD.ce_add_server]: ECMD.ec_server_added,
-  [ECMD.ce_modify_server]: ECMD.ec_server_saved,
-  [ECMD.ce_get_client_settings]: ECMD.ec_get_client_settings,
-  [ECMD.ce_load_autoconnect_server]: ECMD.ec_load_autoconnect_server,
-  [ECMD.ce_storage_get]: ECMD.ec_storage_get,
-  [ECMD.ce_statistics_get]: ECMD.ec_statistics_get,
-  [ECMD.ce_get_ov_client_info]: ECMD.ec_get_ov_client_info,
-  [ECMD.ce_ftp_list]: ECMD.ec_ftp_list,
-  [ECMD.ce_history_get_dialogs]: ECMD.ec_history_get_dialogs,
-  [ECMD.ce_get_logs_list]: ECMD.ec_get_logs_list,
-  [ECMD.ce_get_user_folder]: ECMD.ec_get_user_folder,
-  [ECMD.ce_get_logs_files]: ECMD.ec_get_logs_files,
-  [ECMD.ce_file_set_new_folder_for_user]: ECMD.ec_file_set_new_folder_for_user,
-  [ECMD.ce_file_direct_receive_start]: ECMD.ec_file_direct_receive_start,
-  [ECMD.ce_profile_get]: ECMD.ec_profile_get,
-  [ECMD.ce_encode_qrcode_json]: ECMD.ec_encode_qrcode_json,
-} as const satisfies Partial<Record<keyof HostCommands, keyof HostMessages>>;
-
-/** Answers that are news for the whole page: their handlers see them first, then pass them to the waiting callback. */
-export const announcedReplies = {
-  [ECMD.ce_get_server_list]: ECMD.ec_get_server_list,
-  [ECMD.ce_test_server_ip]: ECMD.ec_test_server_ip,
-} as const satisfies Partial<Record<keyof HostCommands, keyof HostMessages>>;
-
-/** Commands without data of their own to answer, whose end is acknowledged with `ec_complete_command`. */
-export const acknowledged: ReadonlySet<string> = new Set<keyof HostCommands>([
-  ECMD.ce_del_server,
-  ECMD.ce_set_client_settings,
-  ECMD.ce_save_autoconnect_server,
-  ECMD.ce_storage_save,
-  ECMD.ce_storage_remove,
-  ECMD.ce_statistics_save,
-  ECMD.ce_profile_save,
-  ECMD.ce_profile_remove,
-  ECMD.ce_history_set_dialogs,
-  ECMD.ce_history_remove_dialogs,
-  ECMD.ce_ftp_login,
-  ECMD.ce_ftp_quit,
-]);
-
-type Replies = typeof hostReplies & typeof announcedReplies;
-/** What the callback of a command gets: the data of its reply, or nothing when the command is only acknowledged. */
-export type HostAnswer<C extends keyof HostCommands> = C extends keyof Replies ? HostMessages[Replies[C]] : undefined;

@@ -5,7 +5,6 @@
 import { keyCodes } from "../../source/service/keyCodes.ts";
 import { ovConst } from "../../source/service/ovConst.ts";
 import type { ClientInformation } from "../cmd/channelRecords.ts";
-import type { HostCommand } from "../cmd/channels.ts";
 import { CMD } from "../cmd/cmd.ts";
 import { askHost, tellHost, within } from "../ovtools/other/askHost.ts";
 import { bootFinished, bootReached } from "../ovtools/other/bootProgress.ts";
@@ -54,7 +53,6 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   root.clientSysInfo = null;
   root.$broadcast("prepareHost");
 
-  root.$on("sendCMDToHost", (_, request) => root.SendCMDToServer(request as HostCommand, true));
   root.$on("enableGlobalHotKeys", () => {
     root.hotKeyDispatcher.addPreset("SYSTEM_EVENTS", systemKeys, document);
     tellHost(CMD.ce_hide_or_close_by_x, false);
@@ -74,11 +72,9 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
     if (ovConst.ClientSettings.GeneralConfirmExit && !withoutAsking) root.$broadcast("confirmExit", [quit]);
     else quit();
   });
-  root.$on("getSystemInfo", (_, [callback]) => {
-    askHost(CMD.ce_get_ov_client_info).then((facts) => {
-      root.clientSysInfo = facts;
-      callback?.(facts);
-    });
+  root.$on("getSystemInfo", async (_, [callback]) => {
+    root.clientSysInfo = await askHost(CMD.ce_get_ov_client_info);
+    callback?.(root.clientSysInfo);
   });
   root.$on("toggleKioskMode", (_, [on]) => tellHost(CMD.ce_toggle_kiosk, on));
   root.$on("setClientTitle", () => tellHost(CMD.ce_set_title, windowTitle()));
@@ -97,6 +93,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
     { key: keyCodes.a, altKey: true, func: logout },
   ];
 
+  const fromHost = <T>(answer: Promise<T>) => within(patience, answer);
   let isStart = true;
   return {
     async prepareActions(lang) {
@@ -106,7 +103,8 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
       if (isStart) await loadLogin();
       isStart = false;
       bootReached("login");
-      for (const entry of Object.values((await ask(CMD.ce_get_server_list)) ?? {})) servers.addServerInfo(entry);
+      for (const entry of Object.values((await fromHost(askHost(CMD.ce_get_server_list))) ?? {}))
+        servers.addServerInfo(entry);
       bootReached("servers");
       await loadSettings();
       bootReached("settings");
@@ -122,7 +120,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
       ovService.ClearSessionSettings(true);
       return;
     }
-    const stored = await ask(CMD.ce_load_autoconnect_server);
+    const stored = await fromHost(askHost(CMD.ce_load_autoconnect_server));
     if (!stored) return;
     ovConst.LoginInfo = {
       login: String(stored.nick || stored.uin || ""),
@@ -133,7 +131,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   }
 
   async function loadSettings(): Promise<void> {
-    const record = await ask(CMD.ce_get_client_settings);
+    const record = await fromHost(askHost(CMD.ce_get_client_settings));
     if (record) takeSettings(record);
     const { ServID } = ovConst.ClientSettings;
     // Who changes the language may have chosen another server than the last one.
@@ -152,13 +150,4 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
     logOut(root);
     servers.setAutoConnectInfo("", false, "");
   }
-}
-
-type StartQuestion =
-  typeof CMD.ce_get_server_list | typeof CMD.ce_load_autoconnect_server | typeof CMD.ce_get_client_settings;
-
-async function ask<C extends StartQuestion>(command: C) {
-  const answer = await within(patience, askHost(command));
-  if (!answer) console.error(`The host did not answer ${command}; the start goes on without it`);
-  return answer;
 }

@@ -8,12 +8,6 @@ import { CMD } from "../cmd/cmd.ts";
 import type { RootScope } from "../ovtools/other/ovComponents.ts";
 import { ovService } from "../ovtools/ovService/ovServices.ts";
 
-declare global {
-  interface Window {
-    orvaneHost: HostBridge;
-  }
-}
-
 interface PingHandlers {
   /** The loop was stopped for a reason, or the host reported a server error. */
   onError?(reason: unknown): void;
@@ -31,7 +25,7 @@ export class OvConnect {
   #handlers: PingHandlers = {};
   #timer: typeof ovConst.PingTimer = null;
 
-  constructor(root: Pick<RootScope, "SendCMDToServer" | "ProcessCMD">, host: Channel = window.orvaneHost) {
+  constructor(root: Pick<RootScope, "SendCMDToServer" | "ProcessCMD">, host: Channel = orvaneHost) {
     this.#root = root;
     this.#host = host;
     host.on("scPostParser", (text) => this.#dispatch(text));

@@ -1,4 +1,3 @@
-import type { HostAnswer, HostCommands } from "../../cmd/channels.ts";
 import type { ClientCommandCode, CMD, LocalCommandCode } from "../../cmd/cmd.ts";
 
 /** What can stand in a server command; structured values travel as JSON texts. */
@@ -48,8 +47,3 @@ export interface SendCommand {
   <C extends ServerRequestCode>(command: [LockMarker, C, ...CommandArgument[], AnswerCallback<ServerAnswer<C>>]): void;
   (command: ServerCommand): void;
 }
-
-/** A host command whose last element may take the answer. */
-export type HostRequest<C extends keyof HostCommands = keyof HostCommands> = {
-  [K in C]: [code: K, ...args: HostCommands[K]] | [K, ...HostCommands[K], AnswerCallback<HostAnswer<K>>];
-}[C];

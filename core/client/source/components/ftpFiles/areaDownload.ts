@@ -1,7 +1,7 @@
 import { nothing } from "lit";
 import type { FtpEntry } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import { askHost, type HostRefusal, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
@@ -44,9 +44,6 @@ export class AreaDownload {
     root.$on("on_file_download_complete", (_event, [ray]) => ray === this.#ray && this.#end(true));
     // Until the host has a place for the file, the transfer has no number here.
     root.$on("on_file_download_aborted", (_event, [ray]) => (!this.#ray || ray === this.#ray) && this.#end(false));
-    root.HostErrors[CMD.errHost.eFtpError] = ({ Cmd, params }) => {
-      if (Cmd === CMD.ce_ftp_download) toast(words("area.broken", String(params[0])), "error");
-    };
   }
 
   /** The host asks where to put the file. */
@@ -55,7 +52,9 @@ export class AreaDownload {
     this.isRunning = true;
     this.#ray = "";
     this.#changed();
-    tellHost(CMD.ce_ftp_download, path, name, size);
+    askHost(CMD.ce_ftp_download, path, name, size).catch(({ params, message }: HostRefusal) =>
+      toast(words("area.broken", String(params[0] ?? message)), "error"),
+    );
   }
 
   strip(): Content {

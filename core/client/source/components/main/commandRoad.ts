@@ -1,5 +1,5 @@
-import type { HostCommand } from "../../../modules/cmd/channels.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { CommandArgument } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { OvCmdParser } from "../../service/ovCmdParser/index.ts";
@@ -21,12 +21,12 @@ export function commandRoad(
 ): Pick<RootScope, "SendCMDToServer" | "ProcessCMD"> {
   function cancelLogin(): void {
     console.log("close connect");
-    root.SendCMDToServer([CMD.ce_drop_connect], true);
+    tellHost(CMD.ce_drop_connect);
     // The next ping would bring the news; whoever cancels wants to go on at once.
     root.ProcessCMD([CMD.sc_drop_connect, {}]);
   }
 
-  function send([first, ...rest]: AnyCommand, internal = false): void {
+  function send([first, ...rest]: AnyCommand): void {
     const locked = first === ovConst.lockInterface;
     const command = (locked ? rest : [first, ...rest]) as AnyCommand;
     if (locked) {
@@ -34,10 +34,6 @@ export function commandRoad(
       root.$broadcast("lockInterface", isLogin ? [true, cancelLogin] : [false]);
     }
     if (hub.addCustomCbCMD(...command)) command.pop();
-    if (internal) {
-      hub.internalSender(command as HostCommand);
-      return;
-    }
     statistics?.setValueByCMD(...command);
     if (hub.MultiSender(...(command as [string, ...CommandArgument[]]))) hub.runCmd(true, command);
   }

@@ -2,6 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { initClientData } from "../../../modules/controllers/initClientData.ts";
 import type { OvConnect } from "../../../modules/controllers/ovConnect.ts";
 import { cLog } from "../../../modules/ovtools/console_logging/consoleMirror.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { OvStatistics } from "../../../modules/ovtools/other/ovStatistics.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -53,7 +54,7 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
   errorBoxes(root);
   const stopReconnect = keepAlive(root, { connect, hub, statistics });
   const clientData = initClientData(root, statistics);
-  cLog((kind, text) => root.SendCMDToServer([CMD.ce_console_log, kind, text], true));
+  cLog((kind, text) => tellHost(CMD.ce_console_log, kind, text));
 
   root.$on("ChangLanguage", async (_event, [, language]) => {
     ovConst.Lang = language;
@@ -66,7 +67,7 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
     // The host may still refuse, and only hide the window.
     if (event.defaultPrevented) return;
     stopReconnect();
-    root.SendCMDToServer([CMD.ce_stop_ftp_server], true);
+    tellHost(CMD.ce_stop_ftp_server);
     if (ovConst.LoggedIn) root.SendCMDToServer([CMD.cs_quit, ovConst.SessionID]);
   });
   Object.assign(ovConst.LoginInfo, ovService.LoadSessionSettings());

@@ -1,6 +1,5 @@
 import type { HostError } from "../../../modules/cmd/channelRecords.ts";
-import type { HostCommands } from "../../../modules/cmd/channels.ts";
-import type { HostRequest, SendCommand } from "../../../modules/ovtools/other/commands.ts";
+import type { SendCommand } from "../../../modules/ovtools/other/commands.ts";
 import type { HotkeyManager } from "../../../modules/ovtools/ovService/hotkeyManager.ts";
 
 /** What a click on drawn markup does, by the name that the markup gives; each unit adds its own actions. */
@@ -19,10 +18,10 @@ export type RightsHook = () => void;
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
     /**
-     * The one way out of the page. A server command is its code, the session id and the arguments, optionally with the
-     * lock marker in front and the function that takes the answer at the end; with `internal` it goes to the host.
+     * The road to the server. A command is its code, the session id and the arguments, optionally with the lock marker in
+     * front and the function that takes the answer at the end.
      */
-    SendCMDToServer: SendCommand & (<C extends keyof HostCommands>(command: HostRequest<C>, internal: true) => void);
+    SendCMDToServer: SendCommand;
     /** Takes everything that arrives: a code and its data. */
     ProcessCMD(command: [code: string, data: unknown]): void;
 
@@ -42,7 +41,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
     /** By error number of the server. */
     ErrorActions: Record<number, ErrorAction>;
-    /** By error code of the host. */
+    /** What a failure means that the host reports by itself, by its code; one without an entry is told in passing. */
     HostErrors: Record<number, (error: HostError) => void>;
 
     /** Whether the partner of the open private dialog has an avatar. */

@@ -1,7 +1,7 @@
 import { html } from "lit";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import { askHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
@@ -10,7 +10,7 @@ import { fillMarkup } from "../../ui/markup.ts";
 import { ask } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { text } from "../../ui/texts.ts";
-import { type Refusal, savedServers } from "./savedServers.ts";
+import { savedServers } from "./savedServers.ts";
 import { serverChoices } from "./serverChoices.ts";
 import { type ManagerActions, type ManagerState, managerContent, type ServerForm } from "./view.ts";
 
@@ -59,7 +59,7 @@ export function serverManagerController(root: RootScope): void {
     });
     list();
     focus("applyServerBtnServerManager");
-    tellHost(CMD.ce_get_server_list);
+    askHost(CMD.ce_get_server_list).then((servers) => root.$broadcast("addServerHostToList", [servers]));
   });
   // The login screen has taken the servers into the list.
   root.$on("addServerHostToList", () => {
@@ -102,8 +102,11 @@ export function serverManagerController(root: RootScope): void {
       });
       if (!confirmed) return;
       const entry = manager().getServerInfoByID(server.id);
-      const failure = entry && (await remove(entry));
-      if (failure) return tell(text("server.notDeleted"), failure);
+      try {
+        if (entry) await remove(entry);
+      } catch (failure) {
+        return tell(text("server.notDeleted"), failure);
+      }
       manager().setCurrentServerByID(null);
       list();
     },
@@ -121,17 +124,20 @@ export function serverManagerController(root: RootScope): void {
       const form = checkedForm();
       if (!form) return;
       root.$broadcast("lockInterface");
-      const [failure] = await askHost(CMD.ce_test_server_ip, hostOf(form), portOf(form.servPort));
-      const isGood = !failure;
-      const found = isGood ? ovService.Lang(529) : `Error: ${failure.message || failure.code || ""}`;
-      state.result = { text: found, isGood };
+      try {
+        await askHost(CMD.ce_test_server_ip, hostOf(form), portOf(form.servPort));
+        state.result = { text: ovService.Lang(529), isGood: true };
+      } catch (failure) {
+        state.result = { text: `Error: ${(failure as Error).message}`, isGood: false };
+      }
+      root.$broadcast("hidelockInterface");
       draw();
     },
     async save() {
       const form = checkedForm();
       if (!form) return;
       const known = state.isNew ? undefined : manager().getServerInfoByID(state.chosen);
-      const saved = await save({
+      const server = {
         ...known,
         ServHost: hostOf(form),
         Port: portOf(form.servPort),
@@ -140,9 +146,12 @@ export function serverManagerController(root: RootScope): void {
         ServName: form.servName.trim(),
         ServPass: form.servPass.trim(),
         Secured: form.servSSL,
-      });
-      if ("refused" in saved) return tell(text("server.notSaved"), saved);
-      manager().setCurrentServerByID(saved.ID);
+      };
+      try {
+        manager().setCurrentServerByID((await save(server)).ID);
+      } catch (failure) {
+        return tell(text("server.notSaved"), failure);
+      }
       actions.cancel();
     },
     cancel() {
@@ -152,8 +161,8 @@ export function serverManagerController(root: RootScope): void {
     },
   };
 
-  async function tell(title: string, { refused }: Refusal): Promise<void> {
-    await ask({ title, message: refused.msg, confirm: ovService.Lang(13) });
+  async function tell(title: string, failure: unknown): Promise<void> {
+    await ask({ title, message: (failure as Error).message, confirm: ovService.Lang(13) });
   }
 
   function open(form: ServerForm, isNew: boolean): void {

@@ -19,7 +19,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     media_conf_user_joined(who: PlainRecord): void;
     media_conf_broadcast(message: PlainRecord): void;
     webinar_action(action: PlainRecord): void;
-    grant_access_media(access: { type: string; res: boolean }): void;
     sc_media_call(call: PlainRecord): void;
     sc_media_call_start_ok(call: PlainRecord): void;
     sc_media_call_accept(call: PlainRecord): void;
@@ -61,7 +60,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     openKanbanUrl(url: string): void;
     openForumUrl(url: string): void;
     DownloadClientUpdate(server: { PortNode?: number | string; HTTPS?: boolean }): void;
-    updateChecked(update: { requestID: number | string; available: boolean; version: string }): void;
     updateDownloaded(update: { ok: boolean }): void;
     LogsChunk(chunk: unknown): void;
   }

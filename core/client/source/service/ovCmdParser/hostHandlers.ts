@@ -10,9 +10,9 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   }
 }
 
-/** What the host's messages mean to the page. The plain answers to the page's own questions don't come here. */
+/** What the host's messages mean to the page. */
 export function hostHandlers(context: HubContext): HostHandlers {
-  const { root, callbacks } = context;
+  const { root } = context;
   const send = root.$broadcast.bind(root);
 
   /** The server does not learn it from the user, so it is no command of his and counts nowhere. */
@@ -25,20 +25,11 @@ export function hostHandlers(context: HubContext): HostHandlers {
   }
 
   return {
-    // Answers
-    [CMD.ec_complete_command]: ({ Cmd }) => callbacks.resolve(Cmd, undefined),
+    [CMD.ec_get_server_list]: (servers) => send("addServerHostToList", [servers]),
     [CMD.ec_error]: (error) => {
-      // A callback whose answer won't come would take the next one.
-      callbacks.takeFirst(error.Cmd, () => true);
-      root.HostErrors[error.code]?.(error);
-    },
-    [CMD.ec_get_server_list]: (servers) => {
-      send("addServerHostToList", [servers]);
-      callbacks.resolve(CMD.ce_get_server_list, servers);
-    },
-    [CMD.ec_test_server_ip]: (result) => {
-      send("hidelockInterface");
-      callbacks.resolve(CMD.ce_test_server_ip, result);
+      const handle = root.HostErrors[error.code];
+      if (handle) handle(error);
+      else send("shortErrorMsg", [error.msg]);
     },
 
     // The window and the desktop around it
@@ -60,7 +51,6 @@ export function hostHandlers(context: HubContext): HostHandlers {
       send("openForumUrl", [url]);
       send("selectDialog", ["Forum"]);
     },
-    [CMD.ec_grant_access_media]: (access) => send("grant_access_media", [access]),
 
     // Updates and plugins
     [CMD.ec_download_update]: (server) => {
@@ -71,7 +61,6 @@ export function hostHandlers(context: HubContext): HostHandlers {
       send("DownloadClientUpdate", [server]);
       send("hideChatWrapper");
     },
-    [CMD.ec_check_update]: (update) => send("updateChecked", [update]),
     [CMD.ec_update_downloaded]: (update) => send("updateDownloaded", [update]),
     [CMD.ec_plugin_msg]: (envelope) => send("pluginClient.envelope", [envelope]),
 

@@ -1,4 +1,3 @@
-import type { HostBridge } from "../../../modules/cmd/bridge.ts";
 import type { HostMessages } from "../../../modules/cmd/channels.ts";
 import type { OvConnect } from "../../../modules/controllers/ovConnect.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -16,8 +15,6 @@ export interface HubContext {
   root: RootScope;
   connect: Pick<OvConnect, "SendDataToServer" | "SetCallBackFunctionByCMD">;
   callbacks: PendingCallbacks;
-  /** The host channels; absent until they are prepared. */
-  bridge?: HostBridge;
   /** An account was just made and its own login is on the way: what becomes of the first connection is no news. */
   registered: boolean;
   statistics?: LoginStatistics | undefined;

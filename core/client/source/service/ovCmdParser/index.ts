@@ -1,5 +1,4 @@
-import type { HostBridge } from "../../../modules/cmd/bridge.ts";
-import { type HostCommand, type HostMessage, hostReplies } from "../../../modules/cmd/channels.ts";
+import type { HostMessage } from "../../../modules/cmd/channels.ts";
 import { commandCode } from "../../../modules/cmd/cmd.ts";
 import { isSecretCMD } from "../../../modules/cmd/secretCommands.ts";
 import type { AnswerCallback, CommandArgument } from "../../../modules/ovtools/other/commands.ts";
@@ -27,16 +26,11 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 }
 
 interface HubParts {
-  bridge: HostBridge;
   statistics?: LoginStatistics;
   emojiList?: { load(): void };
 }
 
 type Incoming = [code: string, ...data: unknown[]];
-
-const requestOfHostReply = new Map<string, string>(
-  Object.entries(hostReplies).map(([request, reply]) => [reply, request]),
-);
 
 /**
  * The command hub: every command of the page passes here on its way out, and every command that arrives finds its
@@ -51,7 +45,7 @@ export class OvCmdParser {
   #busy = false;
   #trafficMode: number = ovConst.traffic_type.off;
 
-  constructor(connect: HubContext["connect"], root: RootScope, { bridge, statistics, emojiList }: HubParts) {
+  constructor(connect: HubContext["connect"], root: RootScope, { statistics, emojiList }: HubParts = {}) {
     const callbacks = new PendingCallbacks();
     const context: HubContext = { root, connect, callbacks, registered: false, statistics, emojiList };
     const failures = failureHandlers(context);
@@ -63,7 +57,7 @@ export class OvCmdParser {
     root.$on("traffic_view", (_, [mode]) => {
       this.#trafficMode = mode;
     });
-    root.$on("prepareHost", () => this.#openChannels(bridge));
+    root.$on("prepareHost", () => this.#openChannels());
   }
 
   /** Sends a plain server command; true when it has a sender of its own, or is none. */
@@ -104,12 +98,6 @@ export class OvCmdParser {
     return false;
   }
 
-  /** Sends a host command. */
-  internalSender(command: HostCommand): void {
-    if (!this.#context.bridge) throw new Error("The host handler is not initialized: a host command came too early");
-    this.#context.bridge.send("ce_CMD", command);
-  }
-
   /** Keeps the function that closes a command for its answer; true when there was one. */
   addCustomCbCMD(code: string, ...args: unknown[]): true | undefined {
     const callback = args.at(-1);
@@ -119,7 +107,7 @@ export class OvCmdParser {
   }
 
   forgetServerRequests(): void {
-    this.#context.callbacks.forgetServerRequests();
+    this.#context.callbacks.forgetAll();
   }
 
   #handle(code: string, args: unknown[]): void {
@@ -147,21 +135,18 @@ export class OvCmdParser {
     }, 1);
   }
 
-  #openChannels(bridge: HostBridge): void {
-    this.#context.bridge = bridge;
-    bridge.fixZoom();
-    bridge.on("ec_CMD", (message) => this.#receiveFromHost(message));
-    bridge.on("sc_CMD", (message) => {
+  #openChannels(): void {
+    orvaneHost.fixZoom();
+    orvaneHost.on("ec_CMD", (message) => this.#receiveFromHost(message));
+    orvaneHost.on("sc_CMD", (message) => {
       const [first] = Object.entries(message);
       if (first) this.#context.root.ProcessCMD(first);
     });
   }
 
   #receiveFromHost([code, data]: HostMessage): void {
-    const request = requestOfHostReply.get(code);
     const handler = this.#hostHandlers[code] as ((data: unknown) => void) | undefined;
-    if (request) this.#context.callbacks.resolve(request, data);
-    else if (handler) handler(data);
+    if (handler) handler(data);
     else console.warn(`ProcessCMD:${code} not found!`);
   }
 

@@ -1,13 +1,7 @@
-import { ECMD } from "../../../modules/cmd/ecmd.ts";
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 
 type Callback = AnswerCallback<unknown>;
-
-/** The codes of host commands; their answers do not depend on a session. */
-const hostRequests = new Set<unknown>(
-  Object.entries(ECMD).flatMap(([name, code]) => (name.startsWith("ce_") ? [code] : [])),
-);
 
 /** The callbacks that wait for an answer, first in, first out for each request code. */
 export class PendingCallbacks {
@@ -47,9 +41,9 @@ export class PendingCallbacks {
 
   /**
    * The session is over, and with it every answer that the server still owed: a callback left waiting would take the
-   * answer to somebody's question of the next session. The host still answers.
+   * answer to somebody's question of the next session.
    */
-  forgetServerRequests(): void {
-    for (const code of [...this.#lists.keys()]) if (!hostRequests.has(code)) this.#lists.delete(code);
+  forgetAll(): void {
+    this.#lists.clear();
   }
 }

@@ -29,7 +29,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     const { UserInfo, ServerInfo } = ovConst;
     const session = ovConst.SessionID;
     // What was asked while there was no connection stays without an answer, too.
-    context.callbacks.forgetServerRequests();
+    context.callbacks.forgetAll();
     root.skipInitialDialogOpen = true;
     resumes = root.restoreConnection && hadChat;
     chatToShow = !resumes;
