@@ -36,6 +36,8 @@ export interface ConferenceMessages {
   /** The conference comes into view: what is missing is fetched. */
   catchUp(conference: HeldConference): void;
   loadOlder(uid: Numeric): void;
+  /** The user has left the conference. */
+  forget(uid: number): void;
   getHistoryMsg(uid: Numeric, index: Numeric): ChatMessageRecord | null;
 }
 
@@ -138,7 +140,10 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       place: (message, missed, keepScroll) =>
         withConference((conference) => place(conference, message, missed, keepScroll)),
       hide: (index) => list.addMessage(uid, index, false),
-      remove: (indexes, all) => root.$broadcast("clearConfMessages", [uid, indexes, all]),
+      remove(indexes, all) {
+        seen.release(uid, indexes);
+        root.$broadcast("clearConfMessages", [uid, indexes, all]);
+      },
       answered: () => root.$broadcast("syncHistoryDone", [`UID-${uid}`]),
     };
   }
@@ -156,6 +161,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       if (messages) messages.loadOlder(true);
       else root.$broadcast("syncHistoryDone", [`UID-${uid}`]);
     },
+    forget: (uid) => seen.release(uid),
     getHistoryMsg: (uid, index) => seen.get(uid, index),
   };
 }

@@ -196,6 +196,7 @@ export class OVConferenceList {
   /** The user is no longer in the conference. */
   drop({ info, messages }: HeldConference): void {
     messages.restart();
+    this.messages.forget(info.UID);
     this.#conferences.delete(info.UID);
     this.root.$broadcast("removeConfFromDialogs", [info.UID]);
   }

@@ -161,6 +161,7 @@ export class OVPrivatesList {
     const dialog = this.get(uin);
     if (!dialog) return;
     dialog.messages.restart();
+    this.messages.forget(dialog.info.UIN);
     this.#dialogs.delete(dialog.info.UIN);
     this.root.SendCMDToServer([CMD.cs_del_private_dialog, ovConst.SessionID, dialog.info.UIN]);
   }

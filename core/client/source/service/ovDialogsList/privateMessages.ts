@@ -34,6 +34,8 @@ export interface PrivateMessages {
   /** A page of history arrived. */
   takePage(history: Partial<PrivateHistory>): void;
   door(uin: number): TimelineDoor;
+  /** The dialog is closed. */
+  forget(uin: number): void;
   getHistoryMsg(uin: Numeric, index: Numeric): ChatMessageRecord | null;
   /** Whom to tell in which dialog a message came: with the version of the server's list, when the message brought it. */
   onChange(changed: DialogChanged): void;
@@ -181,7 +183,10 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
       receive: (message) => withDialog((dialog) => receive(dialog, message)),
       place: (message, missed, keepScroll) => withDialog((dialog) => place(dialog, message, missed, keepScroll)),
       hide: (index) => list.addMessage(uin, index, false),
-      remove: (indexes, all) => root.$broadcast("clearPrivateMessages", [uin, indexes, all]),
+      remove(indexes, all) {
+        seen.release(uin, indexes);
+        root.$broadcast("clearPrivateMessages", [uin, indexes, all]);
+      },
       answered: () => root.$broadcast("syncHistoryDone", [`UIN-${uin}`]),
     };
   }
@@ -191,6 +196,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     release,
     takePage,
     door,
+    forget: (uin) => seen.release(uin),
     getHistoryMsg: (uin, index) => seen.get(uin, index),
     onChange(listener) {
       changed = listener;
