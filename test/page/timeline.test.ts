@@ -108,6 +108,44 @@ test("without history a dialog begins with the next message, however far its rea
   assert.deepEqual([frame, asked], [[61], []]);
 });
 
+test("history behind a hole that the server has made is reached, and asked for in few steps", () => {
+  // 2001 to 2050 are there, then nothing down to 101.
+  const answer = () => {
+    const [from = 0, to = 0] = (asked.at(-1) ?? "").split("-").map(Number);
+    timeline.take([...page(from, Math.min(to, 100)), ...page(Math.max(from, 2001), to)]);
+  };
+  open(false);
+  timeline.show(true);
+  timeline.take(page(2001, 2050));
+  timeline.loadOlder(true);
+  for (let steps = 1; frame[0] === 2001; steps++) {
+    assert.ok(steps < 10, asked.join());
+    answer();
+  }
+  assert.equal(frame[frame.indexOf(2001) - 1], 100);
+  for (let pages = 0; pages < 2; pages++) {
+    timeline.loadOlder(true);
+    answer();
+  }
+  assert.deepEqual([frame[0], frame.length], [1, 150]);
+  asked = [];
+  timeline.loadOlder(true);
+  assert.deepEqual(asked, []);
+});
+
+test("a dialog whose newest page is gone from the server shows what is left before it", () => {
+  open(false);
+  timeline.catchUp(500);
+  timeline.show(true);
+  timeline.take([]);
+  for (let steps = 1; !frame.length; steps++) {
+    assert.ok(steps < 10, asked.join());
+    const [from = 0] = (asked.at(-1) ?? "").split("-").map(Number);
+    timeline.take(page(from, 300));
+  }
+  assert.equal(frame.at(-1), 300);
+});
+
 test("a request without an answer can be repeated", () => {
   timeline.loadOlder(true);
   timeline.loadOlder(true);

@@ -9,6 +9,8 @@ export const noIndex = 999_999_999;
 
 /** Whoever missed more than this reads on from the newest page. */
 const mostMissed = 200;
+/** So many numbers a request spans at most where nothing is found. */
+const longestPage = 1600;
 /** Later than this an answer is not waited for; what waits for missed messages waits less. */
 const patience = 15_000;
 const shortPatience = 5000;
@@ -142,6 +144,7 @@ export class Timeline {
   take(messages: ChatMessageRecord[] | undefined): void {
     const sorted = (messages ?? []).toSorted((a, b) => a.Idx - b.Idx);
     const request = this.#settle(sorted);
+    const first = this.#first;
     this.#door.answered();
     if (!messages) {
       if (request?.kind === "missed") this.#startOver();
@@ -150,9 +153,23 @@ export class Timeline {
       if (sorted.length) this.#place(sorted, request);
       // There is nothing where something seemed to be missing, or nothing at all.
       else if (request?.kind === "missed") this.#reach = Math.max(this.#reach, request.to);
-      else if (request?.kind === "newest" && this.#isFresh) this.#begin(0);
+      else if (request?.kind === "newest" && this.#isFresh) {
+        this.#begin(this.#newest);
+        this.#lookFurther(request.count, request.keepScroll);
+      }
+      // Nothing is left there on the server, unless this was the late answer to another request.
+      const isEmpty = !this.#overdue && !sorted.some(({ Idx }) => Idx < first);
+      if (request?.kind === "older" && isEmpty && request.to >= first - 1) {
+        this.#first = request.from;
+        this.#lookFurther(Math.min(request.count * 2, longestPage), request.keepScroll);
+      }
     }
     this.#goOn();
+  }
+
+  /** A page has brought nothing, so its reader gets the one before. */
+  #lookFurther(count: number, keepScroll: boolean): void {
+    if (this.#first > 1) this.#wish ??= { kind: "older", count, keepScroll };
   }
 
   /** Resolves when no answer is waited for any more. */
