@@ -99,6 +99,13 @@ export const folder = (content: Record<string, string | Buffer>): Body => {
   };
 };
 
+export const film = (name: string, content: () => Buffer, seconds: number): Body => {
+  return async ({ files }) => {
+    const { hash, size } = await files.add(name, content());
+    return json(msgType.VIDEO, { Hash: hash, FileName: name, Size: size, Duration: seconds });
+  };
+};
+
 export const code =
   (text: string): Body =>
   () =>

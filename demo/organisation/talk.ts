@@ -1,6 +1,20 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { type Body, call, calling, code, file, folder, picture, qrCode, reply, styled, table, tune } from "./bodies.ts";
+import {
+  type Body,
+  call,
+  calling,
+  code,
+  file,
+  film,
+  folder,
+  picture,
+  qrCode,
+  reply,
+  styled,
+  table,
+  tune,
+} from "./bodies.ts";
 
 /**
  * One line of a conversation. `when` is "3d 09:12" (three days ago, by the clock) or "25m" (minutes ago). What follows
@@ -38,7 +52,8 @@ const [thumbsUp, heart, laugh, wow, eyes, check, hundred, beer] = [
   "1F37A",
 ];
 
-const drawing = (name: string) => () => readFileSync(join(import.meta.dirname, "../pictures", `${name}.jpg`));
+const kept = (name: string) => () => readFileSync(join(import.meta.dirname, "../pictures", name));
+const drawing = (name: string) => kept(`${name}.jpg`);
 
 const everybody = [
   "ann",
@@ -259,6 +274,8 @@ export const talks: Talk[] = [
       ],
       ["1d 11:08", "leo", call("leo", "ann", 312)],
       ["1d 11:15", "ann", "As agreed: 18 mm radius on the corners, and we show Victor on Monday."],
+      ["80m", "leo", "The third rocker doesn't tip over any more. Turn the sound on."],
+      ["79m", "leo", film("rocking-chair.webm", kept("rocking-chair.webm"), 8)],
       ["70m", "leo", "Here is the code of the model for the viewer on your phone."],
       ["69m", "leo", qrCode("alder/prototype-2")],
     ],

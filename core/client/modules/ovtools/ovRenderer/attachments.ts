@@ -4,6 +4,7 @@ import { ovConst } from "../../../source/service/ovConst.ts";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { CMD } from "../../cmd/cmd.ts";
 import { countsOf, drawBundleFiles } from "../files/ovBundleFilesWriter.ts";
+import { buildMediaPlayer } from "../ovMediaPlayer/index.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type DrawContext, type Drawer, numberedText, unreadable } from "./drawing.ts";
 import {
@@ -93,16 +94,12 @@ function fileText(name: string): Markup {
   return numberedText(571, name);
 }
 
-function player(tag: "audio" | "video", file: FileMessageBody, { msgIdx, nick, uin }: DrawContext): Markup {
-  const { Hash, FileName, Duration } = file;
-  const source = ovService.getFileDownloadUrl(Hash, ovService.extractFileName(FileName));
-  const length =
-    Duration > 0 && markup`<span class="ov-length">${ovService.MyFormatTime(Duration, Duration < 3600)}</span>`;
-  // Nothing is loaded before somebody wants to hear it.
-  const element = markup`id="link_${Hash}${msgIdx}" src="${source}" hash="${Hash}" nick="${nick}" uin="${uin}"`;
-  return tag === "audio"
-    ? markup`<span class="ov-sound"><audio controls preload="none" ${element}></audio>${length}</span>`
-    : markup`<video controls preload="none" ${element}></video>`;
+function player(kind: "audio" | "video", file: FileMessageBody, { msgIdx, nick, uin }: DrawContext): Markup {
+  const { Hash: hash, FileName, Duration: duration, RemoveAfterListening: removeAfterListening } = file;
+  const href = ovService.getFileDownloadUrl(hash, ovService.extractFileName(FileName));
+  const about = { hash, msgIdx, duration, removeAfterListening, nick, uin };
+  // To the side: above the first message there is no room for it.
+  return buildMediaPlayer({ kind, href, ...about, width: 450, volumePosition: "left" });
 }
 
 /** Icons of the icon font for the kinds of files that people send. */

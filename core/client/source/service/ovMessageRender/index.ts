@@ -3,6 +3,7 @@ import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovPlayerInit } from "../../../modules/ovtools/ovMediaPlayer/controls.ts";
 import { authorOf, type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { can, isOfKind, type TypesOf } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
@@ -62,6 +63,7 @@ export class OvMessageRender {
       this.scrollDown?.(frame.id, { smooth: true });
       shorten(root, frame);
     });
+    ovPlayerInit(document.body);
     listenToMessages(root, (frameId) => this.scrollDown?.(frameId));
     root.$on("addChatMessage", (_event, [message]) => this.chatMessage(message));
     root.$on("addCustomMSG", (_event, [notice]) => this.customMessage(notice));

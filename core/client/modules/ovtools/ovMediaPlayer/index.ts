@@ -1,0 +1,79 @@
+/**
+ * The player of sounds and films. It is plain markup that can stand inside a message: `ovPlayerInit` (controls.ts) makes all
+ * players below an element work, and whatever a player is doing stands in its attributes and its media element.
+ */
+import { type Markup, markup } from "../../../source/ui/markup.ts";
+import { text } from "../../../source/ui/texts.ts";
+
+interface PlayerOptions {
+  kind: "audio" | "video";
+  /** The address of the media, from where it can also be downloaded. */
+  href: string;
+  hash?: string;
+  msgIdx?: number | string;
+  /** Seconds, shown until the media tells its own. */
+  duration?: number;
+  removeAfterListening?: boolean;
+  /** The author. */
+  nick?: string;
+  uin?: number;
+  /** At most so many pixels; without it the player is as wide as its controls. */
+  width?: number;
+  /** Without the picture of a film. */
+  compact?: boolean;
+  /** Where the slider opens. */
+  volumePosition?: "top" | "bottom" | "left" | "right";
+  /** Those that are false are left out. */
+  controls?: Partial<Record<"speed" | "volume" | "download" | "fullscreen", boolean>>;
+}
+
+export function buildMediaPlayer(options: PlayerOptions): Markup {
+  const { kind, href, hash = "", msgIdx = "", duration = 0, nick = "", uin = "", width } = options;
+  const { compact, volumePosition = "top", removeAfterListening } = options;
+  const isFilm = kind === "video";
+  const id = `link_${hash}${msgIdx}`.replace(/[^\w-]/g, "_");
+  const classes = `ovPlayer ovPlayer--${kind} ovPlayer--volume-${volumePosition}${compact ? " ovPlayer--compact" : ""}`;
+  const size = width && markup` style="max-width:${width}px; width:100%"`;
+  const source = markup`id="${id}" class="ovPlayer__el" src="${href}" hash="${hash}" nick="${nick}" uin="${uin}"`;
+  const bar = controlBar(options, duration);
+  // Of a sound nothing is loaded before somebody wants to hear it.
+  return isFilm
+    ? markup`<div class="${classes}"${size} data-hash="${hash}" data-duration="${duration}"><video ${source}
+        preload="metadata" playsinline data-act="play"></video><div class="ovPlayer__bar">${bar}</div></div>`
+    : markup`<div class="${classes}"${size} data-hash="${hash}" data-duration="${duration}"
+        data-remove="${removeAfterListening ? 1 : 0}">${bar}${removeAfterListening && removalMark()}<audio ${source}
+        preload="none"></audio></div>`;
+}
+
+function controlBar({ kind, href, volumePosition = "top", controls = {} }: PlayerOptions, duration: number): Markup {
+  const has = (control: keyof typeof controls) => controls[control] !== false;
+  const label = text("player.volume");
+  const volume = markup`<span class="ovPlayer__volumeWrap ovPlayer__volumeWrap--${volumePosition}">${button("mute", "volume", text("player.mute"), icon("volume-up"))}<span
+    class="ovPlayer__volumePanel"><input type="range" class="ovPlayer__volumeSlider" min="0" max="1" step="0.05" value="1"
+    data-act="volume" aria-label="${label}"></span></span>`;
+  const download = markup`<a class="ovPlayer__btn ovPlayer__download" href="${href}" download title="${text("player.download")}"
+    aria-label="${text("player.download")}">${icon("download")}</a>`;
+  return markup`${button("play", "play", text("player.play"), icon("play"))}<div class="ovPlayer__track" data-act="seek"
+    role="slider" tabindex="0" aria-label="${text("player.position")}" aria-valuenow="0"><div class="ovPlayer__fill"></div></div><span
+    class="ovPlayer__time">${playerTime(0)} / ${playerTime(duration)}</span>${has("speed") && button("speed", "speed", text("player.speed"), "1x")}${has("volume") && volume}${has("download") && download}${kind === "video" && has("fullscreen") && button("fullscreen", "fullscreen", text("player.fullscreen"), icon("expand"))}`;
+}
+
+function button(act: string, name: string, label: string, content: Markup | string): Markup {
+  return markup`<button type="button" class="ovPlayer__btn ovPlayer__${name}" data-act="${act}" title="${label}"
+    aria-label="${label}">${content}</button>`;
+}
+
+const icon = (name: string) => markup`<i class="fa fa-${name}"></i>`;
+
+function removalMark(): Markup {
+  const label = text("player.removedAfter");
+  return markup`<span class="ovPlayer__flag fa fa-eye-slash" title="${label}" aria-hidden="true"></span>`;
+}
+
+/** 75 is "01:15", 6000 is "100:00". */
+export function playerTime(seconds: number): string {
+  if (!Number.isFinite(seconds)) return "--:--";
+  const whole = Math.max(Math.floor(seconds), 0);
+  const two = (count: number) => String(count).padStart(2, "0");
+  return `${two(Math.floor(whole / 60))}:${two(whole % 60)}`;
+}
