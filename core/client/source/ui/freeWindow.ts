@@ -19,6 +19,7 @@ export class FreeWindow {
   readonly body = document.createElement("div");
   readonly #dialog = document.createElement("vaadin-dialog");
   readonly #options: FreeWindowOptions;
+  #before: Element | null = null;
 
   constructor(options: FreeWindowOptions) {
     this.#options = options;
@@ -35,7 +36,8 @@ export class FreeWindow {
   /** What opens by itself leaves the focus to whoever is writing. */
   show(takesFocus: boolean): void {
     const { id, leave } = this.#options;
-    const isWriting = document.activeElement?.matches("input, textarea") ?? false;
+    this.#before = document.activeElement;
+    const isWriting = this.#before?.matches("input, textarea") ?? false;
     this.#dialog.noAutofocus = isWriting && !takesFocus;
     this.setFooter();
     document.body.append(this.#dialog);
@@ -56,6 +58,12 @@ export class FreeWindow {
 
   close(): void {
     ovService._hotkeys?.removePreset(this.#options.id);
+    // At once: what is typed next is not meant for a window that is fading away.
+    const inside = document.activeElement;
+    if (this.#dialog.contains(inside)) {
+      (this.#before as HTMLElement | null)?.focus();
+      (inside as HTMLElement).blur();
+    }
     this.#dialog.opened = false;
     setTimeout(() => this.#dialog.remove(), 300); // the closing is still being drawn
   }

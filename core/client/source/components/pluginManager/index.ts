@@ -97,9 +97,17 @@ export function createView(root: RootScope): View<"PluginManager"> {
     void ovService.reloadClientDialog(question(1107, row));
   }
 
+  /** The switch stays where the user has put it until it is known how things stand. */
+  function change(row: PluginManagerRow, now: Partial<PluginManagerRow>, act: () => Promise<unknown>): void {
+    Object.assign(row, now);
+    void work(row.id, act);
+  }
+
   const actions: CardActions = {
-    enable: ({ id }, enabled) => work(id, () => askPluginHost("manager.enable", { id, enabled, lang: ovConst.Lang })),
-    keepAlive: ({ id }, keepAlive) => work(id, () => askPluginHost("manager.keepAlive", { id, keepAlive })),
+    enable: (row, enabled) =>
+      change(row, { enabled }, () => askPluginHost("manager.enable", { id: row.id, enabled, lang: ovConst.Lang })),
+    keepAlive: (row, keepAlive) =>
+      change(row, { keepAlive }, () => askPluginHost("manager.keepAlive", { id: row.id, keepAlive })),
     check: ({ id }) => work(id, () => askPluginHost("manager.check", { id })),
     settings: ({ id }) => void root.$broadcast("pluginClient.openSettings", [id, (reason) => toast(reason, "error")]),
     diagnose: ({ id }) => work(id, async () => showDiagnostics(await askPluginHost("manager.collect", { id }))),

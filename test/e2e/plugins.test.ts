@@ -1,0 +1,95 @@
+import assert from "node:assert/strict";
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { startServer } from "../../demo/server.ts";
+import { packPlugin } from "../../scripts/packPlugin.ts";
+import { type Client, homeFolder, startClient, startHost } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+import { BORIS, holds, message, open, write } from "./fixtures/talk.ts";
+
+const samples = join(import.meta.dirname, "../../plugins");
+
+const showManager = ({ page }: Client): Promise<void> =>
+  page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "PluginManager" }]));
+const card = ({ page }: Client, id: string) => page.locator(`#plugin-${id}`);
+
+async function install(client: Client, folder: string): Promise<void> {
+  const path = packPlugin(folder, join(client.home, "plugin.zip"));
+  client.order("dialog", { canceled: false, filePaths: [path] });
+  await client.page.locator("#installPlugin").click();
+}
+
+test("the sample plugins are installed, used, updated, broken and removed", async (t) => {
+  const home = homeFolder(t);
+  await using server = await startServer();
+  server.say("boris", "ann", "Is the VPN up?");
+  await using ann = await startClient({ server, home });
+  const { page } = ann;
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await showManager(ann);
+  await page.getByText("No plugins installed").waitFor();
+  for (const id of ["answers", "glossary"]) {
+    await install(ann, join(samples, id));
+    await card(ann, id).getByText("Disabled").waitFor();
+    await card(ann, id).getByLabel("Enable").check();
+    await card(ann, id).getByText("Active").waitFor();
+  }
+
+  await open(ann, BORIS);
+  await page.getByRole("button", { name: "Ready answers" }).click();
+  await page.getByText("Thank you, I will look into it today.").click();
+  await holds(ann, "Thank you, I will look into it today.");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Escape");
+  await page.locator("#pluginSlot-answers-answers").waitFor({ state: "detached" });
+
+  await page.getByRole("button", { name: "Glossary" }).click();
+  const screen = page.locator("#pluginSlot-glossary-settings");
+  await screen.locator("textarea").fill("VPN = access from outside");
+  await screen.getByRole("button", { name: "Save" }).click();
+  await screen.getByText("Saved").waitFor();
+  const note = page.locator(".ov-plugin-msg-note");
+  await message(ann, "Is the VPN up?").locator(note).getByText("VPN: access from outside").waitFor();
+  await page.keyboard.press("Escape");
+  await write(ann, "The VPN is slow");
+  await message(ann, "is slow").locator(note).waitFor();
+
+  // The next version has a fault.
+  const folder = join(home, "glossary");
+  cpSync(join(samples, "glossary"), folder, { recursive: true });
+  const manifest = readFileSync(join(folder, "manifest.json"), "utf8");
+  writeFileSync(join(folder, "manifest.json"), manifest.replace("1.0.0", "1.1.0"));
+  writeFileSync(join(folder, "background.js"), `throw new Error("no dictionary");`);
+  await showManager(ann);
+  await install(ann, folder);
+  await card(ann, "glossary").getByText("1.1.0").waitFor();
+  await note.first().waitFor({ state: "detached" });
+  await card(ann, "glossary").getByRole("button", { name: "Check" }).click();
+  await card(ann, "glossary").getByText("exit 1 · Error: no dictionary").waitFor();
+
+  await card(ann, "glossary").getByRole("button", { name: "Remove" }).click();
+  await page.locator("vaadin-confirm-dialog").getByRole("button", { name: "Remove" }).click();
+  await card(ann, "glossary").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Glossary" }).waitFor({ state: "detached" });
+  await open(ann, BORIS);
+  await write(ann, "still here");
+  await message(ann, "still here").locator(".messageSend, .messageGot").waitFor();
+});
+
+test("a damaged list of plugins costs the plugins alone", async (t) => {
+  const home = homeFolder(t);
+  await using server = await startServer();
+  const list = join(home, "Orvane/plugins.json");
+  mkdirSync(join(home, "Orvane"));
+  writeFileSync(list, '{"plugins":');
+  await using ann = await startClient({ server, home });
+  await logIn(ann, "ann");
+  await ann.page.locator(".ov-welcome").waitFor();
+  await showManager(ann);
+  await ann.page.getByText("invalid plugin registry").waitFor();
+  await using second = await startHost({ home });
+  assert.equal(await second.exited, 0);
+  assert.equal(readFileSync(list, "utf8"), '{"plugins":');
+});

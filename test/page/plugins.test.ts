@@ -1,0 +1,173 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { openPage } from "./browserPage.ts";
+import type { PluginsPage } from "./pluginsPage.ts";
+
+const page = await openPage("pluginsPage.ts");
+// What the page has, for the functions that run there.
+declare const window: PluginsPage;
+
+test("plugins read messages in batches, and write notes that go with them", async () => {
+  const batches = await page.evaluate(async () => {
+    const { activate, draw, sent, hear } = window;
+    activate({}, true);
+    draw(...Array.from({ length: 120 }, (_, i) => ({ Idx: i + 1, Msg: `Text ${i + 1}` })));
+    await new Promise((later) => setTimeout(later, 200));
+    const told = sent.filter(({ type }) => type === "message.rendered").map(({ payload }) => payload);
+    hear({ type: "message.stream", payload: { id: "test", enabled: false } });
+    return told as { dialogId: string; items: { msgIdx: number; text: string; state: string }[] }[];
+  });
+  assert.deepEqual(
+    batches.map(({ dialogId, items }) => [dialogId, items.length]),
+    [50, 50, 20].map((size) => ["UID-7", size]),
+  );
+  assert.deepEqual(batches[0]?.items[0], {
+    ...{ msgIdx: 1, msgType: 1, uin: 2, own: false, text: "Text 1" },
+    ...{ state: "new", history: false },
+  });
+
+  const seen = await page.evaluate(async () => {
+    const { call, render, types, draw } = window;
+    const { element } = render.framesList.get("UID-7");
+    const note = (msgIdx: number, note: object | null) => call("message.annotate", { dialogId: "UID-7", msgIdx, note });
+    const frame = () => new Promise(requestAnimationFrame);
+    const topOf = (index: number) => document.querySelector(`#hsMsg-${index}`)?.getBoundingClientRect().top;
+    element.scrollTop = element.scrollHeight / 2;
+    await frame();
+    await frame();
+    const before = topOf(80);
+    await note(3, { label: "<b>", text: "far above\nin two lines" });
+    await frame();
+    await frame();
+    const moved = Number(topOf(80)) - Number(before);
+    await note(3, { text: "other" });
+    draw({ Idx: 200, Msg: "code", MsgType: types.SOURCE_CODE });
+    const shown = document.querySelector<HTMLElement>("#hsMsg-3 .ov-plugin-msg-note")?.textContent;
+    const answers = [
+      await call("message.get", { dialogId: "UID-7", msgIdx: 3 }),
+      await call("message.get", { dialogId: "UID-7", msgIdx: 200 }),
+      await call("message.get", { dialogId: "UIN-5", msgIdx: 1 }),
+      await call("message.replay", { dialogId: "UID-7" }),
+      await call("message.clearNotes", {}),
+      await call("message.clearNotes", {}),
+      await call("storage.get", {}),
+    ];
+    return { moved, shown, answers };
+  });
+  assert.ok(Math.abs(seen.moved) < 1, `what is read moved by ${seen.moved}`);
+  assert.equal(seen.shown, "other");
+  assert.deepEqual(seen.answers, [
+    { msgIdx: 3, msgType: 1, uin: 2, own: false, text: "Text 3", annotated: true },
+    "unsupported message type",
+    "message not in DOM",
+    "not subscribed",
+    { count: 1 },
+    { count: 0 },
+    "unsupported renderer Host API: storage.get",
+  ]);
+});
+
+test("buttons and menu entries of a plugin follow its word, and leave with it", async () => {
+  const steps = await page.evaluate(async () => {
+    const { activate, draw, types, menuOf, toolbarActions, call, sent, hear } = window;
+    draw({ Idx: 300, Msg: "text" }, { Idx: 301, Msg: "code", MsgType: types.SOURCE_CODE });
+    const item = (id: string, target?: string) => ({ id, action: id, target });
+    activate({
+      contributions: {
+        toolbarButtons: [{ id: "go", action: "start", label: "Go", hint: "Goes" }],
+        contextMenu: [item("any"), item("texts", "message:text"), item("codes", "message:code"), item("odd", "odd")],
+      },
+    });
+    const [button] = toolbarActions.items;
+    const state = () => [
+      button?.label(undefined),
+      button?.isDisabled?.(undefined),
+      toolbarActions.offered(undefined).length,
+    ];
+    const set = (state: object, id = "go") => call("contribution.setState", { id, state });
+    const seen: unknown[] = [menuOf(300), menuOf(301), state()];
+    button?.run?.(undefined);
+    const click = sent.find(({ type }) => type === "contribution");
+    seen.push(click?.payload, state());
+    await set({ spinner: false });
+    seen.push(state());
+    await set({ loading: false, enabled: false, label: "Went" });
+    seen.push(state());
+    await set({ visible: false });
+    seen.push(state(), await set({}, "unknown"));
+    hear({ type: "deactivate", payload: { id: "test" } });
+    seen.push(menuOf(300), toolbarActions.items.length);
+    return seen;
+  });
+  assert.deepEqual(steps, [
+    ["any", "texts"],
+    ["any", "codes"],
+    ["Goes", false, 1],
+    { action: "start", context: { dialogId: "UID-7", composerAvailable: false } },
+    ["Goes", true, 1],
+    ["Goes", true, 1],
+    ["Went", false, 1],
+    ["Went", false, 0],
+    "unknown contribution: unknown",
+    [],
+    0,
+  ]);
+});
+
+test("a plugin's screen is put together from its own files, and closes whatever it does", async () => {
+  const manifest = {
+    entry: {
+      settings: "screens/main.js",
+      panels: { bad: "bad.js", out: "../out.js", wide: { file: "wide.js", width: 4000 } },
+    },
+  };
+  await page.evaluate((manifest) => {
+    Object.assign(window.files, {
+      "screens/main.js": `const { word } = require("../lib/words");
+        exports.mount = (node, { slot, bus }) => {
+          node.textContent = word;
+          bus.on("news", (text) => { node.textContent = text; });
+          slot.setFooter({ status: "ready", actions: [{ label: "Close", onClick: slot.close }] });
+        };
+        exports.unmount = () => { throw new Error("left open"); };`,
+      "lib/words.js": `exports.word = require("./words.json")[0]; require("../screens/main.js");`,
+      "lib/words.json": `["first"]`,
+      "bad.js": "exports.mont = 1",
+      "wide.js": `const { x } = require("lit"); exports.mount = () => {}`,
+    });
+    window.activate(manifest);
+  }, manifest);
+  const open = (name: string) => page.evaluate((name) => window.call("panel.open", { name }), name);
+  const screen = page.locator("#pluginSlot-test-settings");
+
+  assert.equal(await open("settings"), undefined);
+  await screen.getByText("first").waitFor();
+  await screen.getByText("ready").waitFor();
+  await page.evaluate(() => window.hear({ type: "news", pluginId: "test", dst: "ui", payload: "second" }));
+  await screen.getByText("second").waitFor();
+  await page.keyboard.press("Escape");
+  await screen.waitFor({ state: "detached" });
+  const report = await page.evaluate(() => window.sent.find(({ type }) => type === "manager.reportHealth")?.payload);
+  assert.deepEqual(report, { id: "test", state: "error", reason: "left open" });
+
+  assert.deepEqual(await Promise.all(["bad", "out", "wide", "none"].map(open)), [
+    "UI entry must export mount()",
+    "UI entry escapes plugin directory",
+    'wide.js: a screen can require files of its plugin only, not "lit"',
+    "slot entry is not declared",
+  ]);
+  // An update comes with new files.
+  await page.evaluate((manifest) => {
+    window.files["lib/words.json"] = `["updated"]`;
+    window.activate(manifest);
+  }, manifest);
+  await open("settings");
+  await screen.getByText("updated").waitFor();
+});
+
+test("a plugin can't bury the user in messages", async () => {
+  const answers = await page.evaluate(() =>
+    Promise.all(Array.from({ length: 30 }, () => window.call("notify", { text: "Look!" }))),
+  );
+  assert.ok(answers.filter((answer) => answer === "the user is disturbed too often").length >= 20);
+});

@@ -1,0 +1,57 @@
+/** The plugins' end in the window, with the messages of a conference; the host is a list of what it was told. */
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import type { PluginEnvelope } from "../../core/client/modules/cmd/pluginMsg.ts";
+import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
+import "./messagesPage.ts";
+import { HotkeyManager } from "../../core/client/modules/ovtools/ovService/hotkeyManager.ts";
+import { ovService } from "../../core/client/modules/ovtools/ovService/ovServices.ts";
+import { messageActions, toolbarActions } from "../../core/client/source/service/contributionPoints.ts";
+import { messageAround } from "../../core/client/source/service/ovMessageRender/drawnMessages.ts";
+import { PluginClient } from "../../core/client/source/service/plugins/client.ts";
+import type { MessagesPage } from "./messagesPage.ts";
+
+const { root } = ovComponents;
+const { render } = globalThis as unknown as MessagesPage;
+ovService._hotkeys = new HotkeyManager();
+const client = new PluginClient(root, render);
+const files: Record<string, string> = {};
+const sent: PluginEnvelope[] = [];
+let asked = 0;
+
+root.$on("pluginClient.messageRendered", (_event, [message]) => client.hears["pluginClient.messageRendered"](message));
+root.$on("sendCMDToHost", (_event, [, envelope]) => {
+  const { type, payload, reqId, pluginId = "" } = envelope as PluginEnvelope;
+  if (type !== "module.read") return void sent.push(envelope as PluginEnvelope);
+  const text = files[(payload as { path: string }).path];
+  const answer = { type: "ack", pluginId, dst: "ui", payload: text, ...(reqId && { reqId }) } as const;
+  hear(text === undefined ? { ...answer, error: "entry file does not exist" } : answer);
+});
+
+const hear = (envelope: PluginEnvelope): void => client.hears["pluginClient.envelope"](envelope);
+
+function activate(manifest: object, messageStream = false): void {
+  const payload = { id: "test", codePath: "", manifest: { name: "Test", kind: "ui+bg", entry: {}, ...manifest } };
+  hear({ type: "activate", pluginId: "test", payload: { ...payload, messageStream } });
+}
+
+/** Asks as the plugin's process does, and gives what it is answered: the result, or why there is none. */
+async function call(type: string, payload: object = {}): Promise<unknown> {
+  const reqId = `test:${++asked}`;
+  hear({ type, pluginId: "test", src: "bg", dst: "host", payload, reqId });
+  for (;;) {
+    const answer = sent.find((envelope) => envelope.reqId === reqId);
+    if (answer) return answer.error ?? answer.payload;
+    await new Promise((later) => setTimeout(later, 5));
+  }
+}
+
+/** The plugin's entries in the menu of a message. */
+function menuOf(index: number): string[] {
+  const message = messageAround(document.querySelector(`#hsMsg-${index}`) as Element);
+  const chosen = { message } as Parameters<typeof messageActions.offered>[0];
+  return messageActions.offered(chosen, "plugins").map((action) => action.label(chosen));
+}
+
+const tools = { client, files, sent, activate, hear, call, menuOf, toolbarActions, types: CMD.msgType };
+export type PluginsPage = typeof tools & MessagesPage;
+Object.assign(globalThis, tools);
