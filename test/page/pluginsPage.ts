@@ -1,4 +1,5 @@
 /** The plugins' end in the window, with the messages of a conference; the host is a list of what it was told. */
+import type { HostBridge } from "../../core/client/modules/cmd/bridge.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { PluginEnvelope } from "../../core/client/modules/cmd/pluginMsg.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
@@ -19,13 +20,15 @@ const sent: PluginEnvelope[] = [];
 let asked = 0;
 
 root.$on("pluginClient.messageRendered", (_event, [message]) => client.hears["pluginClient.messageRendered"](message));
-root.$on("sendCMDToHost", (_event, [, envelope]) => {
-  const { type, payload, reqId, pluginId = "" } = envelope as PluginEnvelope;
-  if (type !== "module.read") return void sent.push(envelope as PluginEnvelope);
-  const text = files[(payload as { path: string }).path];
-  const answer = { type: "ack", pluginId, dst: "ui", payload: text, ...(reqId && { reqId }) } as const;
-  hear(text === undefined ? { ...answer, error: "entry file does not exist" } : answer);
-});
+globalThis.orvaneHost = {
+  send(_channel: string, [, envelope]: [code: string, envelope: PluginEnvelope]) {
+    const { type, payload, reqId, pluginId = "" } = envelope;
+    if (type !== "module.read") return void sent.push(envelope);
+    const text = files[(payload as { path: string }).path];
+    const answer = { type: "ack", pluginId, dst: "ui", payload: text, ...(reqId && { reqId }) } as const;
+    queueMicrotask(() => hear(text === undefined ? { ...answer, error: "entry file does not exist" } : answer));
+  },
+} as unknown as HostBridge;
 
 const hear = (envelope: PluginEnvelope): void => client.hears["pluginClient.envelope"](envelope);
 

@@ -13,6 +13,7 @@ export type ForkProcess = typeof utilityProcess.fork;
 const bootstrap = fileURLToPath(new URL(import.meta.url.replace(/process(\.\w+)$/, "bootstrap$1")));
 
 const floodTime = 5000;
+const lastWait = 1000;
 
 interface ProcessOptions {
   id: string;
@@ -67,6 +68,8 @@ export class PluginProcess {
     warn(`[plugin:${this.#id}] bg process forced kill after ${graceMs}ms grace`);
     this.#fault ||= "did not end when it was asked to";
     this.#kill();
+    // Its files are free once it has gone.
+    await Promise.race([this.exited, wait(lastWait, undefined, { ref: false })]);
   }
 
   /** Ends a process that does harm. Nothing that it has still sent counts. */
