@@ -7,6 +7,7 @@ import type { FileStore, KeptFile } from "./files.ts";
 import { type Client, type Hub, Refusal } from "./hub.ts";
 import { findPerson } from "./people.ts";
 import { everybody, shelve } from "./shelves.ts";
+import type { WebFaults, WebMishap, WebPlace } from "./webFaults.ts";
 import type { Payload } from "./wire.ts";
 
 /** A running server in the hands of whoever started it: its address, and everything that it can be told to do. */
@@ -20,14 +21,16 @@ export class DemoServer {
   readonly hub: Hub;
   private readonly files: FileStore;
   private readonly sockets: Set<Socket>;
+  private readonly webFaults: WebFaults;
   private readonly stop: () => Promise<void>;
   private readonly farewells: (() => void)[] = [];
   private closing: Promise<void> | undefined;
 
-  constructor(hub: Hub, files: FileStore, sockets: Set<Socket>, stop: () => Promise<void>) {
+  constructor(hub: Hub, files: FileStore, sockets: Set<Socket>, webFaults: WebFaults, stop: () => Promise<void>) {
     this.hub = hub;
     this.files = files;
     this.sockets = sockets;
+    this.webFaults = webFaults;
     this.stop = stop;
   }
 
@@ -117,6 +120,15 @@ export class DemoServer {
   /** Turns clients away at the door; without an error, lets them in again. */
   refuseEverybody(error?: number, ...params: (string | number)[]): void {
     this.doorRefusal = error === undefined ? undefined : new Refusal(error, ...params);
+  }
+
+  /** Lets the next uploads or downloads go wrong. */
+  disturb(place: WebPlace, mishap: WebMishap, times = 1): void {
+    this.webFaults.order(place, mishap, times);
+  }
+
+  hasFile(hash: string): boolean {
+    return this.files.find(hash) !== undefined;
   }
 
   addFile(name: string, content: Uint8Array): Promise<KeptFile> {

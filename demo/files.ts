@@ -1,9 +1,10 @@
-import { createHash } from "node:crypto";
-import { createReadStream, readFileSync } from "node:fs";
-import { appendFile, mkdir, mkdtemp, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { createHash, type Hash, randomUUID } from "node:crypto";
+import { createReadStream, createWriteStream, readFileSync } from "node:fs";
+import { mkdir, mkdtemp, rename, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
 import { answer, type Commands } from "./hub.ts";
 import type { Store } from "./store.ts";
@@ -17,7 +18,9 @@ export interface KeptFile {
 /** An upload in chunks that has not come to its end. */
 interface Unfinished {
   received: number;
-  chunks: number;
+  /** Bytes of the chunks that were received whole, and their hash. */
+  size: number;
+  hash: Hash;
   writing: boolean;
   path: string;
 }
@@ -53,7 +56,7 @@ export class FileStore {
   }
 
   read(hash: string, range?: { start: number; end: number }): Readable {
-    return createReadStream(join(this.folder, hash), range);
+    return createReadStream(join(this.folder, hash), { ...range, highWaterMark: 1 << 20 });
   }
 
   /** The whole content at once, for small files. */
@@ -63,16 +66,19 @@ export class FileStore {
 
   async add(name: string, content: Uint8Array): Promise<KeptFile> {
     const hash = createHash("sha1").update(content).digest("hex");
-    const path = join(this.folder, `${hash}.new`);
-    await writeFile(path, content);
-    return await this.keep(path, hash, name, content.length);
+    await this.addUploaded(hash, name, [content]);
+    return { hash, name, size: content.length };
   }
 
-  /** Takes a whole file that somebody uploaded under its hash. */
-  async addUploaded(hash: string, name: string, content: Uint8Array): Promise<void> {
-    if (createHash("sha1").update(content).digest("hex") !== hash)
-      throw new WrongContent("the content has another hash");
-    await this.add(name, content);
+  /** Takes a whole file that somebody sends under its hash. */
+  async addUploaded(hash: string, name: string, content: Content): Promise<void> {
+    const path = join(this.folder, `${randomUUID()}.new`);
+    try {
+      const written = await write(path, 0, content, createHash("sha1"));
+      await this.keep(path, hash, name, written);
+    } finally {
+      await rm(path, { force: true });
+    }
   }
 
   /**
@@ -85,29 +91,30 @@ export class FileStore {
     name: string,
     chunk: number,
     chunks: number,
-    content: Uint8Array,
+    content: Content,
   ): Promise<number> {
     const key = `${owner}:${hash}`;
-    const path = join(this.folder, `${createHash("sha1").update(key).digest("hex")}.part`);
     let upload = this.unfinished.get(key);
-    if (chunk === 0 && !upload?.received) {
-      upload = { received: 0, chunks, writing: false, path };
+    if (chunk === 0 && !upload?.received && !upload?.writing) {
+      const path = join(this.folder, `${randomUUID()}.part`);
+      upload = { received: 0, size: 0, hash: createHash("sha1"), writing: false, path };
       this.unfinished.set(key, upload);
-      await writeFile(path, "");
     }
     if (!upload || chunk > upload.received || upload.writing)
       throw new LostUpload("upload state lost, start from chunk 0");
     if (chunk < upload.received) return upload.received;
     upload.writing = true;
-    await appendFile(path, content);
-    upload.writing = false;
-    upload.received += 1;
-    if (upload.received < chunks) return upload.received;
-    this.unfinished.delete(key);
-    const whole = await readFile(path);
-    await rm(path, { force: true });
-    await this.addUploaded(hash, name, whole);
-    return upload.received;
+    try {
+      // A chunk that breaks off counts for nothing.
+      const written = await write(upload.path, upload.size, content, upload.hash.copy());
+      Object.assign(upload, written, { received: chunk + 1 });
+      if (upload.received < chunks) return upload.received;
+      this.unfinished.delete(key);
+      await this.keep(upload.path, hash, name, written);
+      return upload.received;
+    } finally {
+      upload.writing = false;
+    }
   }
 
   /** Forgets an unfinished upload; false while one of its chunks is being written. */
@@ -128,11 +135,36 @@ export class FileStore {
     if (this.temporary) await rm(this.folder, { recursive: true, force: true });
   }
 
-  private async keep(path: string, hash: string, name: string, size: number): Promise<KeptFile> {
+  private async keep(path: string, hash: string, name: string, written: Written): Promise<void> {
+    if (written.hash.digest("hex") !== hash) {
+      await rm(path, { force: true });
+      throw new WrongContent("the content has another hash");
+    }
     await rename(path, join(this.folder, hash));
+    const { size } = written;
     this.store.run("INSERT OR REPLACE INTO files (hash, name, size) VALUES (?, ?, ?)", hash, name, size);
-    return { hash, name, size };
   }
+}
+
+type Content = Iterable<Uint8Array> | AsyncIterable<Uint8Array>;
+
+/** All that a file holds so far. */
+interface Written {
+  size: number;
+  hash: Hash;
+}
+
+async function write(path: string, start: number, content: Content, hash: Hash): Promise<Written> {
+  const file = createWriteStream(path, { flags: start ? "r+" : "w", start, highWaterMark: 1 << 20 });
+  let size = start;
+  await pipeline(async function* () {
+    for await (const block of content) {
+      hash.update(block);
+      size += block.length;
+      yield block;
+    }
+  }, file);
+  return { size, hash };
 }
 
 /** Pictures up to this size travel inside the answer; larger ones are fetched by their address. */
@@ -164,7 +196,7 @@ export function fileCommands(files: FileStore, maxUploadMegabytes: number): Comm
 
     [CMD.cs_files_bundle_check]: answer(CMD.sc_files_bundle_check, ({ data }) => {
       const items = data.object("Files");
-      const CanUpload = data.int("TotalBytes") <= maxUploadMegabytes * 1024 * 1024;
+      const CanUpload = !maxUploadMegabytes || data.int("TotalBytes") <= maxUploadMegabytes * 1024 * 1024;
       return {
         BundleID: data.values.BundleID,
         CanUpload,

@@ -19,6 +19,7 @@ import { privateCommands } from "./privates.ts";
 import { hello, type SessionOptions, sessionCommands } from "./session.ts";
 import { Store } from "./store.ts";
 import { greet } from "./transport.ts";
+import { WebFaults } from "./webFaults.ts";
 import { startWebService, type UpdatePackage } from "./webService.ts";
 import { LineReader, type ReceivedLine } from "./wire.ts";
 
@@ -62,7 +63,7 @@ const DEFAULTS: Omit<SessionOptions, "ports"> = {
   domain: "DEMO",
   registration: true,
   robotName: "Verla",
-  maxUploadMegabytes: 100,
+  maxUploadMegabytes: 0,
   editMinutes: 60,
 };
 
@@ -98,11 +99,13 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
 
   const host = options.host ?? "127.0.0.1";
   const settings = { ...DEFAULTS, ...options };
+  const webFaults = new WebFaults();
   const web = await startWebService(hub, files, {
     port: options.webPort ?? 0,
     host,
     maxUploadMegabytes: settings.maxUploadMegabytes,
     updates: options.updates ?? {},
+    faults: webFaults,
   });
   const ftp = await startFtpService(hub, files, options.ftpPort ?? 0, host);
   const session: SessionOptions = { ...settings, ports: () => ({ web: web.port, ftp: ftp.port }) };
@@ -131,7 +134,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     socket.on("close", () => sockets.delete(socket));
     greet(socket, () => ({ version: session.version, tls: options.tls, refusal: control.doorRefusal }), serve);
   });
-  const control = new DemoServer(hub, files, sockets, async () => {
+  const control = new DemoServer(hub, files, sockets, webFaults, async () => {
     clearInterval(presence);
     finder?.close();
     const closed = once(server, "close");

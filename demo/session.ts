@@ -24,6 +24,7 @@ export interface SessionOptions {
   domain: string;
   registration: boolean;
   robotName: string;
+  /** 0: no limit. */
   maxUploadMegabytes: number;
   /** For how long people may change their own messages. */
   editMinutes: number;

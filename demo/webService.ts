@@ -2,11 +2,13 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { extname } from "node:path";
-import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { setTimeout as wait } from "node:timers/promises";
 import { createGzip } from "node:zlib";
 import { type FileStore, isHash, type KeptFile, LostUpload, WrongContent } from "./files.ts";
+import { readFormFile } from "./formFile.ts";
 import type { Client, Hub } from "./hub.ts";
+import { breakingOff, type WebFaults, type WebPlace } from "./webFaults.ts";
 
 /** A package of the client's own update, by the name under which clients ask for it. */
 export interface UpdatePackage {
@@ -17,8 +19,10 @@ export interface UpdatePackage {
 export interface WebServiceOptions {
   port: number;
   host: string;
+  /** 0: no limit. */
   maxUploadMegabytes: number;
   updates: Record<string, UpdatePackage>;
+  faults: WebFaults;
 }
 
 export interface WebService {
@@ -84,10 +88,17 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = new URL(request.url ?? "/", "http://server");
     const [, place = "", name = ""] = url.pathname.split("/");
+    const isUpload = place === "uploading" && request.method === "POST";
+    const isFile = (isUpload && !url.searchParams.has("cancel")) || place === "files";
+    const mishap = isFile ? options.faults.next(place as WebPlace) : undefined;
+    if (mishap && "status" in mishap) throw new HttpRefusal(mishap.status, mishap.message ?? "refused on order");
+    if (mishap && "late" in mishap) await wait(mishap.late);
+    if (mishap && "answerLost" in mishap) response.writeHead = () => response.destroy();
+    const length = mishap && "brokenAfter" in mishap ? mishap.brokenAfter : Number.POSITIVE_INFINITY;
     if (request.method === "OPTIONS") response.writeHead(204).end();
-    else if (place === "uploading" && request.method === "POST") await upload(request, response, url.searchParams);
+    else if (isUpload) await upload(request, response, url.searchParams, length);
     else if (request.method !== "GET") throw new HttpRefusal(405, "unknown method");
-    else if (place === "files") await download(request, response, name, url.searchParams);
+    else if (place === "files") await download(request, response, name, url.searchParams, length);
     else if (place === "updates") sendUpdate(response, name, url.searchParams.has("version"));
     else if (place === "serverhelp") sendHelp(response, url.search);
     else throw new HttpRefusal(404, "no such page");
@@ -101,7 +112,12 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
     return client;
   }
 
-  async function upload(request: IncomingMessage, response: ServerResponse, query: URLSearchParams): Promise<void> {
+  async function upload(
+    request: IncomingMessage,
+    response: ServerResponse,
+    query: URLSearchParams,
+    length: number,
+  ): Promise<void> {
     const type = request.headers["content-type"] ?? "";
     if (!type.startsWith("multipart/form-data")) throw new HttpRefusal(400, "not a form with a file");
     const { sid } = login(query);
@@ -113,21 +129,20 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
       sendJson(response, cancelled ? 200 : 409, { status: cancelled ? "ok" : "error" });
       return;
     }
-    const limit = options.maxUploadMegabytes * 1024 * 1024;
     const chunks = Number(query.get("chunks") ?? 0);
-    if (Number(request.headers["content-length"] ?? 0) > limit + 4096)
+    const limit = options.maxUploadMegabytes * 1024 * 1024;
+    if (limit && Number(request.headers["content-length"] ?? 0) > limit + 4096)
       throw new HttpRefusal(413, "the file is too large");
-    const body = new Response(Readable.toWeb(request) as ReadableStream, { headers: { "content-type": type } });
-    const file = [...(await body.formData()).values()].find((part) => part instanceof File);
+    const file = await readFormFile(request);
     if (!file) throw new HttpRefusal(400, "no file in the form");
-    const content = new Uint8Array(await file.arrayBuffer());
+    const { name } = file;
+    const content = breakingOff(file.content, length, request.socket);
     try {
       if (chunks) {
-        const chunk = Number(query.get("chunk") ?? 0);
-        const received = await files.addChunk(sid, hash, file.name, chunk, chunks, content);
+        const received = await files.addChunk(sid, hash, name, Number(query.get("chunk") ?? 0), chunks, content);
         sendJson(response, 200, { status: "ok", received });
       } else {
-        await files.addUploaded(hash, file.name, content);
+        await files.addUploaded(hash, name, content);
         sendJson(response, 200, { status: "ok" });
       }
     } catch (error) {
@@ -142,6 +157,7 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
     response: ServerResponse,
     name: string,
     query: URLSearchParams,
+    length: number,
   ): Promise<void> {
     login(query);
     const hash = name.match(/^([0-9a-f]{40})(-\d+x\d+\.jpg)?$/)?.[1];
@@ -160,7 +176,7 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
       await pipeline(files.read(file.hash, range), response);
     } else {
       response.writeHead(200, { "Content-Length": file.size, "Accept-Ranges": "bytes" });
-      await pipeline(files.read(file.hash), response);
+      await pipeline(breakingOff(files.read(file.hash), length, request.socket), response);
     }
   }
 
