@@ -25,6 +25,15 @@ export const ovLang = (id: number): string => system[id] ?? "";
 /** The text of a numbered error of the host, with its parameters in place. */
 export const ovError = (id: number, params: unknown): string => myReplace(errors[id] ?? "", params);
 
+/** Why something failed: in the user's language where the system's own reason is a frequent one. */
+export function causeText(failure: unknown): string {
+  for (let cause = failure; cause instanceof Error; cause = cause.cause) {
+    const text = errors[(cause as NodeJS.ErrnoException).code ?? ""];
+    if (text) return text;
+  }
+  return messageOf(failure);
+}
+
 /** What one of the server's errors says, for the log; empty for a number without a text. */
 export function serverErrorText(id: unknown, params: unknown): string {
   serverErrors ??= load("textsource/errors/client/ru.errors") ?? {};

@@ -37,7 +37,7 @@ const bodies: [type: unknown, body: string | object, text: string, element?: str
   [types.FORMATTED_TEXT, "[p=center][font color=red style=b]Hi[/font] [b]you[/b]", "Hi [b]you[/b]", "p > span"],
   [types.SOURCE_CODE, { Msg: "if (a &lt; 1) {}", Lang: "C" }, "if (a &lt; 1) {}", "pre"],
   [types.TABLE, { Rows: 2, Cols: 2, Cells: tableCells }, "Both Right", "tr:first-child > td:only-child[colspan='2']"],
-  [types.IMAGE_NEW, file, "", `img[width='200'][height='125'][src*='/${hash}-200x200.jpg?sid=key']`],
+  [types.IMAGE_NEW, file, "", `.chatImage > img[width='200'][height='125'][hash='${hash}']`],
   [types.IMAGE, `${hash}\r\nold.png\r\n1.2\r\n\r\n100x50`, "", "img[width='100']"],
   [types.FILE_NEW, { ...file, FileName: "/home/plan.pdf" }, "plan.pdf 2 KB", ".fa-file-pdf-o"],
   [types.FILE, `${hash}\r\nC:\\old.txt\r\n1.2\r\n10`, "old.txt 10 B"],

@@ -7,6 +7,7 @@ import { ovComponents } from "../modules/ovtools/other/ovComponents.ts";
 import { OvStatistics } from "../modules/ovtools/other/ovStatistics.ts";
 import { OvStorage } from "../modules/ovtools/other/ovStorage.ts";
 import { emojiStorage, OvEmojiList } from "../modules/ovtools/ovRenderer/ovEmojiList.ts";
+import { chatFiles } from "./components/chatFiles/chatFiles.ts";
 import { chatFrameController } from "./components/chatFrame/chatFrameController.ts";
 import { chatWrapperController } from "./components/chatWrapper/chatWrapperController.ts";
 import { commonContactsController } from "./components/contacts/commonContactsController.ts";
@@ -46,6 +47,7 @@ export function startUnits(): void {
   usersCustomOptions(root);
   directFiles(root);
   chatFrameController(root, { renderer, emojiList, outbox: sent });
+  chatFiles(root);
   dialogsController(root);
   commonContactsController(root);
   personalContactsController(root);

@@ -44,7 +44,8 @@ function parseSettings(text: string | null | undefined): WindowSettings {
   return settings ?? {};
 }
 
-function createDownloadFolder(folder: string): void {
+/** Makes sure that the folder is there, and remembers it. A failure is logged. */
+export function createDownloadFolder(folder: string): void {
   try {
     mkdirSync(folder, { recursive: true });
     DbWork.do.system.downloadFolder.set(folder);

@@ -6,6 +6,7 @@ import { GetConnection } from "../session/ovconnect.ts";
 import { loadTexts, ovError, ovLang } from "../textTables.ts";
 import { loadClientSettings } from "./clientSettings.ts";
 import { directTransfers } from "./directHandlers.ts";
+import { fileHandlers } from "./fileHandlers.ts";
 import { ftpHandlers } from "./ftpHandlers.ts";
 import { type HostContext, type HostHandlers, runHostCommand, type SendToPage } from "./handlers.ts";
 import { watchIdleTime } from "./idleWatch.ts";
@@ -16,7 +17,7 @@ import { createProgram, type Program, type Shell } from "./program.ts";
 import { serverHandlers } from "./serverHandlers.ts";
 import { sessionHandlers } from "./sessionHandlers.ts";
 import { settingsHandlers } from "./settingsHandlers.ts";
-import { type LiveLogin, storageHandlers } from "./storageHandlers.ts";
+import { type LiveLogin, loginKey, storageHandlers } from "./storageHandlers.ts";
 import { Tray } from "./Tray.ts";
 import { windowHandlers } from "./windowHandlers.ts";
 import { attachContextMenu, guardNavigation, guardRequests } from "./windowHooks.ts";
@@ -62,6 +63,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
     ...settingsHandlers(host),
     ...serverHandlers(host),
     ...storageHandlers(host, liveLogin),
+    ...fileHandlers(host, shell, window, () => loginKey(host, liveLogin())),
     ...direct.handlers,
     ...ftpHandlers(host, shell, window),
     [CMD.ce_plugin_msg]: (envelope) => plugins.receive(envelope),

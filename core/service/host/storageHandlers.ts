@@ -25,12 +25,7 @@ export function storageHandlers(
   const rowOf = (server: ListId): number | undefined => getServerID(servers, server);
   const rowOrNone = (server: ListId): number | undefined => (server ? rowOf(server) : noServer);
 
-  /** The page's own keys may still name the user and the server of the login before. */
-  const dialogsKey = (): [server: UserKey, uin: UserKey] => {
-    const login = liveLogin();
-    if (!login) return [settings.client_settings.ServID, settings.uin];
-    return [rowOf(findIdx(servers, login.host, login.port)), login.uin];
-  };
+  const dialogsKey = (): LoginKey => loginKey({ settings, servers }, liveLogin());
 
   return {
     [CMD.ce_storage_get]: (server, uin, name) => {
@@ -89,6 +84,18 @@ export function storageHandlers(
     },
     [CMD.ce_history_remove_dialogs]: () => dialogsHistory.remove(...dialogsKey()),
   };
+}
+
+/** By which the profile keeps what belongs to a login. */
+export type LoginKey = [server: UserKey, uin: UserKey];
+
+/** The key of the present login. What the page names may still be the user and the server of the one before. */
+export function loginKey(
+  { settings, servers }: Pick<HostContext, "settings" | "servers">,
+  login: LiveLogin | undefined,
+): LoginKey {
+  if (!login) return [settings.client_settings.ServID, settings.uin];
+  return [getServerID(servers, findIdx(servers, login.host, login.port)), login.uin];
 }
 
 /** Keys of what belongs to no server, and to no user. */

@@ -18,7 +18,7 @@ export function secureSocket(socket: Socket, host: string): TLSSocket {
  * Servers on premises often have a certificate of the organisation's own authority. It counts when the system trusts
  * it, or when its certificate lies in the profile as "ca.pem".
  */
-function trustedCertificates(): string[] {
+export function trustedCertificates(): string[] {
   const { getCACertificates } = tls();
   const trusted = [...getCACertificates("default"), ...getCACertificates("system")];
   const path = `${getProfilePath()}/ca.pem`;

@@ -1,5 +1,5 @@
 /** Places for new files and folders beside those that are there already: nothing that somebody has is replaced. */
-import { mkdir, open, rename } from "node:fs/promises";
+import { mkdir, open, rename, stat } from "node:fs/promises";
 import { join } from "node:path";
 
 /** The name of the nth copy: "report (2).pdf". The number stands before the endings, of which there may be several. */
@@ -7,6 +7,15 @@ export function copyName(name: string, n: number): string {
   if (!n) return name;
   const dot = name.indexOf(".");
   return dot > 0 ? `${name.slice(0, dot)} (${n})${name.slice(dot)}` : `${name} (${n})`;
+}
+
+/** The name when no file of the folder has it, else that of the next copy. A folder of the same name does not count. */
+export async function freeName(folder: string, name: string): Promise<string> {
+  for (let n = 0; ; n++) {
+    const candidate = copyName(name, n);
+    const status = await stat(join(folder, candidate)).catch(() => undefined);
+    if (!status?.isFile()) return candidate;
+  }
 }
 
 /** Gives a finished file its name in a folder, or the next free one, and tells its path. Both lie on one disk. */

@@ -19,15 +19,12 @@ const longestName = 240;
  * A path is no name: cut its folders off first, unless they are meant to stay readable in it.
  */
 export function plainName(sent: string, instead = "_"): string {
-  const name = sent
-    .toWellFormed()
-    .replace(invisible, "")
-    .replace(forbidden, "_")
-    .replace(/[. ]+$/, "")
-    .trimStart();
-  if (!name) return instead;
+  const name = sent.toWellFormed().replace(invisible, "").replace(forbidden, "_").trimStart();
+  let end = name.length;
+  while (" .".includes(name.charAt(end - 1)) && end) end--;
+  if (!end) return instead;
   const isDevice = device.test(name.split(".", 1)[0] ?? "");
-  return shortened(isDevice ? `_${name}` : name);
+  return shortened((isDevice ? "_" : "") + name.slice(0, end));
 }
 
 /** Keeps the ending: it tells what the file is opened with. */

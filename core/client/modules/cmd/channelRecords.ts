@@ -158,6 +158,8 @@ export interface ProgressInfo {
   /** Downloads only. */
   url?: string;
   rayID?: string;
+  /** Uploads only. */
+  owner?: string | undefined;
 }
 
 /** A file on its way to the server: the page gives the first four members, the host fills in the file's facts. */
@@ -171,6 +173,14 @@ export interface UploadOptions {
   fileSize?: number;
   lastModifiedDate?: number;
   resolution?: string;
+  /** Which of the page's managers has begun it: the host's messages about the file concern that one alone. */
+  owner?: string;
+}
+
+/** A file that has not reached the server, with what is needed to try again. */
+export interface UnsentFile {
+  path: string;
+  options: UploadOptions;
 }
 
 /** What is known of a file that is to be downloaded. */
@@ -182,6 +192,16 @@ export interface DownloadFile {
   hash?: string;
   /** The client's own update package. */
   downloadUpdate?: boolean;
+  /** Who has asked for it: the host's first message about the download brings it back. */
+  owner?: string;
+}
+
+export interface UploadFailure {
+  code: number;
+  msg: string;
+  /** Who has begun it: "direct" for files to another user. */
+  owner?: string | undefined;
+  unsent?: UnsentFile[];
 }
 
 /** Files and folders sent as one message. */

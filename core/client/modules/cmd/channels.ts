@@ -16,6 +16,7 @@ import type {
   ServerEntry,
   ServerPorts,
   ServerValues,
+  UploadFailure,
   UploadOptions,
   UserKey,
   WebServices,
@@ -121,13 +122,13 @@ export interface HostCommands {
 
   // Downloads and uploads
   [ECMD.ce_file_download_url](url: string, file: DownloadFile, automatic?: boolean): void;
-  [ECMD.ce_file_download_abort](): void;
+  [ECMD.ce_file_download_abort](rayID?: string): void;
   [ECMD.ce_file_open_or_download](url: string, file: DownloadFile): void;
   [ECMD.ce_file_open_in_folder](hash: string, uin: UserKey, path?: string): void;
   [ECMD.ce_file_open_folder](path: string): void;
   [ECMD.ce_file_upload_start](paths: string | string[], options: UploadOptions): void;
-  [ECMD.ce_file_upload_abort](): void;
-  [ECMD.ce_file_upload_prepare_abort](): void;
+  [ECMD.ce_file_upload_abort](owner?: string): void;
+  [ECMD.ce_file_upload_prepare_abort](owner?: string): void;
   [ECMD.ce_file_check_exist](exists: boolean, options: UploadOptions): void;
   [ECMD.ce_bundlefiles_download](bundle: BundleDownload): void;
   [ECMD.ce_bundlefiles_show_in_folder](path: string): void;
@@ -186,21 +187,20 @@ export interface HostMessages {
   [ECMD.ec_download_update]: { PortNode?: Numeric; HTTPS?: boolean };
   [ECMD.ec_update_downloaded]: { ok: boolean };
 
-  [ECMD.ec_file_download_start]: [rayID: string, kind: "http"] | [rayID: string, kind: "ftp", path: string];
+  [ECMD.ec_file_download_start]: [rayID: string, kind: "http" | "ftp", path?: string, owner?: string];
   [ECMD.ec_file_download_progress]: ProgressInfo;
   [ECMD.ec_file_download_complete]: string;
   [ECMD.ec_file_download_aborted]: string;
   /** The address that the server does not know. */
   [ECMD.ec_file_download_file_not_found]: string;
-  [ECMD.ec_file_upload_prepare_start]: undefined;
-  [ECMD.ec_file_upload_prepare_progress]: { percent: Numeric };
+  [ECMD.ec_file_upload_prepare_start]: UploadOptions;
+  [ECMD.ec_file_upload_prepare_progress]: { percent: Numeric; owner?: string | undefined };
   [ECMD.ec_file_check_exist]: { info: UploadOptions };
-  [ECMD.ec_file_upload_start]: undefined;
+  [ECMD.ec_file_upload_start]: UploadOptions;
   [ECMD.ec_file_upload_progress]: ProgressInfo;
   [ECMD.ec_file_upload_complete]: UploadOptions;
-  [ECMD.ec_file_upload_aborted]: undefined;
-  /** `owner`: whose upload it was, when not that of a file for the server. */
-  [ECMD.ec_file_upload_error]: { code: number; msg: string; owner?: "direct" };
+  [ECMD.ec_file_upload_aborted]: UploadOptions;
+  [ECMD.ec_file_upload_error]: UploadFailure;
   [ECMD.ec_bundlefiles_downloaded]: { BundleID: string; Root: string };
 
   [ECMD.ec_file_direct_upload_start]: DirectTransfer;

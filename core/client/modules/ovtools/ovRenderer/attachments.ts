@@ -30,21 +30,20 @@ export const drawPicture: Drawer = ({ Msg, MsgType }, context) => {
   };
 };
 
-/** The link and the picture are found by the file and the message. Its room is kept free until it is there. */
+/** The link and the picture are filled when somebody is about to see them; their room is kept free until then. */
 function picture(file: FileMessageBody, { msgIdx, uin }: DrawContext, limits = thumbLimits()): Markup {
   const { Hash, FileName, UTCWriteTime } = file;
   const key = `${Hash}${msgIdx}`;
   const size = fitted(file.Resolution, limits);
   const room = size && markup` width="${size.x}" height="${size.y}"`;
-  const source = ovService.getFileThumbUrl(Hash, undefined, limits.xy);
-  return markup`<a id="link_${key}" class="chatImage"><img id="img_${key}" src="${source}"${room} loading="lazy"
+  return markup`<a id="link_${key}" class="chatImage" target="_blank"><img id="img_${key}"${room} decoding="async"
     alt="${ovService.extractFileName(FileName)}" hash="${Hash}" fileName="${FileName}" dt="${UTCWriteTime}"
     msgIdx="${msgIdx}" uin="${uin}"></a>`;
 }
 
 type Size = { x: number; y: number };
 
-function thumbLimits(): Size & { xy: string } {
+export function thumbLimits(): Size & { xy: string } {
   const { imageSize, ClientSettings } = ovConst;
   return imageSize[ClientSettings.SysEventsImagesThumbsSize] ?? { x: 200, y: 200, xy: "200x200" };
 }

@@ -1,7 +1,7 @@
 /**
  * Events that the hub sends to units whose code does not declare them yet. A unit that comes takes its own from here.
  */
-import type { ProgressInfo, UploadOptions } from "../../../modules/cmd/channelRecords.ts";
+import type { ProgressInfo, UploadFailure, UploadOptions } from "../../../modules/cmd/channelRecords.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -36,19 +36,20 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     sc_media_conf(conference: PlainRecord): void;
 
     // Files
-    on_file_upload_aborted(): void;
-    on_file_download_start(rayID: string, kind: "http" | "ftp", path?: string): void;
+    on_file_upload_aborted(file: UploadOptions): void;
+    on_file_download_start(rayID: string, kind: "http" | "ftp", path?: string, owner?: string): void;
     on_file_download_progress(progress: ProgressInfo): void;
     on_file_download_complete(path: string): void;
     on_file_download_aborted(rayID: string): void;
     on_file_download_file_not_found(url: string): void;
-    on_file_upload_prepare_start(): void;
-    on_file_upload_prepare_progress(progress: { percent: number | string }): void;
+    on_file_download_failed(rayID: string, problem: string): void;
+    on_file_upload_prepare_start(file: UploadOptions): void;
+    on_file_upload_prepare_progress(progress: { percent: number | string; owner?: string | undefined }): void;
     on_file_check_exist(file: { info: UploadOptions }): void;
-    on_file_upload_start(): void;
+    on_file_upload_start(file: UploadOptions): void;
     on_file_upload_progress(progress: ProgressInfo): void;
     on_file_upload_complete(file: UploadOptions): void;
-    on_file_upload_error(error: { code: number; msg: string }): void;
+    on_file_upload_error(error: UploadFailure): void;
 
     // Pages
     changeUserProfile(options: PlainRecord): void;

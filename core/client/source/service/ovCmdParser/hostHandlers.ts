@@ -73,13 +73,13 @@ export function hostHandlers(context: HubContext): HostHandlers {
     [CMD.ec_bundlefiles_downloaded]: ({ BundleID, Root }) => onBundleDownloaded(BundleID, Root),
 
     // Uploads
-    [CMD.ec_file_upload_prepare_start]: () => send("on_file_upload_prepare_start"),
+    [CMD.ec_file_upload_prepare_start]: (file) => send("on_file_upload_prepare_start", [file]),
     [CMD.ec_file_upload_prepare_progress]: (progress) => send("on_file_upload_prepare_progress", [progress]),
     [CMD.ec_file_check_exist]: (file) => send("on_file_check_exist", [file]),
-    [CMD.ec_file_upload_start]: () => send("on_file_upload_start"),
+    [CMD.ec_file_upload_start]: (file) => send("on_file_upload_start", [file]),
     [CMD.ec_file_upload_progress]: (progress) => send("on_file_upload_progress", [progress]),
     [CMD.ec_file_upload_complete]: (file) => send("on_file_upload_complete", [file]),
-    [CMD.ec_file_upload_aborted]: () => send("on_file_upload_aborted"),
+    [CMD.ec_file_upload_aborted]: (file) => send("on_file_upload_aborted", [file]),
     [CMD.ec_file_upload_error]: (error) =>
       send(error.owner === "direct" ? "on_file_direct_upload_error" : "on_file_upload_error", [error]),
 

@@ -1,6 +1,7 @@
 /** Draws the messages of every dialog into its frame, and does what those say that change an earlier one. */
 import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { OvLoadingImages } from "../../../modules/ovtools/files/ovLoadingImages.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovPlayerInit } from "../../../modules/ovtools/ovMediaPlayer/controls.ts";
@@ -41,6 +42,7 @@ export class OvMessageRender {
   readonly #root: RootScope;
   readonly #queue: RenderQueue;
   readonly #getDisplayName: (uin: number) => string;
+  readonly #pictures: OvLoadingImages;
   #historyFrames: OvFramesList | undefined;
   /** The grouping of each frame, in minutes. */
   readonly #grouped = new WeakMap<MessageFrame, number>();
@@ -55,6 +57,7 @@ export class OvMessageRender {
 
   constructor(root: RootScope) {
     this.#root = root;
+    this.#pictures = new OvLoadingImages(root);
     this.#getDisplayName = lateNames(root, () => this.#queue.flush());
     this.#queue = new RenderQueue((frame, scroll) => {
       clearTimeout(frame.uploadHistoryTimer ?? undefined);
@@ -122,6 +125,7 @@ export class OvMessageRender {
       ...messageItem(message, drawn, this.#surroundings(frame)),
       placed: (node) => {
         colorCode(node);
+        this.#pictures.watch(node);
         this.#tellPlugins("new", frame, node, !isLive);
       },
     });

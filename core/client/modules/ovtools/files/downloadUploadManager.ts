@@ -1,0 +1,110 @@
+import { ovConst } from "../../../source/service/ovConst.ts";
+import { toast } from "../../../source/ui/overlays.ts";
+import type { DownloadFile } from "../../cmd/channelRecords.ts";
+import { CMD } from "../../cmd/cmd.ts";
+import { tellHost } from "../other/askHost.ts";
+import type { Hearers } from "../other/late.ts";
+import type { RootScope } from "../other/ovComponents.ts";
+import { ovService } from "../ovService/ovServices.ts";
+import { type Done, OvUploaderViaServer } from "./ovUploaderViaServer.ts";
+import { OvVisualisation, type TransferView } from "./ovVisualisation.ts";
+import { transferNews, type uploadNews } from "./transferNews.ts";
+
+type TransferEvents = Hearers<(typeof transferNews)[number]>;
+
+interface Options {
+  /** The view's name. */
+  name: string;
+  /** Takes each file that has come to the server. Without it nothing is sent. */
+  done?: Done;
+  /** Shows also the downloads that no manager has begun, such as those of whole folders. */
+  takesOthers?: boolean;
+  /** The strip has become empty, or is so no more. */
+  changed?: () => void;
+}
+
+/**
+ * Files between a view and the server. Whatever the view sends or fetches stands in the manager's strip until it is where
+ * it belongs; there the user can cancel it, or try again.
+ */
+export class DownloadUploadManager {
+  readonly strip: OvVisualisation;
+  readonly uploads: OvUploaderViaServer;
+  readonly #name: string;
+  readonly #takesOthers: boolean;
+  /** What was asked for, by the mark that its start brings back. */
+  readonly #asked = new Map<string, () => void>();
+  readonly #downloads = new Map<string, { view: TransferView; again: (() => void) | undefined }>();
+
+  constructor(root: RootScope, { name, done = () => {}, takesOthers = false, changed }: Options) {
+    this.#name = name;
+    this.#takesOthers = takesOthers;
+    this.strip = new OvVisualisation(changed);
+    this.uploads = new OvUploaderViaServer(root, name, this.strip, done);
+    this.events = { ...this.uploads.events, ...this.#downloadEvents() };
+  }
+
+  /** A view that hears these events by itself hands them on; the others call `listen`. */
+  readonly events: TransferEvents;
+
+  listen(root: RootScope, signal: AbortSignal): void {
+    // The events of all transfers have the same form.
+    const events = this.events as Record<string, (...args: unknown[]) => void>;
+    for (const name of transferNews) root.$on(name, (_event, args: unknown[]) => events[name]?.(...args), { signal });
+  }
+
+  /** Asks for a place, and fetches the file. */
+  downloadUrl(url: string, file: DownloadFile): void {
+    const again = () => this.downloadUrl(url, file);
+    tellHost(CMD.ce_file_download_url, url, { ...file, owner: this.#markOf(again) });
+  }
+
+  /** Opens the file where it lies already, or fetches it. */
+  openDownloadUrl(url: string, file: DownloadFile): void {
+    const again = () => this.openDownloadUrl(url, file);
+    tellHost(CMD.ce_file_open_or_download, url, { ...file, owner: this.#markOf(again) });
+  }
+
+  #markOf(again: () => void): string {
+    const mark = `${this.#name} ${ovConst.UserInfo.UIN} ${ovService.RandomHash(8)}`;
+    this.#asked.set(mark, again);
+    return mark;
+  }
+
+  #downloadEvents(): Pick<TransferEvents, Exclude<keyof TransferEvents, (typeof uploadNews)[number]>> {
+    return {
+      on_file_download_start: (rayID, kind, path = "", owner = "") => {
+        const again = this.#asked.get(owner);
+        this.#asked.delete(owner);
+        // The server's file area shows its own.
+        if (kind === "ftp" || !(again || (this.#takesOthers && !owner))) return;
+        const cancel = () => tellHost(CMD.ce_file_download_abort, rayID);
+        this.#downloads.set(rayID, {
+          view: this.strip.begin("download", ovService.extractFileName(path), cancel),
+          again,
+        });
+      },
+      on_file_download_progress: ({ rayID = "", name, text, size, percent }) =>
+        this.#downloads.get(rayID)?.view.show({
+          name,
+          state: size ? `${text} / ${size}` : text,
+          percent: percent === "" ? null : Number(percent),
+        }),
+      on_file_download_complete: (rayID) => {
+        if (this.#downloads.has(rayID)) toast(ovService.Lang({ id: 379, from: "common" }));
+        this.#end(rayID);
+      },
+      on_file_download_aborted: (rayID) => this.#end(rayID),
+      on_file_download_failed: (rayID, problem) => {
+        const download = this.#downloads.get(rayID);
+        download?.view.fail(problem, download.again);
+        this.#downloads.delete(rayID);
+      },
+    };
+  }
+
+  #end(rayID: string): void {
+    this.#downloads.get(rayID)?.view.end();
+    this.#downloads.delete(rayID);
+  }
+}

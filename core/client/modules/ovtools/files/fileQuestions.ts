@@ -1,0 +1,67 @@
+/**
+ * What the server is asked about a file. Its answers carry no number, and one may get lost; but each names its file, so it
+ * is never taken for that of another, and a question without an answer is asked again.
+ */
+import { ovConst } from "../../../source/service/ovConst.ts";
+import type { UploadOptions } from "../../cmd/channelRecords.ts";
+import { CMD } from "../../cmd/cmd.ts";
+import type { CommandArgument } from "../other/commands.ts";
+import { bodyOf, flag, hash, type Reader, text } from "../other/fields.ts";
+import type { RootScope } from "../other/ovComponents.ts";
+import { ovService } from "../ovService/ovServices.ts";
+
+const patience = 12_000;
+const attempts = 4;
+
+type Question = typeof CMD.cs_is_file_exists | typeof CMD.cs_get_image_thumbs;
+
+/** Gives the function that asks: nothing comes back when the server does not say. */
+function questions<Answer extends { Hash: string }>(code: Question, read: Reader<Answer>) {
+  const waiting = new Map<string, ((answer: Answer) => void)[]>();
+
+  function take(source: unknown): void {
+    const answer = read(source);
+    const takers = (answer && waiting.get(answer.Hash)) ?? [];
+    if (answer) waiting.delete(answer.Hash);
+    for (const taker of takers) taker(answer as Answer);
+  }
+
+  const ask = (root: RootScope, Hash: string, args: CommandArgument[]) =>
+    new Promise<Answer | undefined>((resolve) => {
+      const timer = setTimeout(resolve, patience, undefined);
+      const taker = (answer: Answer) => {
+        clearTimeout(timer);
+        resolve(answer);
+      };
+      waiting.set(Hash, [...(waiting.get(Hash) ?? []), taker]);
+      root.SendCMDToServer([code, ovConst.SessionID, Hash, ...args, take]);
+    });
+
+  return async (root: RootScope, Hash: string, args: CommandArgument[]): Promise<Answer | undefined> => {
+    for (let attempt = 0; attempt < attempts; attempt++) {
+      const answer = await ask(root, Hash, args);
+      if (answer) return answer;
+    }
+    return undefined;
+  };
+}
+
+const askExists = questions(CMD.cs_is_file_exists, bodyOf({ Hash: hash, Present: flag, FileName: text }));
+
+/** Whether the server has the content already. */
+export function askIsThere(root: RootScope, file: UploadOptions): ReturnType<typeof askExists> {
+  const { Hash = "", Type = 0, FileName = "", Where = 0, ID = 0, lastModifiedDate, fileSize = 0 } = file;
+  return askExists(root, Hash, [Type, FileName, Where, ID, ovService.fileTimeStamp(lastModifiedDate), fileSize]);
+}
+
+const askThumbs = questions(CMD.cs_get_image_thumbs, bodyOf({ Hash: hash, Exists: flag, Body: text }));
+
+/** A small copy of a picture, as a JPEG in base64. Without `Body` it has to be fetched by its address. */
+export function askThumbnail(
+  root: RootScope,
+  Hash: string,
+  name: string,
+  { x, y }: { x: number; y: number },
+): ReturnType<typeof askThumbs> {
+  return askThumbs(root, Hash, [x, y, name]);
+}

@@ -1,0 +1,101 @@
+import { html, render, type TemplateResult } from "lit";
+import { repeat } from "lit/directives/repeat.js";
+import { drawSoon } from "../../../source/ui/drawSoon.ts";
+import { text } from "../../../source/ui/texts.ts";
+import { transferRow } from "../../../source/ui/transferRow.ts";
+import { ovService } from "../ovService/ovServices.ts";
+
+/** What is seen of a transfer. */
+interface Shown {
+  name: string;
+  /** "12 MB / 80 MB", or what happens just now. */
+  state: string;
+  /** Null while nobody knows. */
+  percent: number | null;
+}
+
+type Direction = "upload" | "download";
+
+/** A row of the strip. */
+export interface TransferView {
+  show(news: Partial<Shown>): void;
+  /** It has ended, and there is nothing to say about it. */
+  end(): void;
+  /** It has ended before its aim. The row stays until the user has seen why, or tries again. */
+  fail(problem: string, again?: () => void): void;
+}
+
+interface Row extends Shown {
+  icon: Direction;
+  cancel(): void;
+  problem?: string;
+  again?: (() => void) | undefined;
+}
+
+/** The strip that shows the transfers of a view: each can be cancelled at every moment. */
+export class OvVisualisation {
+  /** Its owner gives it a place; it draws itself. */
+  readonly element = document.createElement("div");
+  readonly #rows = new Set<Row>();
+  readonly #changed: () => void;
+  readonly #draw = drawSoon(() => {
+    const rows = repeat(
+      this.#rows,
+      (row) => row,
+      (row) => (row.problem === undefined ? this.#running(row) : this.#failed(row, row.problem)),
+    );
+    render(html`${rows}`, this.element);
+  });
+
+  /** `changed`: the strip has become empty, or is so no more. */
+  constructor(changed: () => void = () => {}) {
+    this.element.className = "ov-transfers";
+    this.element.ariaLive = "polite";
+    this.#changed = changed;
+  }
+
+  get isEmpty(): boolean {
+    return this.#rows.size === 0;
+  }
+
+  begin(icon: Direction, name: string, cancel: () => void): TransferView {
+    const row: Row = { icon, name, state: "", percent: null, cancel };
+    this.#rows.add(row);
+    if (this.#rows.size === 1) this.#changed();
+    this.#draw();
+    return {
+      show: (news) => {
+        Object.assign(row, news);
+        this.#draw();
+      },
+      end: () => this.#remove(row),
+      fail: (problem, again) => {
+        Object.assign(row, { problem, again });
+        this.#draw();
+      },
+    };
+  }
+
+  #remove(row: Row): void {
+    if (!this.#rows.delete(row)) return;
+    if (this.isEmpty) this.#changed();
+    this.#draw();
+  }
+
+  #running({ icon, name: title, state: note, percent, cancel }: Row): TemplateResult {
+    const button = { icon: "times", label: ovService.Lang(33), run: cancel };
+    return transferRow({ icon, title, note, percent, button });
+  }
+
+  #failed(row: Row, problem: string): TemplateResult {
+    const { icon, name: title, again } = row;
+    const tryAgain = () => {
+      this.#remove(row);
+      again?.();
+    };
+    const note = html`<span class="ov-transfer-problem">${problem}</span>`;
+    const button = [{ icon: "times", label: text("transfer.dismiss"), run: () => this.#remove(row) }];
+    if (again) button.unshift({ icon: "repeat", label: text("transfer.again"), run: tryAgain });
+    return transferRow({ icon, title, note, button });
+  }
+}

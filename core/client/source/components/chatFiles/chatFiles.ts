@@ -1,0 +1,98 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { transferNews } from "../../../modules/ovtools/files/transferNews.ts";
+import { late } from "../../../modules/ovtools/other/late.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { attachActions } from "../../service/contributionPoints.ts";
+import { type OpenDialog, readDialogId } from "../../service/dialogIds.ts";
+import type { ChatTransfers } from "./chatTransfers.ts";
+import { addMediaActions } from "./mediaActions.ts";
+
+const { RS, msgType } = CMD;
+
+const fileRight = ({ isConference }: OpenDialog) => (isConference ? RS.QTxtConfSendFiles : RS.QPrivInsertFiles);
+const pictureRight = ({ isConference }: OpenDialog) => (isConference ? RS.QSendImages : RS.QImagesPrivates);
+
+/**
+ * Files in the conversation: the ways to send them, and what can be done with those that came. What moves them is loaded
+ * with the first one.
+ */
+export function chatFiles(root: RootScope): void {
+  const withTransfers = late<ChatTransfers>(async () => (await import("./chatTransfers.ts")).chatTransfers(root));
+
+  for (const name of transferNews) {
+    // The events of all transfers have the same form.
+    const event = name as "on_file_download_complete";
+    root.$on(event, (_event, args) => withTransfers(({ files }) => files.events[event](...args)));
+  }
+  root.HostErrors[CMD.errHost.eFileDownload] = ({ msg, params }) =>
+    root.$broadcast("on_file_download_failed", [String(params[1]), msg]);
+
+  attachActions.add({
+    id: "sendImageBtn",
+    group: "attach",
+    order: 1,
+    icon: "file-image-o",
+    right: pictureRight,
+    label: () => ovService.Lang(53),
+    run: ({ id }) => withTransfers((transfers) => transfers.choose(id, msgType.IMAGE_NEW)),
+  });
+  attachActions.add({
+    id: "sendFilesBtn",
+    group: "attach",
+    order: 2,
+    icon: "files-o",
+    right: fileRight,
+    label: () => ovService.Lang(568),
+    run: ({ id }) => withTransfers((transfers) => transfers.choose(id, msgType.FILE_NEW)),
+  });
+  attachActions.add({
+    id: "sendFolderBtn",
+    group: "attach",
+    order: 3,
+    icon: "folder-open-o",
+    right: fileRight,
+    label: () => ovService.Lang(974),
+    run: ({ id }) => withTransfers((transfers) => transfers.chooseFolder(id)),
+  });
+  addMediaActions(root, (use) => withTransfers(({ files }) => use(files)));
+
+  /** The open dialog, if the user may send files there. */
+  function aim(): string | undefined {
+    const dialog = readDialogId(root.GetChatTypeID());
+    const isConference = dialog?.type === "UID";
+    const needed = isConference ? [RS.QTxtConfSendFiles, RS.QSendImages] : [RS.QPrivInsertFiles, RS.QImagesPrivates];
+    if (dialog && needed.some((right) => ovService.checkRights(right))) return `${dialog.type}-${dialog.id}`;
+    const refusal = isConference ? 222 : 220;
+    root.$broadcast("ErrorMsg", [refusal, ovService.Error(refusal)]);
+    return undefined;
+  }
+
+  root.$on("on_file_drop", (_event, [data]) => {
+    if (root.visibleFrame() !== "ChatFrame") return;
+    const dialog = aim();
+    // They can be read only while the event runs.
+    const items = [...data.items].filter(({ kind }) => kind === "file").map(snapshot);
+    if (dialog && items.length) withTransfers((transfers) => void transfers.drop(items, dialog));
+  });
+
+  document.addEventListener("paste", (event) => {
+    const files = [...(event.clipboardData?.files ?? [])];
+    const input = event.target;
+    if (!files.length || !(input instanceof HTMLTextAreaElement) || input.id !== "enterChatTextChatFrame") return;
+    event.preventDefault();
+    const dialog = aim();
+    const caption = event.clipboardData?.getData("text/plain") ?? "";
+    const insert = (text: string) => {
+      ovService.insertAtCursor(input, text);
+      input.dispatchEvent(new Event("input"));
+    };
+    if (dialog) withTransfers((transfers) => void transfers.paste(files, caption, dialog, insert));
+  });
+}
+
+function snapshot(item: DataTransferItem): DataTransferItem {
+  const [entry, file] = [item.webkitGetAsEntry(), item.getAsFile()];
+  const { kind, type } = item;
+  return { kind, type, webkitGetAsEntry: () => entry, getAsFile: () => file, getAsString: () => {} };
+}

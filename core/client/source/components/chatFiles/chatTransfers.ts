@@ -1,0 +1,139 @@
+import { html } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
+import {
+  type Collected,
+  collectDataTransferItems,
+  collectFileList,
+  routeMsgType,
+} from "../../../modules/ovtools/files/ovBundleFilesAssembler.ts";
+import { BundleSender } from "../../../modules/ovtools/files/ovBundleFilesSender.ts";
+import { hashContent, uploadContent } from "../../../modules/ovtools/files/ovFileUploading.ts";
+import type { Target } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { strips } from "../../service/contributionPoints.ts";
+import { readDialogId } from "../../service/dialogIds.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { text } from "../../ui/texts.ts";
+import { filePreview, picturePreview } from "./previews.ts";
+
+const { msgType } = CMD;
+
+const pictures = "image/png, image/gif, image/jpeg, image/jpg";
+/** Larger pictures travel as files, in bytes. */
+const largestPicture = 10_000_000;
+
+export type ChatTransfers = ReturnType<typeof chatTransfers>;
+
+/** Sends files to dialogs ("UIN-12"), and fetches those of the messages there. */
+export function chatTransfers(root: RootScope) {
+  const manager = new DownloadUploadManager(root, {
+    name: "ChatFrame",
+    takesOthers: true,
+    done: ({ chatType, ID }, message) => root.sendMessage(`${chatType}-${ID}`, message),
+    changed: () => strips.changed(),
+  });
+  const { strip, uploads } = manager;
+  strips.add({ id: "chatTransfers", group: "below", fits: () => !strip.isEmpty, draw: () => html`${strip.element}` });
+
+  function choose(dialog: string, Type: number): void {
+    const accept = Type === msgType.IMAGE_NEW ? pictures : "";
+    openChooser({ accept }, (files) => void uploads.uploadFiles(files, Type, targetOf(dialog)));
+  }
+
+  function chooseFolder(dialog: string): void {
+    openChooser({ webkitdirectory: true }, (files) => sendTogether(collectFileList(files), dialog));
+  }
+
+  /** Files and folders that were dropped: one file goes as it is, everything else as one message. */
+  async function drop(items: DataTransferItem[], dialog: string): Promise<void> {
+    const collected = await collectDataTransferItems(items);
+    const files = [...collected.sources.values()];
+    const isAsked = Boolean(ovConst.ClientSettings.PreviewDropFile);
+    const [first] = files;
+    const isPicture = isAsked && first !== undefined && pictures.includes(first.type || "-");
+    if (isPicture && files.length === 1 && first.size < largestPicture) return sendPicture(first, "", dialog);
+    if (isAsked && !(await filePreview(files, collected.folders.length))) return;
+    if (routeMsgType(collected) === msgType.BUNDLE_FILES) sendTogether(collected, dialog);
+    else await uploads.uploadFiles(files, isPicture ? msgType.IMAGE_NEW : msgType.FILE_NEW, targetOf(dialog));
+  }
+
+  /** What was pasted. Copied cells come as their picture and their text; who doesn't want the picture gets the text. */
+  async function paste(files: File[], caption: string, dialog: string, insert: (text: string) => void): Promise<void> {
+    const [first] = files;
+    const isPicture = files.length === 1 && first !== undefined && pictures.includes(first.type || "-");
+    if (!isPicture) {
+      if (await filePreview(files, 0)) await uploads.uploadFiles(files, msgType.FILE_NEW, targetOf(dialog));
+    } else if (first.size < largestPicture) {
+      await sendPicture(first, caption, dialog, () => insert(caption));
+    } else {
+      await uploads.uploadFiles(files, msgType.FILE_NEW, targetOf(dialog));
+    }
+  }
+
+  async function sendPicture(source: File, Desc: string, dialog: string, declined = () => {}): Promise<void> {
+    const resolution = await picturePreview(source);
+    if (!resolution) return declined();
+    const file = isNamed(source) ? source : new File([source], screenshotName(), { type: source.type });
+    const Type = Desc ? msgType.EXCEL_NEW : msgType.IMAGE_NEW;
+    await uploads.uploadPageFile({ file, Type, resolution, Desc }, targetOf(dialog));
+  }
+
+  const bundles = new BundleSender(root, {
+    hashFile: (file, onPercent, signal) => hashContent(file, { onPercent, signal }),
+    uploadHashedFile: (hash, file, onPercent, signal) => uploadContent(hash, file, "", { onPercent, signal }),
+  });
+
+  function sendTogether(collected: Collected, dialog: string): void {
+    const { files, folders } = collected;
+    if (!files.length && !folders.length) return;
+    const stop = new AbortController();
+    const view = strip.begin("upload", ovService.Lang(975, [folders.length, files.length]), () => stop.abort());
+    const sent = bundles.send(
+      collected,
+      dialog,
+      ({ stage, done, total }) => {
+        const [ready, all] = [done, total].map((bytes) => ovService.formatFileSize(bytes));
+        const state = stage === "hash" ? text("transfer.preparing") : `${ready} / ${all}`;
+        view.show({ state, percent: total ? (done * 100) / total : 100 });
+      },
+      stop.signal,
+    );
+    sent.then(view.end, (failure: Error) => {
+      if (stop.signal.aborted) view.end();
+      else view.fail(failure.message, () => sendTogether(collected, dialog));
+    });
+  }
+
+  return {
+    files: manager,
+    choose,
+    chooseFolder,
+    drop,
+    paste,
+  };
+}
+
+function targetOf(dialog: string): Target {
+  const { type = "", id = 0 } = readDialogId(dialog) ?? {};
+  return { chatType: type, ID: Number(id) };
+}
+
+/** The browser gives a picture that was copied as such the same name each time. */
+const isNamed = ({ name }: File): boolean => name !== "" && !name.startsWith("image.");
+
+const screenshotName = (): string =>
+  `Screenshot (${ovConst.UserInfo.Nick}) ${ovService.formatDate(new Date(), "dd-mm-yyyy hh-nn-ss")}.png`;
+
+function openChooser(options: Partial<HTMLInputElement>, take: (files: File[]) => void): void {
+  document.getElementById("chosenFiles")?.remove();
+  const input = document.createElement("input");
+  Object.assign(input, { id: "chosenFiles", type: "file", multiple: true, hidden: true, ...options });
+  input.addEventListener("change", () => {
+    input.remove();
+    take([...(input.files ?? [])]);
+  });
+  document.body.append(input);
+  input.click();
+}

@@ -1,0 +1,100 @@
+import type { DownloadFile } from "../../../modules/cmd/channelRecords.ts";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
+import { ovConst } from "../../service/ovConst.ts";
+
+/** What the views that move files can do with one of the server. */
+export interface FetchFiles {
+  downloadUrl(url: string, file: DownloadFile): void;
+  openDownloadUrl(url: string, file: DownloadFile): void;
+}
+
+/** The pictures and files in messages: what their menu offers, and what a click on them does. */
+export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFiles) => void) => void): void {
+  const download = (link: Element) => fetching((files) => files.downloadUrl(...fileOf(root, link)));
+  const open = (link: Element) => fetching((files) => files.openDownloadUrl(...fileOf(root, link)));
+
+  function showInFolder(link: Element): void {
+    const [, { hash = "", uin, filePath }] = fileOf(root, link);
+    tellHost(CMD.ce_file_open_in_folder, hash, uin, filePath);
+  }
+
+  const media = { group: "media" } as const;
+  const onMedia =
+    (act: (link: Element) => void) =>
+    ({ media }: ChosenMessage) =>
+      media && act(media);
+  messageActions.add({
+    ...media,
+    id: "msgMenuOpenMedia",
+    icon: "external-link",
+    label: () => ovService.Lang(1141),
+    fits: ({ media }) => media !== undefined,
+    run: onMedia((link) => (link as HTMLElement).click()),
+  });
+  messageActions.add({
+    ...media,
+    id: "msgMenuDownloadFile",
+    icon: "download",
+    label: () => ovService.Lang({ id: 573, from: "common" }),
+    fits: ({ media }) => media !== undefined && !isMissing(media),
+    run: onMedia(download),
+  });
+  messageActions.add({
+    ...media,
+    id: "msgMenuShowInFolder",
+    icon: "folder-open-o",
+    label: () => ovService.Lang({ id: 574, from: "common" }),
+    fits: ({ media }) => media !== undefined,
+    run: onMedia(showInFolder),
+  });
+  messageActions.add({
+    ...media,
+    id: "msgMenuCopyImageLink",
+    icon: "link",
+    right: CMD.RS.QSecurityAllowChatTextSelect,
+    label: () => ovService.Lang(1139),
+    fits: ({ media }) => media?.matches(".chatImage") === true && !isMissing(media),
+    run: ({ media }) => media && void ovService.copyTextToClipboard(ovService.refreshSidParams(media.href)),
+  });
+
+  Object.assign(root.inChatClick, {
+    openOrDownloadFile(link: Element, event: MouseEvent) {
+      event.preventDefault();
+      open(link);
+    },
+    downloadFile: (button: Element) => download(linkBeside(button)),
+    openInFolder: (button: Element) => showInFolder(linkBeside(button)),
+    openFolder: (link: Element) => tellHost(CMD.ce_file_open_folder, link.getAttribute("filepath") ?? ""),
+  } satisfies typeof root.inChatClick);
+}
+
+/** The server has told that it does not have the picture. */
+const isMissing = (link: HTMLAnchorElement): boolean => link.href.includes(ovConst.imagesPath.nofile);
+
+const linkBeside = (button: Element): Element => button.parentElement?.querySelector("a") ?? button;
+
+/** A file as its link or picture describes it, with the address for this session. */
+function fileOf(root: RootScope, link: Element): [url: string, file: DownloadFile] {
+  const source = link.querySelector(":scope > img[hash]") ?? link;
+  const read = (name: string) => source.getAttribute(name) ?? "";
+  const hash = read("hash");
+  const uin = Number(read("uin"));
+  const path = read("filepath") || read("fileName");
+  const name = ovService.extractFileName(path);
+  // A path means something only on the disk of the one who sent the message.
+  const isOwn = ovService.IM(uin) && ovService.IM(Number(link.closest(".msgWrap")?.getAttribute("uin")));
+  return [
+    ovService.getFileDownloadUrl(hash, name),
+    {
+      hash,
+      uin,
+      displayName: read("nick") || root.getDisplayName(uin),
+      filePath: isOwn ? path : name,
+      fileDT: read("filedt") || read("dt"),
+    },
+  ];
+}

@@ -1,0 +1,42 @@
+/** What the user sees of pasted and dropped files before they go. */
+import { html } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ask } from "../../ui/overlays.ts";
+import { icon } from "../../ui/pieces.ts";
+
+const shownFiles = 15;
+
+/** Shows the picture; gives its size ("640x480") when it is to be sent. */
+export async function picturePreview(file: File): Promise<string | undefined> {
+  const address = URL.createObjectURL(file);
+  try {
+    const picture = new Image();
+    picture.src = address;
+    picture.className = "ov-preview-picture";
+    // One that can't be shown is sent all the same.
+    await picture.decode().catch(() => {});
+    const { naturalWidth, naturalHeight } = picture;
+    const isMeant = await confirmSending(ovService.Lang(649), html`${picture}`);
+    return isMeant ? (naturalWidth ? `${naturalWidth}x${naturalHeight}` : "-") : undefined;
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}
+
+export function filePreview(files: readonly File[], folders: number): Promise<boolean> {
+  const more = Math.max(0, files.length - shownFiles) + folders;
+  const rows = files.slice(0, shownFiles).map(({ name }) => html`<li class="ov-cut">${icon("file-o")} ${name}</li>`);
+  return confirmSending(
+    ovService.Lang(710),
+    html`<ul class="ov-preview-files">${rows}</ul>
+      ${more ? ovService.myReplaceFormated(ovService.Lang(1002), { n: more }) : ""}`,
+  );
+}
+
+function confirmSending(title: string, message: ReturnType<typeof html>): Promise<boolean> {
+  // What was dropped comes from a window that lies in front.
+  tellHost(CMD.ce_show_on_top);
+  return ask({ title, message, confirm: ovService.Lang(19), cancel: ovService.Lang(33) });
+}

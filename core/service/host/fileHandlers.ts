@@ -1,0 +1,54 @@
+import type { BrowserWindow } from "electron";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { systemPath } from "../tools/fileDialogs.ts";
+import type { FileTools } from "../tools/fileTools.ts";
+import type { HostContext, HostHandlers } from "./handlers.ts";
+import type { Shell } from "./program.ts";
+import type { LoginKey } from "./storageHandlers.ts";
+
+/** Files on their way: to the server, from it, and on this disk. A transfer tells the page of itself until its end. */
+export function fileHandlers(
+  host: HostContext,
+  shell: Shell,
+  window: BrowserWindow,
+  loginKey: () => LoginKey,
+): HostHandlers {
+  let loading: Promise<FileTools> | undefined;
+  /** Loaded when the first file moves: the start does not wait for them. */
+  const tools = (): Promise<FileTools> => {
+    loading ??= import("../tools/fileTools.ts").then(({ makeFileTools }) =>
+      makeFileTools(host, shell, window, loginKey),
+    );
+    return loading;
+  };
+  const use = async <Answer>(work: (tools: FileTools) => Answer): Promise<Awaited<Answer>> => await work(await tools());
+
+  return {
+    // To the server
+    [CMD.ce_file_upload_start]: (paths, options) => use(({ uploads }) => uploads.check(paths, options)),
+    [CMD.ce_file_check_exist]: (exists, options) => use(({ uploads }) => uploads.Upload(exists, options)),
+    [CMD.ce_file_upload_abort]: (owner) => use(({ uploads }) => uploads.abortUpload(owner)),
+    [CMD.ce_file_upload_prepare_abort]: (owner) => use(({ uploads }) => uploads.abortUpload(owner)),
+
+    // From the server
+    [CMD.ce_file_download_url]: (url, file, automatic) =>
+      use(({ userDownloads }) =>
+        file.downloadUpdate ? userDownloads.downloadUpdate() : userDownloads.download(url, file, automatic),
+      ),
+    [CMD.ce_file_open_or_download]: (url, file) => use(({ userDownloads }) => userDownloads.openOrDownload(url, file)),
+    [CMD.ce_file_download_abort]: (rayID) => use(({ downloads }) => downloads.abortDownload(rayID)),
+
+    [CMD.ce_bundlefiles_download]: (bundle) => use(({ downloadBundle }) => downloadBundle(bundle)),
+
+    // On this disk
+    [CMD.ce_file_open_in_folder]: (hash, uin, path) =>
+      use(({ userDownloads }) => userDownloads.showInFolder(hash, uin, path)),
+    [CMD.ce_file_open_folder]: (path) => use(({ userDownloads }) => userDownloads.openFolder(path)),
+    [CMD.ce_bundlefiles_show_in_folder]: (path) =>
+      use(({ userDownloads }) => (path ? userDownloads.openFolder(path) : undefined)),
+    [CMD.ce_get_user_folder]: (uin, displayName) =>
+      use(async ({ userDownloads }) => systemPath((await userDownloads.folderOf(uin, displayName)) ?? "")),
+    [CMD.ce_file_set_new_folder_for_user]: (current) =>
+      use(async ({ dialogs }) => (await dialogs.chooseFolder(current)) ?? ""),
+  };
+}

@@ -1,0 +1,87 @@
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { RandomHash } from "../crypto.ts";
+import type { SendToPage } from "../host/handlers.ts";
+import { causeText, ovError } from "../textTables.ts";
+import { type FetchedFile, FileNotFound, fetchFile } from "./fetchFile.ts";
+import { Pacer, progressInfo } from "./progress.ts";
+
+/** One file, or several that the user sees as one. */
+export interface Transfer {
+  readonly rayID: string;
+  /** Aborted when the user cancels. */
+  readonly signal: AbortSignal;
+}
+
+/** The downloads of a window: each tells its start, its progress and, once, its end. */
+export class Downloads {
+  readonly #send: SendToPage;
+  readonly #running = new Map<string, AbortController>();
+
+  constructor(send: SendToPage) {
+    this.#send = send;
+  }
+
+  /** Fetches a file into its place. Nothing comes back when the user cancels. */
+  download(url: string | undefined, path: string, owner?: string): Promise<FetchedFile | undefined> {
+    return this.run(path, owner, async (transfer) => {
+      const { rayID } = transfer;
+      const progress = new Pacer(([done, total]: [number, number | undefined]) =>
+        this.#send(CMD.ec_file_download_progress, { ...progressInfo(path, done, total), url: url ?? "", rayID }),
+      );
+      try {
+        return await this.fetch(url, path, transfer, (...state) => progress.put(state));
+      } finally {
+        progress.stop();
+      }
+    });
+  }
+
+  /** Does the work of one transfer, and tells the window its start and its end. Nothing when the user cancels. */
+  async run<Result>(
+    path: string,
+    owner: string | undefined,
+    work: (transfer: Transfer) => Promise<Result>,
+  ): Promise<Result | undefined> {
+    const rayID = RandomHash(10);
+    const abort = new AbortController();
+    this.#running.set(rayID, abort);
+    this.#send(CMD.ec_file_download_start, [rayID, "http", path, owner]);
+    try {
+      const result = await work({ rayID, signal: abort.signal });
+      this.#send(CMD.ec_file_download_complete, rayID);
+      return result;
+    } catch (failure) {
+      if (abort.signal.aborted) {
+        this.#send(CMD.ec_file_download_aborted, rayID);
+        return undefined;
+      }
+      const params = [causeText(failure), rayID];
+      const code = CMD.errHost.eFileDownload;
+      this.#send(CMD.ec_error, { code, msg: ovError(code, params), params });
+      throw failure;
+    } finally {
+      this.#running.delete(rayID);
+    }
+  }
+
+  /** Fetches one of the files of a transfer. */
+  async fetch(
+    url: string | undefined,
+    path: string,
+    { signal }: Transfer,
+    onProgress: (done: number, total: number | undefined) => void,
+  ): Promise<FetchedFile> {
+    if (!url) throw new Error("Download session is not ready");
+    try {
+      return await fetchFile(url, path, { signal, onProgress });
+    } catch (failure) {
+      if (failure instanceof FileNotFound) this.#send(CMD.ec_file_download_file_not_found, url);
+      throw failure;
+    }
+  }
+
+  /** Ends a transfer, by default the latest one. */
+  abortDownload(rayID = [...this.#running.keys()].at(-1)): void {
+    this.#running.get(rayID ?? "")?.abort();
+  }
+}

@@ -1,0 +1,96 @@
+import { createHash } from "node:crypto";
+import { once } from "node:events";
+import { createWriteStream, type WriteStream } from "node:fs";
+import { rename, rm } from "node:fs/promises";
+import type { IncomingMessage } from "node:http";
+import { pipeline } from "node:stream/promises";
+import { createGunzip } from "node:zlib";
+import { RandomHash } from "../crypto.ts";
+import { messageOf } from "../quorlConsole.ts";
+import { ask, largeBuffer } from "./webRequest.ts";
+
+export interface FetchOptions {
+  signal: AbortSignal;
+  /** Bytes received so far, and how many there will be, where the server tells. */
+  onProgress(done: number, total: number | undefined): void;
+}
+
+export interface FetchedFile {
+  /** SHA-1 of the written file. */
+  hash: string;
+  /** Bytes received, which are fewer than those of the file when they came packed. */
+  received: number;
+}
+
+/** The server has no such file. */
+export class FileNotFound extends Error {}
+
+/** Packing costs more time than a local network saves, except for texts. */
+const texts = /\.(?:txt|log|csv|tsv|json|xml|html?|css|js|ts|md|sql|svg|rtf|ya?ml|ini|conf)$/i;
+
+/**
+ * Fetches a file of the chat server. It is written beside its place and moved there once it is whole: whatever fails, a
+ * file that was there before stays, and none is left half written.
+ */
+export async function fetchFile(url: string, path: string, options: FetchOptions): Promise<FetchedFile> {
+  const part = `${path}.${RandomHash(6)}.tmp`;
+  const file = createWriteStream(part, { flags: "wx", highWaterMark: largeBuffer });
+  try {
+    await once(file, "open");
+    const answer = await ask(url, {
+      headers: { "accept-encoding": texts.test(new URL(url).pathname) ? "gzip" : "identity" },
+      signal: options.signal,
+    });
+    if (answer.statusCode !== 200) {
+      answer.resume();
+      if (answer.statusCode === 404) throw new FileNotFound("Error 404: File not found!");
+      throw new Error(`Error ${answer.statusCode}: download rejected by server`);
+    }
+    const fetched = await receive(answer, file, options);
+    await closed(file);
+    await rename(part, path);
+    return fetched;
+  } catch (failure) {
+    // Some systems delete no file that is open.
+    await closed(file.destroy());
+    await rm(part, { force: true }).catch(() => {});
+    throw options.signal.aborted ? new Error("Download aborted") : failure;
+  }
+}
+
+async function receive(answer: IncomingMessage, file: WriteStream, { onProgress }: FetchOptions): Promise<FetchedFile> {
+  const hash = createHash("sha1");
+  const length = answer.headers["content-length"];
+  const total = length === undefined ? undefined : Number(length);
+  let received = 0;
+  onProgress(received, total);
+  answer.on("data", (chunk: Buffer) => {
+    received += chunk.length;
+    onProgress(received, total);
+  });
+
+  // Whoever fails first is to blame; the others fail with it.
+  let culprit: string | undefined;
+  const blame = (name: string) => () => {
+    culprit ??= name;
+  };
+  answer.once("error", blame(""));
+  file.once("error", blame("File write error: "));
+  try {
+    if (answer.headers["content-encoding"]?.includes("gzip")) {
+      const unpacker = createGunzip({ chunkSize: 1 << 16 });
+      unpacker.once("error", blame("Unpack error: ")).on("data", (chunk) => hash.update(chunk));
+      await pipeline(answer, unpacker, file);
+    } else {
+      answer.on("data", (chunk) => hash.update(chunk));
+      await pipeline(answer, file);
+    }
+  } catch (failure) {
+    throw new Error(`${culprit ?? ""}${messageOf(failure)}`, { cause: failure });
+  }
+  return { hash: hash.digest("hex"), received };
+}
+
+const closed = async (file: WriteStream): Promise<void> => {
+  if (!file.closed) await once(file, "close");
+};

@@ -1,0 +1,38 @@
+import { sep } from "node:path";
+import type { BrowserWindow } from "electron";
+import type { Shell } from "../host/program.ts";
+import { freeName } from "./freePlace.ts";
+
+/** The system's dialogs for places on the disk, over one window. Without an answer the user has cancelled. */
+export interface FileDialogs {
+  /** Where to save a file. A name that is taken in the folder is offered with a number. */
+  openDialogDownload(folder: string, name: string): Promise<string | undefined>;
+  chooseFolder(folder: string): Promise<string | undefined>;
+}
+
+export function fileDialogs({ dialog }: Pick<Shell, "dialog">, window: BrowserWindow): FileDialogs {
+  return {
+    async openDialogDownload(folder, name) {
+      const start = startFolder(folder);
+      const defaultPath = start + (await freeName(start, name));
+      const { canceled, filePath } = await dialog.showSaveDialog(window, { defaultPath });
+      return canceled ? undefined : filePath || undefined;
+    },
+    async chooseFolder(folder) {
+      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+        defaultPath: startFolder(folder),
+        properties: ["openDirectory", "createDirectory"],
+      });
+      return canceled ? undefined : filePaths[0];
+    },
+  };
+}
+
+/** Written as the system writes it, with a separator at the end. Without a folder the system chooses one. */
+function startFolder(folder: string): string {
+  const path = systemPath(folder);
+  return !path || path.endsWith(sep) ? path : path + sep;
+}
+
+/** The profile keeps its paths with "/". */
+export const systemPath = (path: string): string => path.replaceAll(sep === "\\" ? "/" : "\\", sep);

@@ -1,0 +1,63 @@
+import type { BrowserWindow } from "electron";
+import type { BundleDownload } from "../../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import type { HostContext } from "../host/handlers.ts";
+import { refreshFilesSid } from "../host/links.ts";
+import type { Shell } from "../host/program.ts";
+import type { LoginKey } from "../host/storageHandlers.ts";
+import { OVServer } from "../records.ts";
+import { ovServerURL } from "../text.ts";
+import { type BundleProgress, downloadBundleFiles, type FetchFile } from "./downloadBundleFiles.ts";
+import { Downloads } from "./downloadFile.ts";
+import { fileDialogs } from "./fileDialogs.ts";
+import { Pacer, progressInfo } from "./progress.ts";
+import { Uploads } from "./uploadFile.ts";
+import { UserDownloads } from "./userDownloads.ts";
+
+/** What moves files for the main window. */
+export type FileTools = ReturnType<typeof makeFileTools>;
+
+export function makeFileTools(host: HostContext, shell: Shell, window: BrowserWindow, loginKey: () => LoginKey) {
+  const { send, settings } = host;
+  const uin = () => Number(loginKey()[1]) || undefined;
+  const dialogs = fileDialogs(shell, window);
+  const downloads = new Downloads(send);
+  const uploads = new Uploads({
+    send,
+    session() {
+      const { SID: sid, CID: cid } = OVServer;
+      const me = uin();
+      return sid && cid && me ? { server: ovServerURL(), keys: { sid, cid, uin: me } } : undefined;
+    },
+    mode: () => settings.client_settings.SendFilesUploadMode,
+  });
+  const freshLink = (url: string): string | undefined => refreshFilesSid(url, settings.webPath.AliasFiles, uin());
+  const userDownloads = new UserDownloads({
+    host,
+    shell,
+    dialogs,
+    downloads,
+    loginKey,
+    freshLink,
+  });
+
+  /** Asks for a folder, and fills one of its own in there. */
+  async function downloadBundle(bundle: BundleDownload): Promise<void> {
+    const parent = await dialogs.chooseFolder("");
+    if (!parent) return;
+    const root = await downloads.run(bundle.Caption || bundle.BundleID, undefined, (transfer) => {
+      const progress = new Pacer(({ name, done, total }: BundleProgress) =>
+        send(CMD.ec_file_download_progress, { ...progressInfo(name, done, total), url: "", rayID: transfer.rayID }),
+      );
+      const fetch: FetchFile = async (url, target, onBytes) => {
+        await downloads.fetch(freshLink(url), target, transfer, onBytes);
+      };
+      return downloadBundleFiles(bundle, parent, fetch, (state) => progress.put(state)).finally(() => progress.stop());
+    });
+    if (!root) return;
+    send(CMD.ec_bundlefiles_downloaded, { BundleID: bundle.BundleID, Root: root });
+    await userDownloads.openFolder(root);
+  }
+
+  return { dialogs, downloads, uploads, userDownloads, downloadBundle };
+}

@@ -1,0 +1,132 @@
+import { randomBytes } from "node:crypto";
+import { type FileHandle, open } from "node:fs/promises";
+import type { IncomingMessage } from "node:http";
+import { basename } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { messageOf } from "../quorlConsole.ts";
+import { largeBuffer, openRequest, readText } from "./webRequest.ts";
+
+/** A file on the disk, as it was when its content was hashed. */
+export interface SourceFile {
+  path: string;
+  size: number;
+  lastModified: number;
+}
+
+interface PostOptions {
+  signal: AbortSignal;
+  /** Bytes of this part that are on their way. */
+  onProgress(sent: number): void;
+}
+
+export interface Answer {
+  status: number;
+  body: string;
+  /** Whether the server has got everything. One that refuses may answer earlier. */
+  isSent: boolean;
+}
+
+/** How long the network may take no bytes, and how long the server may then think, in milliseconds. */
+const stallTime = 60_000;
+const answerTime = 120_000;
+
+/** The file can't be read, or not as it was announced. Trying again won't help. */
+export class UnreadableFile extends Error {}
+
+/** Sends the bytes from `start` up to `end` as a form with one file, and gives the server's answer. */
+export async function postFile(
+  url: string,
+  source: SourceFile,
+  [start, end]: readonly [number, number],
+  { signal, onProgress }: PostOptions,
+): Promise<Answer> {
+  const boundary = makeBoundary("----ovUpload");
+  const head = partHead(boundary, basename(source.path));
+  const foot = Buffer.from(`\r\n--${boundary}--\r\n`);
+  await using file = await openSource(source);
+  await checkUnchanged(file, source);
+  const headers = {
+    "content-type": `multipart/form-data; boundary=${boundary}`,
+    "content-length": head.length + end - start + foot.length,
+  };
+  const request = openRequest(url, { method: "POST", headers, signal, timeout: stallTime });
+  let isSent = false;
+  request.on("timeout", () => {
+    request.destroy(new Error(isSent ? "Server response timeout" : "Upload stalled (timeout)"));
+  });
+  const answered = new Promise<IncomingMessage>((resolve, reject) => {
+    request.once("response", resolve).once("error", reject);
+  });
+
+  async function send(): Promise<void> {
+    request.write(head);
+    if (end > start) {
+      const content = file.createReadStream({ start, end: end - 1, highWaterMark: largeBuffer, autoClose: false });
+      let [sent, fault] = [0, ""];
+      content.once("error", ({ message }) => {
+        fault = message;
+      });
+      content.on("data", (block) => {
+        sent += block.length;
+        onProgress(sent);
+      });
+      await pipeline(content, request, { end: false }).catch((failure) => {
+        throw fault ? new UnreadableFile(`File read error: ${fault}`) : failure;
+      });
+    }
+    await checkUnchanged(file, source);
+    isSent = true;
+    request.setTimeout(answerTime);
+    request.end(foot);
+  }
+
+  const sending = send().catch((failure) => void request.destroy(failure as Error));
+  try {
+    const answer = await answered;
+    const body = await readText(answer).catch((failure) => {
+      throw new Error(`Response error: ${messageOf(failure)}`);
+    });
+    return { status: answer.statusCode ?? 0, body, isSent };
+  } finally {
+    // What is left of the file is not pushed into a request that has its answer.
+    request.destroy();
+    await sending;
+  }
+}
+
+/** Posts a form without anything in it. */
+export async function postEmpty(url: string): Promise<number> {
+  const boundary = makeBoundary("----ovCancel");
+  const body = `--${boundary}--\r\n`;
+  const headers = { "content-type": `multipart/form-data; boundary=${boundary}`, "content-length": body.length };
+  const request = openRequest(url, { method: "POST", headers, signal: AbortSignal.timeout(answerTime) });
+  const answered = new Promise<IncomingMessage>((resolve, reject) => {
+    request.once("response", resolve).once("error", reject);
+  });
+  request.end(body);
+  const answer = await answered;
+  answer.resume();
+  return answer.statusCode ?? 0;
+}
+
+const openSource = ({ path }: SourceFile): Promise<FileHandle> =>
+  open(path).catch((failure) => {
+    throw new UnreadableFile(messageOf(failure), { cause: failure });
+  });
+
+async function checkUnchanged(file: FileHandle, { size, lastModified }: SourceFile): Promise<void> {
+  const status = await file.stat();
+  if (status.size === size && status.mtimeMs === lastModified) return;
+  throw new UnreadableFile("the file has changed meanwhile");
+}
+
+const makeBoundary = (start: string): string => `${start}${randomBytes(8).toString("hex")}${Date.now().toString(16)}`;
+
+function partHead(boundary: string, name: string): Buffer {
+  // As browsers write names: none of them may end the line.
+  const quoted = name.replaceAll('"', '\\"').replaceAll("\r", "%0D").replaceAll("\n", "%0A");
+  return Buffer.from(
+    `--${boundary}\r\nContent-Disposition: form-data; name="custom_file"; filename="${quoted}"\r\n` +
+      "Content-Type: application/octet-stream\r\n\r\n",
+  );
+}

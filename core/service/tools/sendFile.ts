@@ -1,0 +1,69 @@
+import { setTimeout as wait } from "node:timers/promises";
+import {
+  cancelUrl,
+  readUploadReply,
+  sendChunks,
+  UploadRefusal,
+  type UploadReply,
+} from "../../client/modules/cmd/uploadProtocol.ts";
+import { error, info, messageOf } from "../quorlConsole.ts";
+import { postEmpty, postFile, type SourceFile, UnreadableFile } from "./postFile.ts";
+
+/** "block" sends a file in chunks, each of which is repeated when it is lost; every other mode sends it in one piece. */
+export type UploadMode = string | undefined;
+
+export interface SendOptions {
+  signal: AbortSignal;
+  onProgress(done: number): void;
+}
+
+/** Before a chunk is sent again, in milliseconds: long enough for a link that is coming back up. */
+const pauses = [1000, 2000, 4000, 8000, 16_000, 30_000, 30_000];
+const busyPause = 500;
+
+/**
+ * Sends a file to the server's file service. An upload that fails is cancelled there, unless the server may be just
+ * about to keep the file.
+ */
+export async function sendFile(url: string, file: SourceFile, mode: UploadMode, options: SendOptions): Promise<void> {
+  const { signal, onProgress } = options;
+  let isSent = false;
+  const send = async (url: string, range: [start: number, end: number]): Promise<UploadReply> => {
+    const answer = await postFile(url, file, range, { signal, onProgress: (sent) => onProgress(range[0] + sent) });
+    if (answer.status < 400) return readUploadReply(answer.body);
+    error(`[UPLOADING] The server refuses: ${answer.status} ${answer.body.slice(0, 200)}`);
+    isSent = answer.isSent;
+    throw new UploadRefusal(answer.status, answer.body);
+  };
+  try {
+    if (mode === "block") {
+      const log = (line: string): void => info(`[UPLOADING] ${line}`);
+      await sendChunks(url, file.size, { signal, send, pauses, isFinal, onProgress, log });
+    } else {
+      await send(url, [0, file.size]);
+    }
+  } catch (failure) {
+    const isOver = isForbidden(failure) || (mode !== "block" && isSent);
+    if (signal.aborted || !isOver) void cancel(url);
+    throw failure;
+  }
+}
+
+/** The session has ended, or what the server holds under this hash is somebody else's. */
+const isForbidden = (failure: unknown): boolean => failure instanceof UploadRefusal && failure.status === 403;
+const isFinal = (failure: unknown): boolean => failure instanceof UnreadableFile || isForbidden(failure);
+
+/** Tells the server to forget what it holds of an upload. Whatever comes of it, the upload has ended. */
+async function cancel(url: string): Promise<void> {
+  try {
+    let status = await postEmpty(cancelUrl(url));
+    if (status === 409) {
+      // A chunk is just being written.
+      await wait(busyPause);
+      status = await postEmpty(cancelUrl(url));
+    }
+    if (status !== 200) info(`[UPLOADING] The server has not confirmed the cancel: ${status}`);
+  } catch (failure) {
+    info(`[UPLOADING] The cancel did not reach the server: ${messageOf(failure)}`);
+  }
+}

@@ -1,0 +1,145 @@
+import { EventEmitter, once } from "node:events";
+import type { UnsentFile, UploadOptions } from "../../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { type UploadKeys, uploadUrl } from "../../client/modules/cmd/uploadProtocol.ts";
+import type { SendToPage } from "../host/handlers.ts";
+import { error, log, reason } from "../quorlConsole.ts";
+import { causeText, ovError } from "../textTables.ts";
+import { type HashedFile, hashFile } from "./hashFile.ts";
+import { Pacer, percentOf, progressInfo } from "./progress.ts";
+import { sendFile } from "./sendFile.ts";
+
+interface UploadSession {
+  /** "http://10.0.0.1:8080" */
+  server: string;
+  keys: UploadKeys;
+}
+
+interface Surroundings {
+  send: SendToPage;
+  /** Nothing while nobody is logged in. */
+  session(): UploadSession | undefined;
+  mode(): string | undefined;
+}
+
+/** The page has to ask the server for the file, in milliseconds. A page that was loaded anew doesn't. */
+const answerTime = 60_000;
+
+/**
+ * Files on their way from the disk to the server, one after the other. Each is hashed; the page asks the server whether
+ * it has the content already, and answers with `Upload`; what the server lacks is sent.
+ */
+export class Uploads {
+  readonly #around: Surroundings;
+  #queue: UnsentFile[] = [];
+  #running: { file: UnsentFile; abort: AbortController } | undefined;
+  /** By the hash of the file that waits. */
+  readonly #answers = new EventEmitter<Record<string, [isPresent: boolean]>>();
+
+  constructor(around: Surroundings) {
+    this.#around = around;
+  }
+
+  /** Takes files for their turn. */
+  check(paths: string | string[], options: UploadOptions): void {
+    for (const path of [paths].flat()) this.#queue.push({ path, options: { ...options, FileName: path } });
+    if (this.#running) log(`[UPLOADING] ${[paths].flat().length} files wait for their turn`);
+    else void this.#work();
+  }
+
+  /** What the server says of the file that waits. */
+  Upload(isPresent: boolean, { Hash = "" }: UploadOptions): void {
+    this.#answers.emit(Hash, isPresent);
+  }
+
+  /** Ends what the owner has begun, whatever its stage; without an owner all that is on its way. */
+  abortUpload(owner?: string): void {
+    const isMeant = ({ options }: UnsentFile): boolean => owner === undefined || options.owner === owner;
+    const waiting = this.#takeWaiting(isMeant);
+    if (this.#running && isMeant(this.#running.file)) this.#running.abort.abort();
+    else if (waiting[0]) this.#around.send(CMD.ec_file_upload_aborted, waiting[0].options);
+  }
+
+  async #work(): Promise<void> {
+    for (let file = this.#queue.shift(); file; file = this.#queue.shift()) {
+      const abort = new AbortController();
+      const { signal } = abort;
+      this.#running = { file, abort };
+      try {
+        await this.#upload(file, signal);
+      } catch (failure) {
+        // What was chosen together ends together.
+        const unsent = [file, ...this.#takeWaiting(({ options }) => options.owner === file?.options.owner)];
+        if (signal.aborted) this.#around.send(CMD.ec_file_upload_aborted, file.options);
+        else this.#tellFailure(unsent, failure);
+      }
+    }
+    this.#running = undefined;
+  }
+
+  #takeWaiting(isMeant: (file: UnsentFile) => boolean): UnsentFile[] {
+    const taken = this.#queue.filter(isMeant);
+    this.#queue = this.#queue.filter((file) => !taken.includes(file));
+    return taken;
+  }
+
+  async #upload({ path, options }: UnsentFile, signal: AbortSignal): Promise<void> {
+    const { send, session, mode } = this.#around;
+    send(CMD.ec_file_upload_prepare_start, options);
+    const file = await this.#prepare(path, options.owner, signal);
+    const { hash: Hash, size: fileSize, lastModified, resolution } = file;
+    // The record may have been through this before, with another file.
+    delete options.resolution;
+    Object.assign(options, { Hash, fileSize, lastModifiedDate: Math.floor(lastModified) });
+    if (resolution) options.resolution = resolution;
+    if (await this.#isPresent(options, Hash, signal)) return;
+
+    const login = session();
+    if (!login) throw new Error("session is not ready");
+    const progress = new Pacer((done: number) =>
+      send(CMD.ec_file_upload_progress, { ...progressInfo(path, done, fileSize), owner: options.owner }),
+    );
+    send(CMD.ec_file_upload_start, options);
+    try {
+      await sendFile(uploadUrl(login.server, login.keys, Hash), file, mode(), {
+        signal,
+        onProgress: (done) => progress.put(done),
+      });
+    } finally {
+      progress.stop();
+    }
+    log(`[UPLOADING] ${path} is on the server`);
+    send(CMD.ec_file_upload_complete, options);
+  }
+
+  async #prepare(path: string, owner: string | undefined, signal: AbortSignal): Promise<HashedFile> {
+    const progress = new Pacer((percent: number) =>
+      this.#around.send(CMD.ec_file_upload_prepare_progress, { percent, owner }),
+    );
+    try {
+      return await hashFile(path, signal, (done, size) => progress.put(percentOf(done, size)));
+    } finally {
+      progress.stop();
+    }
+  }
+
+  /** Lets the page ask the server whether it has the content. */
+  async #isPresent(info: UploadOptions, hash: string, signal: AbortSignal): Promise<boolean> {
+    const limit = AbortSignal.timeout(answerTime);
+    const answered = once(this.#answers, hash, { signal: AbortSignal.any([signal, limit]) });
+    this.#around.send(CMD.ec_file_check_exist, { info });
+    try {
+      return (await answered)[0];
+    } catch (failure) {
+      throw limit.aborted ? new Error("handshake timeout") : failure;
+    }
+  }
+
+  /** The page gets back what has not arrived, to try again. */
+  #tellFailure(unsent: UnsentFile[], failure: unknown): void {
+    error(`[UPLOADING] ${unsent[0]?.path}: ${reason(failure)}`);
+    const code = CMD.errHost.eFileUpload;
+    const owner = unsent[0]?.options.owner;
+    this.#around.send(CMD.ec_file_upload_error, { code, msg: ovError(code, [causeText(failure)]), owner, unsent });
+  }
+}

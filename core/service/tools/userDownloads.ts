@@ -1,0 +1,141 @@
+import { mkdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+import type { DownloadFile, UserKey } from "../../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { DbWork } from "../DbWork.ts";
+import { createDownloadFolder } from "../host/clientSettings.ts";
+import type { HostContext } from "../host/handlers.ts";
+import type { Shell } from "../host/program.ts";
+import type { LoginKey } from "../host/storageHandlers.ts";
+import { getProfilePath } from "../Profile.ts";
+import { error, log, messageOf, reason } from "../quorlConsole.ts";
+import { ExtractFileName, ExtractPath, getUpdateFilePath, ovServerURL } from "../text.ts";
+import type { Downloads } from "./downloadFile.ts";
+import { type FileDialogs, systemPath } from "./fileDialogs.ts";
+import { freeName } from "./freePlace.ts";
+import { isProgram } from "./programs.ts";
+import { plainName } from "./safeNames.ts";
+
+interface Surroundings {
+  host: Pick<HostContext, "settings" | "send">;
+  shell: Pick<Shell, "shell">;
+  dialogs: FileDialogs;
+  downloads: Downloads;
+  loginKey(): LoginKey;
+  /** A link with the keys of the present session; nothing when there is none. */
+  freshLink(url: string): string | undefined;
+}
+
+/** Files from others: each goes where its reader last put files of that person, and is found there again. */
+export class UserDownloads {
+  readonly #around: Surroundings;
+
+  constructor(around: Surroundings) {
+    this.#around = around;
+  }
+
+  /** Fetches the file into a place that the user is asked for, unless `automatic`. Ends quietly when he cancels. */
+  async download(url: string, file: DownloadFile, automatic = false): Promise<void> {
+    const { dialogs, downloads, freshLink, loginKey } = this.#around;
+    const name = nameOf(url, file);
+    log(`Start download file: ${name}`);
+    const folder = (await this.folderOf(file.uin, file.displayName)) ?? "";
+    const path = automatic
+      ? folder && join(folder, await freeName(folder, name))
+      : await dialogs.openDialogDownload(folder, name);
+    if (!path) return;
+    DbWork.do.userPath.set([...loginKey(), file.uin], { path: ExtractPath(path) });
+    // The dialog may have stayed open across a new login.
+    const fetched = await downloads.download(freshLink(url), path, file.owner);
+    if (!fetched || !file.hash) return;
+    if (fetched.hash !== file.hash.toLowerCase()) error(`Hash not match, file size: ${fetched.received}`);
+    const row = { FullPathWithName: path, sTimeStamp: file.fileDT ?? "" };
+    DbWork.do.userFiles.set([...loginKey(), file.hash], row);
+  }
+
+  /** Fetches the client's own update, and tells once how that ended. */
+  async downloadUpdate(): Promise<void> {
+    const { downloads, host } = this.#around;
+    const place = getUpdateFilePath();
+    let ok = false;
+    try {
+      const path = getProfilePath() + place;
+      await mkdir(ExtractPath(path), { recursive: true });
+      ok = (await downloads.download(ovServerURL() + place, path)) !== undefined;
+    } finally {
+      host.send(CMD.ec_update_downloaded, { ok });
+    }
+  }
+
+  /** Opens the file where it lies already, or fetches it. */
+  async openOrDownload(url: string, file: DownloadFile): Promise<void> {
+    const place = this.#knownPlace(file);
+    const status = place ? await stat(place).catch(() => undefined) : undefined;
+    if (place && status?.isFile()) await this.#open(place);
+    else await this.download(url, file);
+  }
+
+  /** Shows a file of a person in the system's file manager; without one that is known, the person's folder. */
+  showInFolder(hash: string, uin: UserKey, filePath?: string): void {
+    const known = this.#knownPlace({ hash, uin, ...(filePath && { filePath }) });
+    const place = known ?? DbWork.do.userPath.get(...this.#around.loginKey(), uin)?.path;
+    if (place) this.#around.shell.shell.showItemInFolder(systemPath(place));
+  }
+
+  /** Opens a folder, or the one in which a file lies. */
+  async openFolder(path: string): Promise<void> {
+    const { shell } = this.#around.shell;
+    try {
+      const folder = (await stat(path)).isDirectory() ? path : ExtractPath(path);
+      const failure = await shell.openPath(systemPath(folder));
+      if (failure) error(`Error open: ${folder} ${failure}`);
+    } catch (failure) {
+      error(`ce_file_open_folder.Error open: ${path} ${messageOf(failure)}`);
+      shell.showItemInFolder(systemPath(path));
+    }
+  }
+
+  /** Where files of a person go: where the last one went, else a folder with the person's name, which is created. */
+  async folderOf(uin: UserKey, displayName = ""): Promise<string | undefined> {
+    try {
+      const last = DbWork.do.userPath.get(...this.#around.loginKey(), uin)?.path;
+      if (last && (await stat(last).catch(() => undefined))?.isDirectory()) return last;
+      if (last) log(`The folder for files of ${uin} is gone: ${last}`);
+      const { download_folder } = this.#around.host.settings;
+      createDownloadFolder(download_folder);
+      const folder = join(download_folder, `${uin} - ${plainName(displayName, "")}`);
+      await mkdir(folder, { recursive: true });
+      return folder;
+    } catch (failure) {
+      error(reason(failure));
+      return undefined;
+    }
+  }
+
+  #knownPlace(file: DownloadFile): string | undefined {
+    const [server, me] = this.#around.loginKey();
+    const known = file.hash && DbWork.do.userFiles.get(server, me, file.hash)?.FullPathWithName;
+    if (known) return known;
+    // The user's own message tells where the file lay when it was sent. Paths of others mean other disks.
+    return me && String(file.uin) === String(me) ? file.filePath : undefined;
+  }
+
+  /** Nothing that came from others runs because it was clicked: the user sees it in its folder. */
+  async #open(path: string): Promise<void> {
+    const { shell } = this.#around.shell;
+    if (isProgram(path)) return shell.showItemInFolder(systemPath(path));
+    const failure = await shell.openPath(systemPath(path));
+    if (failure) error(`Error open: ${path} ${failure}`);
+  }
+}
+
+/** What the file is called where it is offered to be saved. */
+function nameOf(url: string, { filePath }: DownloadFile): string {
+  if (filePath) return plainName(ExtractFileName(filePath));
+  const name = ExtractFileName(url.replace(/[?#].*$/s, ""));
+  try {
+    return plainName(decodeURIComponent(name));
+  } catch {
+    return plainName(name);
+  }
+}

@@ -1,0 +1,61 @@
+import { once } from "node:events";
+import http, { type Agent, type ClientRequest, type IncomingMessage, type RequestOptions } from "node:http";
+import https from "node:https";
+import { trustedCertificates } from "../session/secureSocket.ts";
+
+/** Streams between socket and disk need buffers of this size to keep up with a plain copy. */
+export const largeBuffer = 1 << 20;
+
+/** No network is busy for so long, in milliseconds: nobody is there any more. */
+const silenceTime = 120_000;
+
+/** Connections of questions are kept for a while, by scheme: folders come file by file. */
+const keptAgents: Partial<Record<string, Agent>> = {};
+
+/**
+ * Opens a request to the chat server's web service. Over HTTPS the server's certificate is checked as that of the
+ * session is. It has a connection of its own, which can't just be closing when the body begins.
+ */
+export function openRequest(url: string, options: RequestOptions): ClientRequest {
+  const agent = makeAgent(url);
+  return request(url, { agent, ...options }).once("close", () => agent.destroy());
+}
+
+/** Asks for something without sending a body, and gives the answer as soon as it begins. */
+export async function ask(url: string, options: RequestOptions): Promise<IncomingMessage> {
+  const scheme = url.slice(0, url.indexOf(":"));
+  keptAgents[scheme] ??= makeAgent(url);
+  for (;;) {
+    const question = request(url, { agent: keptAgents[scheme], timeout: silenceTime, ...options });
+    question.once("timeout", () => question.destroy(new Error("the server is silent")));
+    question.end();
+    try {
+      const [answer] = (await once(question, "response")) as [IncomingMessage];
+      return answer;
+    } catch (failure) {
+      // The server may close a kept connection at the moment in which it is used again.
+      const isStale = question.reusedSocket && (failure as NodeJS.ErrnoException).code === "ECONNRESET";
+      if (!isStale) throw failure;
+    }
+  }
+}
+
+const request = (url: string, options: RequestOptions): ClientRequest =>
+  (url.startsWith("https:") ? https : http).request(url, options);
+
+/** A server that is to close the connection may do so before its refusal of a long body has been read. */
+function makeAgent(url: string): Agent {
+  const options = { keepAlive: true, highWaterMark: largeBuffer };
+  return url.startsWith("https:")
+    ? new https.Agent({ ...options, ca: trustedCertificates() })
+    : new http.Agent(options);
+}
+
+/** The whole text of an answer, which servers keep short. */
+export async function readText(answer: IncomingMessage, longest = 100_000): Promise<string> {
+  let text = "";
+  for await (const chunk of answer.setEncoding("utf8")) {
+    if (text.length < longest) text += chunk;
+  }
+  return text.slice(0, longest);
+}

@@ -1,0 +1,51 @@
+import assert from "node:assert/strict";
+import { createHash, randomBytes } from "node:crypto";
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { startServer } from "../../demo/server.ts";
+import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+
+const sha1 = (content: Buffer) => createHash("sha1").update(content).digest("hex");
+
+async function open({ page }: Client, name: string): Promise<void> {
+  await page.locator("#dialogsListDialogs .ov-item").filter({ hasText: name }).click();
+  await page.locator("#displayNameChatFrame").getByText(name).waitFor();
+}
+
+/** Chooses files with an entry of the paper clip's menu. */
+async function attach(client: Client, entry: string, ...paths: string[]): Promise<void> {
+  await client.page.locator("#clipPopupButton").click();
+  await client.page.getByRole("menuitem", { name: entry, exact: true }).click();
+  await client.page.locator("#chosenFiles").waitFor({ state: "attached" });
+  await client.chooseFiles("#chosenFiles", ...paths);
+}
+
+test("a chosen file reaches a colleague byte for byte, and opens where he has saved it", async (t) => {
+  await using server = await startServer();
+  const folder = homeFolder(t);
+  const content = randomBytes(30_000_000);
+  const path = join(folder, "Звіт за рік.bin");
+  writeFileSync(path, content);
+  server.say("boris", "ann", "Where is the report?");
+  await using ann = await startClient({ server });
+  await using boris = await startClient({ server });
+  await Promise.all([logIn(ann, "ann"), logIn(boris, "boris")]);
+  await open(ann, "Борис");
+  await open(boris, "Ann");
+
+  await attach(ann, "File", path);
+  const link = boris.page.locator(".openOrDownloadFile", { hasText: "Звіт за рік.bin" });
+  await link.waitFor();
+  await ann.page.locator("#chatTransfers").waitFor({ state: "detached" });
+
+  const saved = join(folder, "saved.bin");
+  boris.order("dialog", { canceled: false, filePath: saved });
+  await link.click();
+  await boris.page.getByText("File downloaded").waitFor();
+  assert.equal(sha1(readFileSync(saved)), sha1(content));
+  await link.click();
+  const { args } = await boris.called("shell.openPath");
+  assert.deepEqual(args, [saved]);
+});

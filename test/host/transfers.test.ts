@@ -1,0 +1,197 @@
+import assert from "node:assert/strict";
+import { createHash, randomBytes } from "node:crypto";
+import { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import type { HostMessage, HostMessages } from "../../core/client/modules/cmd/channels.ts";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { SetLogLevel } from "../../core/service/quorlConsole.ts";
+import { Downloads } from "../../core/service/tools/downloadFile.ts";
+import { Uploads } from "../../core/service/tools/uploadFile.ts";
+import { startServer } from "../../demo/server.ts";
+import type { WebMishap } from "../../demo/webFaults.ts";
+import { LineClient } from "../session/lineClient.ts";
+
+SetLogLevel(0);
+
+const { errHost } = CMD;
+const sha1 = (content: Buffer): string => createHash("sha1").update(content).digest("hex");
+const big = randomBytes(25_000_000);
+
+/** A server with a login, a folder, and the test in the place of the page. */
+async function begin(t: TestContext) {
+  const server = await startServer();
+  const ann = await LineClient.login(server, "ann");
+  const [device] = server.clients("ann");
+  assert.ok(device);
+  const { sid, uin, cid } = device;
+  const folder = mkdtempSync(join(tmpdir(), "orvane-files-"));
+  t.after(async () => {
+    await ann.close();
+    await server.close();
+    rmSync(folder, { recursive: true });
+  });
+
+  const heard: HostMessage[] = [];
+  const waiting = new Map<string, (data: never) => void>();
+  const send = (...[code, data]: HostMessage): void => {
+    heard.push([code, data] as HostMessage);
+    waiting.get(code)?.(data as never);
+  };
+  /** The data of the next message of this code. */
+  const next = <C extends keyof HostMessages>(code: C): Promise<HostMessages[C]> =>
+    new Promise((resolve) => waiting.set(code, resolve));
+  const count = (code: string): number => heard.filter(([heard]) => heard === code).length;
+
+  const write = (name: string, content: Buffer): string => {
+    writeFileSync(join(folder, name), content);
+    return join(folder, name);
+  };
+  const base = `http://127.0.0.1:${server.webPort}`;
+  const link = (hash: string, name: string) => `${base}/files/${hash}/${name}?sid=${sid}&uin=${uin}&cid=${cid}`;
+  const session = () => ({ server: base, keys: { sid, uin, cid } });
+  return { server, folder, session, send, next, count, write, link };
+}
+
+type Stage = Awaited<ReturnType<typeof begin>>;
+
+/** Uploads as the host has them, with a page that asks the server before each file. */
+function startUploads({ server, send, session }: Stage, mode: string): Uploads {
+  const uploads = new Uploads({
+    send(...message) {
+      send(...message);
+      if (message[0] !== CMD.ec_file_check_exist) return;
+      const { info } = message[1] as HostMessages[typeof CMD.ec_file_check_exist];
+      uploads.Upload(server.hasFile(info.Hash ?? ""), info);
+    },
+    session,
+    mode: () => mode,
+  });
+  return uploads;
+}
+
+test("a file arrives whole, in one piece or in chunks, whatever happens to the chunks", async (t) => {
+  const stage = await begin(t);
+  const { server, next, write, count } = stage;
+  const faults: [mode: string, content: Buffer, ...WebMishap[]][] = [
+    ["stream", big],
+    ["stream", Buffer.alloc(0)],
+    ["block", Buffer.concat([big, Buffer.from("a")]), { answerLost: true }, { brokenAfter: 5_000_000 }],
+    ["block", Buffer.concat([big, Buffer.from("b")]), { status: 500 }],
+    ["block", Buffer.from("short"), { status: 400, message: "upload state lost, start from chunk 0" }],
+  ];
+  for (const [index, [mode, content, ...mishaps]] of faults.entries()) {
+    const path = write(`${index}.bin`, content);
+    for (const mishap of mishaps) server.disturb("uploading", mishap);
+    const done = next(CMD.ec_file_upload_complete);
+    startUploads(stage, mode).check(path, { owner: "ChatFrame", ID: 7 });
+    const { Hash, fileSize, owner, ID } = await done;
+    assert.deepEqual([Hash, fileSize, owner, ID], [sha1(content), content.length, "ChatFrame", 7]);
+    assert.ok(server.hasFile(Hash ?? ""), `file ${index}`);
+  }
+  assert.equal(count(CMD.ec_file_upload_error), 0);
+});
+
+test("an upload that can't go on ends once, tells why, and gives back what was not sent", async (t) => {
+  const stage = await begin(t);
+  const { server, next, write, count } = stage;
+  const uploads = startUploads(stage, "stream");
+  const first = write("first.bin", big);
+  const second = write("second.bin", Buffer.from("second"));
+  const failures: [reason: RegExp, prepare: () => void][] = [
+    [/connection to the server broke off/, () => server.disturb("uploading", { brokenAfter: 5_000_000 })],
+    [/Server error: 403/, () => server.disturb("uploading", { status: 403 })],
+    [
+      /the file has changed/,
+      () => {
+        server.disturb("uploading", { late: 300 });
+        setTimeout(() => appendFileSync(first, "more"), 200);
+      },
+    ],
+    [/not there any more/, () => rmSync(first)],
+  ];
+  for (const [reason, prepare] of failures) {
+    const failed = next(CMD.ec_file_upload_error);
+    prepare();
+    uploads.check([first, second], { owner: "ChatFrame" });
+    const { code, msg, owner, unsent } = await failed;
+    assert.match(msg, reason);
+    assert.deepEqual(
+      [code, owner, unsent?.map(({ path }) => path)],
+      [errHost.eFileUpload, "ChatFrame", [first, second]],
+    );
+  }
+  assert.equal(count(CMD.ec_file_upload_complete), 0);
+
+  // Another dialog's file is not touched by what happened before.
+  const done = next(CMD.ec_file_upload_complete);
+  uploads.check(second, { owner: "SendBroadcast" });
+  assert.equal((await done).owner, "SendBroadcast");
+  assert.equal(count(CMD.ec_file_upload_error), failures.length);
+});
+
+test("an upload can be cancelled at every stage", async (t) => {
+  const stage = await begin(t);
+  const { server, next, write, count } = stage;
+  const uploads = startUploads(stage, "stream");
+  const stages = [
+    CMD.ec_file_upload_prepare_start,
+    CMD.ec_file_check_exist,
+    CMD.ec_file_upload_start,
+    CMD.ec_file_upload_progress,
+  ] as const;
+  for (const [index, code] of stages.entries()) {
+    const path = write(`${index}.bin`, Buffer.concat([big, Buffer.from([index])]));
+    const aborted = next(CMD.ec_file_upload_aborted);
+    server.disturb("uploading", { late: 500 });
+    void next(code).then(() => uploads.abortUpload());
+    uploads.check(path, { owner: "ChatFrame" });
+    assert.equal((await aborted).owner, "ChatFrame");
+  }
+  assert.equal(count(CMD.ec_file_upload_aborted), stages.length);
+  assert.equal(count(CMD.ec_file_upload_complete) + count(CMD.ec_file_upload_error), 0);
+});
+
+test("a download replaces an older file only when it is whole, and leaves nothing else behind", async (t) => {
+  const { server, folder, send, next, count, write, link } = await begin(t);
+  const downloads = new Downloads(send);
+  const path = join(folder, "report.bin");
+  const file = await server.addFile("report.bin", big);
+  const text = await server.addFile("notes.txt", Buffer.from("tea ".repeat(100_000)));
+  const url = link(file.hash, file.name);
+
+  const fetched = await downloads.download(url, path);
+  assert.deepEqual([fetched?.hash, sha1(readFileSync(path))], [file.hash, file.hash]);
+  const packed = await downloads.download(link(text.hash, text.name), join(folder, "notes.txt"));
+  assert.ok(packed && packed.hash === text.hash && packed.received < text.size / 10);
+
+  const old = write("report.bin", Buffer.from("the older report"));
+  const failures: [reason: RegExp, url?: string, mishap?: WebMishap][] = [
+    [/Error 404: File not found!/, link("0".repeat(40), "report.bin")],
+    [/Error 500: download rejected by server/, url, { status: 500 }],
+    [/connection to the server broke off/, url, { brokenAfter: 5_000_000 }],
+    [/Download session is not ready/],
+  ];
+  for (const [reason, url, mishap] of failures) {
+    if (mishap) server.disturb("files", mishap);
+    const told = next(CMD.ec_error);
+    await assert.rejects(downloads.download(url, old));
+    const { code, msg } = await told;
+    assert.equal(code, errHost.eFileDownload);
+    assert.match(msg, reason);
+  }
+  assert.equal(count(CMD.ec_file_download_file_not_found), 1);
+
+  // Also while the server has not answered yet.
+  server.disturb("files", { late: 1000 });
+  const aborted = next(CMD.ec_file_download_aborted);
+  void next(CMD.ec_file_download_start).then(() => setTimeout(() => downloads.abortDownload(), 50));
+  assert.equal(await downloads.download(url, old), undefined);
+  await aborted;
+  assert.equal(readFileSync(old, "utf8"), "the older report");
+  assert.deepEqual(readdirSync(folder).sort(), ["notes.txt", "report.bin"]);
+  assert.ok(!existsSync(join(folder, "gone")));
+  await assert.rejects(downloads.download(url, join(folder, "gone/report.bin")));
+  assert.equal(count(CMD.ec_file_download_complete), 2);
+});
