@@ -29,6 +29,8 @@ export function fileHandlers(
     [CMD.ce_file_check_exist]: (exists, options) => use(({ uploads }) => uploads.Upload(exists, options)),
     [CMD.ce_file_upload_abort]: (owner) => use(({ uploads }) => uploads.abortUpload(owner)),
     [CMD.ce_file_upload_prepare_abort]: (owner) => use(({ uploads }) => uploads.abortUpload(owner)),
+    [CMD.ce_file_hash]: (path, owner) => use(({ uploads }) => uploads.hash(path, owner)),
+    [CMD.ce_file_send]: (file, owner) => use(({ uploads }) => uploads.send(file, owner)),
 
     // From the server
     [CMD.ce_file_download_url]: (url, file, automatic) =>

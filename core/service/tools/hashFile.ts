@@ -1,22 +1,15 @@
 import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
-import type { SourceFile } from "./postFile.ts";
+import type { HashedFile } from "../../client/modules/cmd/channelRecords.ts";
 import { largeBuffer } from "./webRequest.ts";
-
-export interface HashedFile extends SourceFile {
-  /** SHA-1 of the content. */
-  hash: string;
-  /** "640x480" of a PNG picture. */
-  resolution?: string;
-}
 
 /** Reads a file once, for all that has to be known of it before it is sent. */
 export async function hashFile(
   path: string,
   signal: AbortSignal,
   onProgress: (done: number, size: number) => void,
-): Promise<HashedFile> {
+): Promise<HashedFile & { resolution?: string }> {
   const status = await stat(path);
   if (!status.isFile()) throw new Error(`${path} is no file`);
   const hash = createHash("sha1");
@@ -32,8 +25,9 @@ export async function hashFile(
   return {
     path,
     size: done,
-    lastModified: status.mtimeMs,
+    lastModified: Math.floor(status.mtimeMs),
     hash: hash.digest("hex"),
+    // Of a PNG picture, as "640x480".
     ...(resolution && { resolution }),
   };
 }

@@ -3,15 +3,12 @@ import { type FileHandle, open } from "node:fs/promises";
 import type { IncomingMessage } from "node:http";
 import { basename } from "node:path";
 import { pipeline } from "node:stream/promises";
+import type { HashedFile } from "../../client/modules/cmd/channelRecords.ts";
 import { messageOf } from "../quorlConsole.ts";
 import { largeBuffer, openRequest, readText } from "./webRequest.ts";
 
-/** A file on the disk, as it was when its content was hashed. */
-export interface SourceFile {
-  path: string;
-  size: number;
-  lastModified: number;
-}
+/** What is sent must be what was hashed. */
+type SourceFile = Omit<HashedFile, "hash">;
 
 interface PostOptions {
   signal: AbortSignal;
@@ -116,7 +113,7 @@ const openSource = ({ path }: SourceFile): Promise<FileHandle> =>
 
 async function checkUnchanged(file: FileHandle, { size, lastModified }: SourceFile): Promise<void> {
   const status = await file.stat();
-  if (status.size === size && status.mtimeMs === lastModified) return;
+  if (status.size === size && Math.floor(status.mtimeMs) === lastModified) return;
   throw new UnreadableFile("the file has changed meanwhile");
 }
 

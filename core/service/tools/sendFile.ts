@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import type { HashedFile } from "../../client/modules/cmd/channelRecords.ts";
 import {
   cancelUrl,
   readUploadReply,
@@ -7,7 +8,7 @@ import {
   type UploadReply,
 } from "../../client/modules/cmd/uploadProtocol.ts";
 import { error, info, messageOf } from "../quorlConsole.ts";
-import { postEmpty, postFile, type SourceFile, UnreadableFile } from "./postFile.ts";
+import { postEmpty, postFile, UnreadableFile } from "./postFile.ts";
 
 /** "block" sends a file in chunks, each of which is repeated when it is lost; every other mode sends it in one piece. */
 export type UploadMode = string | undefined;
@@ -25,7 +26,7 @@ const busyPause = 500;
  * Sends a file to the server's file service. An upload that fails is cancelled there, unless the server may be just
  * about to keep the file.
  */
-export async function sendFile(url: string, file: SourceFile, mode: UploadMode, options: SendOptions): Promise<void> {
+export async function sendFile(url: string, file: HashedFile, mode: UploadMode, options: SendOptions): Promise<void> {
   const { signal, onProgress } = options;
   let isSent = false;
   const send = async (url: string, range: [start: number, end: number]): Promise<UploadReply> => {

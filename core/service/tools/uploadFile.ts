@@ -1,11 +1,11 @@
 import { EventEmitter, once } from "node:events";
-import type { UnsentFile, UploadOptions } from "../../client/modules/cmd/channelRecords.ts";
+import type { HashedFile, UnsentFile, UploadOptions } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { type UploadKeys, uploadUrl } from "../../client/modules/cmd/uploadProtocol.ts";
 import type { SendToPage } from "../host/handlers.ts";
 import { error, log, reason } from "../quorlConsole.ts";
 import { causeText, ovError } from "../textTables.ts";
-import { type HashedFile, hashFile } from "./hashFile.ts";
+import { hashFile } from "./hashFile.ts";
 import { Pacer, percentOf, progressInfo } from "./progress.ts";
 import { sendFile } from "./sendFile.ts";
 
@@ -33,6 +33,8 @@ export class Uploads {
   readonly #around: Surroundings;
   #queue: UnsentFile[] = [];
   #running: { file: UnsentFile; abort: AbortController } | undefined;
+  /** Work on single files that the page waits for. */
+  readonly #single = new Map<string, AbortController>();
   /** By the hash of the file that waits. */
   readonly #answers = new EventEmitter<Record<string, [isPresent: boolean]>>();
 
@@ -55,6 +57,7 @@ export class Uploads {
   /** Ends what the owner has begun, whatever its stage; without an owner all that is on its way. */
   abortUpload(owner?: string): void {
     const isMeant = ({ options }: UnsentFile): boolean => owner === undefined || options.owner === owner;
+    this.#single.get(owner ?? "")?.abort();
     const waiting = this.#takeWaiting(isMeant);
     if (this.#running && isMeant(this.#running.file)) this.#running.abort.abort();
     else if (waiting[0]) this.#around.send(CMD.ec_file_upload_aborted, waiting[0].options);
@@ -84,7 +87,7 @@ export class Uploads {
   }
 
   async #upload({ path, options }: UnsentFile, signal: AbortSignal): Promise<void> {
-    const { send, session, mode } = this.#around;
+    const { send } = this.#around;
     send(CMD.ec_file_upload_prepare_start, options);
     const file = await this.#prepare(path, options.owner, signal);
     const { hash: Hash, size: fileSize, lastModified, resolution } = file;
@@ -94,30 +97,54 @@ export class Uploads {
     if (resolution) options.resolution = resolution;
     if (await this.#isPresent(options, Hash, signal)) return;
 
-    const login = session();
-    if (!login) throw new Error("session is not ready");
-    const progress = new Pacer((done: number) =>
-      send(CMD.ec_file_upload_progress, { ...progressInfo(path, done, fileSize), owner: options.owner }),
-    );
     send(CMD.ec_file_upload_start, options);
-    try {
-      await sendFile(uploadUrl(login.server, login.keys, Hash), file, mode(), {
-        signal,
-        onProgress: (done) => progress.put(done),
-      });
-    } finally {
-      progress.stop();
-    }
+    await this.#send(file, options.owner, signal);
     log(`[UPLOADING] ${path} is on the server`);
     send(CMD.ec_file_upload_complete, options);
   }
 
-  async #prepare(path: string, owner: string | undefined, signal: AbortSignal): Promise<HashedFile> {
+  /** Gives the SHA-1 of a file that the page sends together with others. */
+  async hash(path: string, owner: string): Promise<string> {
+    const { hash } = await this.#begin(owner, (signal) => this.#prepare(path, owner, signal));
+    return hash;
+  }
+
+  /** Sends one of them. */
+  send(file: HashedFile, owner: string): Promise<void> {
+    return this.#begin(owner, (signal) => this.#send(file, owner, signal));
+  }
+
+  async #begin<Result>(owner: string, work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+    const abort = new AbortController();
+    this.#single.set(owner, abort);
+    try {
+      return await work(abort.signal);
+    } finally {
+      this.#single.delete(owner);
+    }
+  }
+
+  async #prepare(path: string, owner: string | undefined, signal: AbortSignal): ReturnType<typeof hashFile> {
     const progress = new Pacer((percent: number) =>
       this.#around.send(CMD.ec_file_upload_prepare_progress, { percent, owner }),
     );
     try {
       return await hashFile(path, signal, (done, size) => progress.put(percentOf(done, size)));
+    } finally {
+      progress.stop();
+    }
+  }
+
+  async #send(file: HashedFile, owner: string | undefined, signal: AbortSignal): Promise<void> {
+    const { send, session, mode } = this.#around;
+    const login = session();
+    if (!login) throw new Error("session is not ready");
+    const progress = new Pacer((done: number) =>
+      send(CMD.ec_file_upload_progress, { ...progressInfo(file.path, done, file.size), owner }),
+    );
+    const onProgress = (done: number): void => progress.put(done);
+    try {
+      await sendFile(uploadUrl(login.server, login.keys, file.hash), file, mode(), { signal, onProgress });
     } finally {
       progress.stop();
     }

@@ -177,6 +177,16 @@ export interface UploadOptions {
   owner?: string;
 }
 
+/** A file on the disk, as it was when its content was hashed. */
+export interface HashedFile {
+  path: string;
+  /** SHA-1 of the content. */
+  hash: string;
+  size: number;
+  /** Milliseconds since 1970. */
+  lastModified: number;
+}
+
 /** A file that has not reached the server, with what is needed to try again. */
 export interface UnsentFile {
   path: string;

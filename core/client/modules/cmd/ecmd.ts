@@ -89,6 +89,8 @@ export const ECMD = {
   ce_bundlefiles_show_in_folder: "7058",
   ce_plugin_msg: "7059",
   ce_check_update: "705A",
+  ce_file_hash: "705B",
+  ce_file_send: "705C",
   ec_get_server_list: "9001",
   ec_test_server_ip: "9002",
   ec_complete_command: "9003",

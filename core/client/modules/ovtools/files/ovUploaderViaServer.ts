@@ -62,7 +62,7 @@ export class OvUploaderViaServer {
       this.#root.$broadcast("ErrorMsg", [255, ovService.Error(255), [megabytes]]);
       return;
     }
-    const paths = await Promise.all(files.map((file) => window.orvaneHost.pathForFile(file)));
+    const paths = await Promise.all(files.map((file) => orvaneHost.pathForFile(file)));
     this.uploadPaths(paths.filter(Boolean), Type, target);
     for (const [index, file] of files.entries()) if (!paths[index]) void this.uploadPageFile({ file, Type }, target);
   }
