@@ -16,7 +16,7 @@ test("a sound plays, alone, as fast and as loud as its listener wants it", async
   assert.deepEqual(await state(first), [true, 1, 1]);
 
   await first.locator(".ovPlayer__track").click();
-  await first.getByText("00:01 / 00:02").waitFor();
+  assert.equal(await first.locator("audio").evaluate((media: HTMLAudioElement) => Math.round(media.currentTime)), 1);
   for (const rate of [1.5, 2, 1]) {
     await first.locator(".ovPlayer__speed").click();
     assert.deepEqual(await state(first), [true, rate, 1]);

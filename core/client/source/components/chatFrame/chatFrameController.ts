@@ -10,6 +10,7 @@ import { addAttachMenu } from "./attachMenu.ts";
 import { listenToClicks } from "./chatClicks.ts";
 import { composer } from "./composer.ts";
 import { addDialogActions } from "./dialogActions.ts";
+import { findBar } from "./findBar.ts";
 import { conversationHead } from "./head.ts";
 import { registerHotKeys } from "./hotKeys.ts";
 import { addMessageActions } from "./messageActions.ts";
@@ -62,6 +63,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   const strips = conversationStrips(conversation);
   const messages = messagesArea(conversation);
   const typists = typing(conversation);
+  const search = findBar(conversation);
   const writing = composer(conversation, { outbox, emojiList, sentText: messages.toEnd });
 
   function drawNow(): void {
@@ -81,6 +83,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   function leave(): void {
     if (!dialog) return;
     closeMenu();
+    search.close();
     writing.leave();
     conversation.frame?.hide();
   }
@@ -150,6 +153,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   listenToClicks(conversation, messages.output, menu);
   registerHotKeys(conversation, {
     ...writing,
+    search: search.open,
     scrollDown: messages.scrollDown,
     toMessages: messageKeys(conversation, messages.output, menu),
   });

@@ -17,6 +17,7 @@ interface Parts {
   quotes: Quoting;
   send(): void;
   scrollDown(): void;
+  search(): void;
   /** Goes from the input to the messages. */
   toMessages(): void;
   /** The text was changed by a key that types nothing. */
@@ -30,7 +31,7 @@ const letPass = true;
 /** The keys of the conversation: those in the input, and those that work from anywhere in the window. */
 export function registerHotKeys(conversation: Conversation, parts: Parts): void {
   const { root, input } = conversation;
-  const { send, scrollDown, toMessages, keepDraft, quotes, recalled } = parts;
+  const { send, search, scrollDown, toMessages, keepDraft, quotes, recalled } = parts;
 
   function editLast(): boolean {
     const { dialog, frame } = conversation;
@@ -94,9 +95,9 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
         if (ovService.checkRights(CMD.RS.QBroadcasts)) root.$broadcast("selectDialog", ["SendBroadcast"]);
       },
     },
-    // The browser would load the page anew, or search in all of the window.
+    { key: keys.f, ctrlKey: true, func: search },
+    // The browser would load the page anew.
     { key: keys.f5, func: () => {} },
-    { key: keys.f, ctrlKey: true, func: () => {} },
   ];
 
   // Whoever begins to write or pastes means the input, also after a click on a message or a button of the window.

@@ -1,0 +1,79 @@
+import "@vaadin/text-field";
+import { html } from "lit";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { OvTextFinder } from "../../../modules/ovtools/widgets/textFinder.ts";
+import { strips } from "../../service/contributionPoints.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { toolButton } from "../../ui/pieces.ts";
+import type { Conversation } from "./openDialog.ts";
+
+export interface FindBar {
+  /** Comes up, or gets the focus again. */
+  open(): void;
+  /** The dialog leaves the view, or its reader has found what he looked for. */
+  close(): void;
+}
+
+/** Searches in the loaded messages of the open dialog. */
+export function findBar(conversation: Conversation): FindBar {
+  const { root } = conversation;
+  const finder = new OvTextFinder();
+  const field = document.createElement("vaadin-text-field");
+  field.id = "searchChatTextChatFrame";
+  let isOpen = false;
+
+  function find(): void {
+    const { frame } = conversation;
+    if (frame) finder.find(frame.container, field.value);
+    strips.changed();
+  }
+
+  function close(): void {
+    if (!isOpen) return;
+    isOpen = false;
+    field.value = "";
+    finder.clear();
+    strips.changed();
+  }
+
+  function leave(): void {
+    close();
+    conversation.focus();
+  }
+
+  strips.add({
+    id: "searchWrapperChatFrame",
+    group: "above",
+    order: 3,
+    fits: () => isOpen,
+    draw() {
+      field.placeholder = ovService.Lang(579);
+      field.setAttribute("aria-label", field.placeholder);
+      return html`${field}<output id="foundTexts">${finder.result}</output>
+        ${toolButton({ id: "btnCloseSearchTextChatFrame", icon: "times", label: ovService.Lang(12), run: leave })}`;
+    },
+  });
+  const { enter, esc } = ovConst.keyCodes;
+  root.hotKeyDispatcher.addPreset(
+    "ChatFramefind",
+    [
+      { key: enter, func: find },
+      { key: esc, func: leave },
+    ],
+    field,
+  );
+
+  return {
+    open() {
+      if (!conversation.isVisible) return;
+      isOpen = true;
+      strips.changed();
+      // The bar comes with the next drawing.
+      requestAnimationFrame(() => {
+        field.focus();
+        (field.inputElement as HTMLInputElement | undefined)?.select();
+      });
+    },
+    close,
+  };
+}
