@@ -5,10 +5,8 @@ import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { DbWork } from "../DbWork.ts";
 import type { PortRange } from "../net.ts";
 import { OvFtpServer } from "../ovFtpServer.ts";
-import { error, messageOf, reason } from "../quorlConsole.ts";
 import { GetConnection } from "../session/ovconnect.ts";
 import { UniversalParser } from "../session/web_client_connect.ts";
-import { ovError } from "../textTables.ts";
 import { DirectUpload } from "../tools/directUploadFile.ts";
 import { plainPath } from "../tools/receivedFiles.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
@@ -27,17 +25,6 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
   const upload = new DirectUpload((code, ...args) => UniversalParser(code, ["", ...args].join("\r")), send);
   const server = new OvFtpServer(() => receivePorts(settings.client_settings));
 
-  /** The peer and the user both wait for the end of what they have begun. */
-  const orTell = async (work: Promise<void>): Promise<void> => {
-    try {
-      await work;
-    } catch (failure) {
-      error(reason(failure));
-      const code = CMD.errHost.eFileUpload;
-      send(CMD.ec_file_upload_error, { code, msg: ovError(code, messageOf(failure)), owner: "direct" });
-    }
-  };
-
   const choosePaths = async (folders: boolean): Promise<string[]> => {
     const properties: OpenDialogOptions["properties"] = ["multiSelections", folders ? "openDirectory" : "openFile"];
     const { filePaths } = await shell.dialog.showOpenDialog(window, {
@@ -51,11 +38,10 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
     stopReceiving: () => server.stop(),
     handlers: {
       [CMD.ce_file_direct_upload_prepare]: async (uin, _fromClipboard, folders) => {
-        if (upload.isUnderWay) return error("Other uploading was started");
-        const paths = await choosePaths(Boolean(folders));
-        if (paths.length) await orTell(upload.offer(Number(uin), myUIN(), paths));
+        const paths = upload.isUnderWay ? [] : await choosePaths(Boolean(folders));
+        if (paths.length) await upload.offer(Number(uin), myUIN(), paths);
       },
-      [CMD.ce_file_direct_upload_start]: (acceptance) => orTell(upload.start(acceptance)),
+      [CMD.ce_file_direct_upload_start]: (acceptance) => upload.start(acceptance),
       [CMD.ce_file_direct_upload_abort]: () => upload.abort(),
       [CMD.ce_file_direct_upload_complete]: () => {},
 

@@ -39,19 +39,15 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
     [CMD.ce_ftp_list]: (path) => connected().fileList(path).catch(refuse),
 
     [CMD.ce_ftp_download]: async (path, name, size) => {
+      const ftp = connected();
       const rayID = RandomHash(10);
-      const ftp = connection;
-      if (!ftp?.checkLogin()) {
-        send(CMD.ec_file_download_aborted, rayID);
-        throw new HostRefusal(eFtpNotConnected);
-      }
       const [fileName, total] = [plainName(name), Number(size)];
       const ending = extname(fileName).slice(1);
       const { filePath } = await shell.dialog.showSaveDialog(window, {
         defaultPath: join(settings.download_folder, fileName),
         ...(ending && { filters: [{ name: ending, extensions: [ending] }] }),
       });
-      if (!filePath) return send(CMD.ec_file_download_aborted, rayID);
+      if (!filePath) return false;
 
       let lastReport = 0;
       const report = (bytes: number): void => {
@@ -65,12 +61,12 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
         const isWhole = await ftp.download(path, filePath, (bytes) => {
           if (Date.now() - lastReport >= reportTime) report(bytes);
         });
-        if (!isWhole) return send(CMD.ec_file_download_aborted, rayID);
-        report(total);
-        send(CMD.ec_file_download_complete, rayID);
+        if (isWhole) report(total);
+        send(isWhole ? CMD.ec_file_download_complete : CMD.ec_file_download_aborted, rayID);
+        return isWhole;
       } catch (failure) {
         send(CMD.ec_file_download_aborted, rayID);
-        refuse(failure);
+        return refuse(failure);
       }
     },
 

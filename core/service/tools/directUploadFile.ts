@@ -3,7 +3,6 @@ import type { DirectAcceptance, DirectFile, DirectTransfer } from "../../client/
 import { type ClientCommandCode, CMD } from "../../client/modules/cmd/cmd.ts";
 import type { SendToPage } from "../host/handlers.ts";
 import { CreateFtpConnection, type FtpConnection } from "../ovFtpClient.ts";
-import { error, reason } from "../quorlConsole.ts";
 import { format_size } from "../text.ts";
 import { makeOffer } from "./directOffer.ts";
 import { checkInterfaces } from "./findPeer.ts";
@@ -66,7 +65,6 @@ export class DirectUpload {
     } catch (failure) {
       // Who broke it off needs no message.
       if (!isKept()) return;
-      error(`Direct upload error: ${reason(failure)}`);
       this.abort();
       this.#tellServer(CMD.cs_files_transfer_abort, transfer.UIN);
       throw failure;

@@ -209,7 +209,7 @@ export interface DownloadFile {
 export interface UploadFailure {
   code: number;
   msg: string;
-  /** Who has begun it: "direct" for files to another user. */
+  /** Who has begun it. */
   owner?: string | undefined;
   unsent?: UnsentFile[];
 }

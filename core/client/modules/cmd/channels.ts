@@ -118,7 +118,8 @@ export interface HostCommands {
   [ECMD.ce_ftp_login](login: string, password: string): void;
   [ECMD.ce_ftp_quit](): void;
   [ECMD.ce_ftp_list](path: string): FtpEntry[];
-  [ECMD.ce_ftp_download](path: string, name: string, size: Numeric): void;
+  /** Whether the file is here; not when the user has cancelled it. */
+  [ECMD.ce_ftp_download](path: string, name: string, size: Numeric): boolean;
   [ECMD.ce_ftp_abort](): void;
 
   // Downloads and uploads
@@ -143,6 +144,7 @@ export interface HostCommands {
   // Files straight from user to user
   /** `folders`: whether to choose folders in place of files. */
   [ECMD.ce_file_direct_upload_prepare](uin: UserKey, fromClipboard?: boolean, folders?: boolean): void;
+  /** Ends with the last file. */
   [ECMD.ce_file_direct_upload_start](acceptance: DirectAcceptance): void;
   [ECMD.ce_file_direct_upload_abort](): void;
   [ECMD.ce_file_direct_upload_complete](): void;

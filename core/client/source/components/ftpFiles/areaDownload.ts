@@ -15,7 +15,6 @@ interface Download {
   path: string;
   percent: number;
   done: string;
-  isOver: boolean;
 }
 
 export class AreaDownload {
@@ -31,9 +30,8 @@ export class AreaDownload {
     this.#ended = ended;
     root.$on("on_file_download_start", (_event, [ray, kind, path = ""]) => {
       if (kind !== "ftp") return;
-      this.isRunning = true;
       this.#ray = ray;
-      this.#download = { name: ovService.extractFileName(path), path, percent: 0, done: "", isOver: false };
+      this.#download = { name: ovService.extractFileName(path), path, percent: 0, done: "" };
       changed();
     });
     root.$on("on_file_download_progress", (_event, [{ rayID, percent, text, size }]) => {
@@ -41,37 +39,33 @@ export class AreaDownload {
       Object.assign(this.#download, { percent: Number(percent), done: `${text} / ${size}` });
       changed();
     });
-    root.$on("on_file_download_complete", (_event, [ray]) => ray === this.#ray && this.#end(true));
-    // Until the host has a place for the file, the transfer has no number here.
-    root.$on("on_file_download_aborted", (_event, [ray]) => (!this.#ray || ray === this.#ray) && this.#end(false));
   }
 
   /** The host asks where to put the file. */
-  start(path: string, { name, size }: FtpEntry): void {
+  async start(path: string, { name, size }: FtpEntry): Promise<void> {
     if (this.isRunning) return;
     this.isRunning = true;
-    this.#ray = "";
+    this.#download = undefined;
     this.#changed();
-    askHost(CMD.ce_ftp_download, path, name, size).catch(({ params, message }: HostRefusal) =>
-      toast(words("area.broken", String(params[0] ?? message)), "error"),
-    );
+    let isHere = false;
+    try {
+      isHere = await askHost(CMD.ce_ftp_download, path, name, size);
+    } catch (failure) {
+      const { params, message } = failure as HostRefusal;
+      toast(words("area.broken", String(params[0] ?? message)), "error");
+    }
+    this.isRunning = false;
+    if (!isHere) this.#download = undefined;
+    this.#changed();
+    this.#ended();
   }
 
   strip(): Content {
-    const { name = "", path = "", percent = 0, done = "", isOver = false } = this.#download ?? {};
+    const { name = "", path = "", percent = 0, done = "" } = this.#download ?? {};
     if (!this.#download) return nothing;
-    const button = isOver
+    const button = !this.isRunning
       ? { icon: "folder-open-o", label: ovService.Lang(574), run: () => tellHost(CMD.ce_file_open_folder, path) }
       : { icon: "times", label: ovService.Lang(33), run: () => tellHost(CMD.ce_ftp_abort) };
-    return transferRow({ title: name, note: done, percent: isOver ? undefined : percent, button });
-  }
-
-  #end(isWhole: boolean): void {
-    if (!this.isRunning) return;
-    this.isRunning = false;
-    if (isWhole && this.#download) this.#download.isOver = true;
-    else this.#download = undefined;
-    this.#changed();
-    this.#ended();
+    return transferRow({ title: name, note: done, percent: this.isRunning ? percent : undefined, button });
   }
 }

@@ -26,7 +26,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     on_file_direct_upload_accept(acceptance: DirectAcceptance): void;
     on_file_direct_upload_progress(progress: ProgressInfo): void;
     on_file_direct_upload_complete(transfer: DirectTransfer): void;
-    on_file_direct_upload_error(error: { msg: string }): void;
     on_files_transfer_progress(progress: Record<"Percents" | "TotalSize" | "CurrentTransfer", Numeric>): void;
     on_file_direct_receive_client_disconnected(uin: Numeric, allOK: boolean): void;
     /** The other side has refused, taken back or broken off. */
@@ -50,7 +49,6 @@ export function directFiles(root: RootScope): void {
   root.$on("on_file_direct_upload_accept", (_event, [acceptance]) => sender.accepted(acceptance));
   root.$on("on_file_direct_upload_progress", (_event, [progress]) => sender.moved(progress));
   root.$on("on_file_direct_upload_complete", (_event, [transfer]) => sender.sent(transfer));
-  root.$on("on_file_direct_upload_error", (_event, [{ msg }]) => sender.failed(msg));
 
   root.$on("on_file_request_transfer", (_event, [request]) => void receiver.offered(request));
   root.$on("on_files_transfer_progress", (_event, [{ Percents, TotalSize, CurrentTransfer, ...from }]) =>

@@ -1,9 +1,10 @@
 import type { DirectAcceptance, DirectTransfer, ProgressInfo } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
+import { text } from "../../ui/texts.ts";
 import { ovConst } from "../ovConst.ts";
 import { noProgress, type Progress, tellAborted, tellMoved } from "./transfer.ts";
 
@@ -31,7 +32,7 @@ export class DirectSender {
     if (this.#root.$broadcast("getUserState", [uin]) === ovConst.states.offline) {
       toast(ovService.Lang({ id: 376, from: "common" }), "error");
     } else {
-      tellHost(CMD.ce_file_direct_upload_prepare, uin, false, folders);
+      askHost(CMD.ce_file_direct_upload_prepare, uin, false, folders).catch(this.#explain);
     }
   }
 
@@ -44,8 +45,13 @@ export class DirectSender {
     const { current } = this;
     if (!current || current.isAccepted || Number(acceptance.UIN) !== current.uin) return;
     this.#set({ ...current, isAccepted: true });
-    tellHost(CMD.ce_file_direct_upload_start, acceptance);
     this.#root.$broadcast("setStatValue", ["n_file_direct", 1, false]);
+    askHost(CMD.ce_file_direct_upload_start, acceptance).catch((failure) => {
+      // The host has told the other side.
+      tellAborted(this.#root, current.uin);
+      this.#set(undefined);
+      this.#explain(failure);
+    });
   }
 
   moved({ percent, text, size }: ProgressInfo): void {
@@ -56,13 +62,6 @@ export class DirectSender {
     this.#set(undefined);
     const files = FilesList.filter(({ dir }) => !dir);
     tellMoved(this.#root, Number(UIN), true, { files, size: FilesSize, folder: filesPath });
-  }
-
-  /** The host could not go on, and has told the other side. */
-  failed(message: string): void {
-    if (this.current) tellAborted(this.#root, this.current.uin);
-    this.#set(undefined);
-    toast(message, "error");
   }
 
   /** The other user has refused, gone or stopped. */
@@ -80,6 +79,10 @@ export class DirectSender {
     const command = current.isAccepted ? CMD.cs_files_transfer_abort : CMD.cs_files_transfer_request_abort;
     this.#root.SendCMDToServer([command, ovConst.SessionID, current.uin]);
     this.#set(undefined);
+  }
+
+  #explain({ message }: Error): void {
+    toast(text("direct.notSent", message), "error");
   }
 
   #set(current: Outgoing | undefined): void {

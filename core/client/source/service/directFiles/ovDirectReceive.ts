@@ -47,7 +47,8 @@ export class DirectReceive {
   }
 
   async chooseFolder(uin: number): Promise<void> {
-    const folder = await askHost(CMD.ce_file_set_new_folder_for_user, this.#list.get(uin)?.folder ?? "");
+    const current = this.#list.get(uin)?.folder ?? "";
+    const folder = await askHost(CMD.ce_file_set_new_folder_for_user, current).catch(() => "");
     const offer = this.#list.get(uin);
     if (folder && offer && !offer.isAccepted) this.#set(uin, { ...offer, folder });
   }

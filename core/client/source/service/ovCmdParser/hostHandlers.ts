@@ -80,8 +80,7 @@ export function hostHandlers(context: HubContext): HostHandlers {
     [CMD.ec_file_upload_progress]: (progress) => send("on_file_upload_progress", [progress]),
     [CMD.ec_file_upload_complete]: (file) => send("on_file_upload_complete", [file]),
     [CMD.ec_file_upload_aborted]: (file) => send("on_file_upload_aborted", [file]),
-    [CMD.ec_file_upload_error]: (error) =>
-      send(error.owner === "direct" ? "on_file_direct_upload_error" : "on_file_upload_error", [error]),
+    [CMD.ec_file_upload_error]: (error) => send("on_file_upload_error", [error]),
 
     // Files straight from user to user
     [CMD.ec_file_direct_upload_start]: (transfer) => send("on_file_direct_upload_wait_accept", [transfer]),
