@@ -38,8 +38,9 @@ export class LocalDb {
     return this.#ask("all", table) as Promise<LocalTables[T][]>;
   }
 
-  get<T extends TableName>(table: T, key: number): Promise<LocalTables[T] | undefined> {
-    return this.#ask("get", table, key) as Promise<LocalTables[T] | undefined>;
+  /** The rows that there are for these keys. */
+  find<T extends TableName>(table: T, keys: number[]): Promise<LocalTables[T][]> {
+    return this.#ask("find", table, keys) as Promise<LocalTables[T][]>;
   }
 
   /** Writes all the rows or none; a row takes the place of the one with its key. */

@@ -40,9 +40,12 @@ const operations = {
     return blocks.flat();
   },
 
-  async get(table: TableName, key: number): Promise<unknown> {
-    const block = await resultOf<object[] | undefined>(storeOf(table, "readonly").get(key % tables[table].blocks));
-    return block?.find((row) => keyOf(table, row) === key);
+  async find(table: TableName, keys: number[]): Promise<unknown[]> {
+    const store = storeOf(table, "readonly");
+    const wanted = new Set(keys);
+    const ids = new Set(keys.map((key) => key % tables[table].blocks));
+    const blocks = await Promise.all([...ids].map((id) => resultOf<object[] | undefined>(store.get(id))));
+    return blocks.flatMap((block) => block ?? []).filter((row) => wanted.has(keyOf(table, row)));
   },
 
   /** A row takes the place of the one with its key. All are written, or none. */

@@ -7,7 +7,7 @@ import { type Numbers, numbersOf } from "./ovUsersSmallInfo/index.ts";
 
 declare module "../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** Takes the pictures that were stored for this server. */
+    /** Another login: the pictures may be those of another server. */
     loadAllAvatars(): void;
     /** Shows the users' pictures wherever their class stands, now and later. */
     showAvatars(uins: Numbers): void;
@@ -27,12 +27,14 @@ declare module "../../modules/ovtools/other/commands.ts" {
 /** The numbers may come as texts. */
 type SentAvatar = Pick<AvatarRow, "Data"> & { UIN: Numeric; CRC32: Numeric };
 
+/** So many pictures come in one answer. */
+const mostPictures = 100;
 /** One picture serves spots of all sizes: so many pixels as the largest has on a screen of high density. */
 const pictureSize = 112;
 
 /**
  * People's pictures. Views only give a picture's spot the class of its person; a style rule for each person brings the
- * picture to all these spots.
+ * picture to all these spots. Only who is drawn is looked up: in the local database, then on the server.
  */
 export function ovAvatars(root: RootScope): void {
   const sheet = new CSSStyleSheet();
@@ -40,7 +42,6 @@ export function ovAvatars(root: RootScope): void {
   const shown = new Map<number, { sum: number; rule: CSSStyleRule }>();
   const drawn = new Set<number>();
   const wanted = new Set<number>();
-  let loading = Promise.resolve();
   let server: unknown;
 
   const sumOf = (uin: number) => root.$broadcast("getUserAvatarCRC", [uin])?.[0];
@@ -70,15 +71,6 @@ export function ovAvatars(root: RootScope): void {
 
   const updateDrawn = () => drawn.forEach(update);
 
-  async function load(): Promise<void> {
-    // Another server gives the same numbers to other people.
-    if (server !== ovConst.UserInfo.ServID) forget();
-    server = ovConst.UserInfo.ServID;
-    const rows = (await root.dbConnect?.all("Avatars")) ?? [];
-    for (const row of rows) if (row.CRC32 === sumOf(row.UIN)) show(row);
-    console.log(`Avatars loaded: ${rows.length}`);
-  }
-
   /** Brings the picture of a drawn person to what the directory knows. */
   function update(uin: number): void {
     if (!drawn.has(uin)) return;
@@ -88,17 +80,25 @@ export function ovAvatars(root: RootScope): void {
   }
 
   function want(uin: number): void {
-    if (!wanted.size) void loading.then(fetchWanted);
+    if (!wanted.size) queueMicrotask(() => void findWanted());
     wanted.add(uin);
   }
 
-  /** Asks for all at once whose picture isn't shown as it is now. */
-  function fetchWanted(): void {
-    const missing = [...wanted].filter((uin) => !shown.has(uin) || shown.get(uin)?.sum !== sumOf(uin));
+  /** Brings the pictures that aren't shown as they are now. */
+  async function findWanted(): Promise<void> {
+    const isMissing = (uin: number) => !shown.has(uin) || shown.get(uin)?.sum !== sumOf(uin);
+    const missing = [...wanted].filter(isMissing);
     wanted.clear();
     if (!missing.length) return;
     const { SessionID } = ovConst;
-    root.SendCMDToServer([CMD.cs_get_user_avatars, SessionID, missing.join(), pictureSize, pictureSize, take]);
+    const rows = (await root.dbConnect?.find("Avatars", missing).catch(logFailure)) ?? [];
+    if (SessionID !== ovConst.SessionID) return;
+    for (const row of rows) if (row.CRC32 === sumOf(row.UIN)) show(row);
+    const unknown = missing.filter(isMissing);
+    for (let from = 0; from < unknown.length; from += mostPictures) {
+      const uins = unknown.slice(from, from + mostPictures).join();
+      root.SendCMDToServer([CMD.cs_get_user_avatars, SessionID, uins, pictureSize, pictureSize, take]);
+    }
   }
 
   function take(avatars: SentAvatar[]): void {
@@ -111,7 +111,9 @@ export function ovAvatars(root: RootScope): void {
   }
 
   root.$on("loadAllAvatars", () => {
-    loading = load().catch(logFailure);
+    // Another server gives the same numbers to other people.
+    if (server !== ovConst.UserInfo.ServID) forget();
+    server = ovConst.UserInfo.ServID;
     updateDrawn();
   });
   // The directory, created before, has taken the news by now.

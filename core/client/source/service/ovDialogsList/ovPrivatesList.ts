@@ -51,11 +51,8 @@ export class OVPrivatesList {
     return this.root.GetChatTypeID() === `UIN-${uin}`;
   }
 
-  /**
-   * Brings what is known of a dialog into the list, as a new dialog when it is none yet; its partner's picture is shown
-   * unless whoever calls sees to that. True when the dialog is new.
-   */
-  merge(fields: DialogFields & { UIN: number }, withAvatar = true): boolean {
+  /** Brings what is known of a dialog into the list, as a new dialog when it is none yet; true when it is new. */
+  merge(fields: DialogFields & { UIN: number }): boolean {
     const { UIN } = fields;
     if (ovService.IM(UIN)) return false;
     const held = this.get(UIN);
@@ -65,7 +62,6 @@ export class OVPrivatesList {
     const state = fields.onlineState ?? fields.State;
     info.onlineState = state === undefined ? this.states.getUserState(UIN) : this.states.setUserState(UIN, state);
     this.root.$broadcast("addOrUpdatePrivateDialog", [copyOf(info)]);
-    if (withAvatar) this.root.$broadcast("showAvatars", [UIN]);
     return !held;
   }
 

@@ -10,7 +10,7 @@ export function partnerNews(list: OVPrivatesList): void {
       if (!info) continue;
       const news = userFields(root.$broadcast("getUserSmallInfo", [info.UIN]));
       if (news.DisplayName === info.DisplayName && news.Avatar === info.Avatar) continue;
-      list.merge({ ...news, UIN: info.UIN }, false);
+      list.merge({ ...news, UIN: info.UIN });
     }
   });
 }

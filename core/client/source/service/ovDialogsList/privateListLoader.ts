@@ -101,22 +101,19 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
   function takeList(dialogs: DialogList, isRestored: boolean): void {
     for (const dialog of list.all()) dialog.isOpen = false;
     let unread = 0;
-    const withPicture: number[] = [];
     for (const entry of dialogs.entries) {
       const user = userFields(root.$broadcast("getUserSmallInfo", [Number(entry.UIN)]));
       const { UIN, onlineState: _state, State: _server, ...fields } = { ...dialogFields(entry), ...user };
       if (UIN === undefined) continue;
-      const isNew = list.merge({ ...fields, UIN }, false);
+      const isNew = list.merge({ ...fields, UIN });
       const dialog = list.get(UIN);
       if (!dialog) continue;
       unread += Math.max(dialog.info.IDMsgLast - dialog.info.IDMsgRead, 0);
-      if (fields.Avatar && UIN) withPicture.push(UIN);
       confirm(dialog.info, fields);
       if (isNew) list.messages.release(UIN);
       else if (isRestored) dialog.messages.catchUp(dialog.info.IDMsgLast);
       if (isRestored && list.isCurrent(UIN)) root.$broadcast("updateMessagesState", [UIN]);
     }
-    if (withPicture.length) root.$broadcast("showAvatars", [withPicture]);
     if (unread) root.$broadcast("showNotifyMessage", [true, `${ovService.Lang(713)}${unread}`, "", false]);
     setVersion(dialogs.version);
     if (!dialogs.isStored)

@@ -106,13 +106,10 @@ export function ovUsersSmallInfo(root: RootScope): void {
   });
   root.$on("getConfUins", (_event, [uid, done]) => {
     if (!root.dbConnect) return done([]);
-    root.dbConnect.get("ConfUINs", Number(uid)).then(
-      (row) => done(row ? [row] : []),
-      (error) => {
-        logFailure(error);
-        done([]);
-      },
-    );
+    root.dbConnect.find("ConfUINs", [Number(uid)]).then(done, (error) => {
+      logFailure(error);
+      done([]);
+    });
   });
   root.$on("setConfUins", (_event, [uid, crc32, uins]) => {
     const row = { UID: Number(uid), CRC32: Number(crc32), UINS: uins ?? "" };
