@@ -73,7 +73,8 @@ export class MessageFrame {
   hide(): void {
     if (this.#isShown === false) return;
     const { element } = this;
-    this.#distance = element.scrollHeight - element.scrollTop - element.clientHeight;
+    // To measure it has the whole window laid out, and a new frame is at its end anyway.
+    this.#distance = this.#isShown ? element.scrollHeight - element.scrollTop - element.clientHeight : 0;
     this.#isShown = false;
     // The style sheet keeps it laid out, so that a long dialog is there at once when it is opened again.
     element.setAttribute("data-away", "");

@@ -18,6 +18,9 @@ export class LongList<T> {
   readonly #row: (item: T, index: number) => TemplateResult;
   readonly #keyOf: (item: T) => unknown;
   #items: readonly T[] = [];
+  /** Where the view begins and how high it is. To ask for it at each drawing would have the whole page laid out. */
+  #top = 0;
+  #room = 0;
 
   /** `keyOf` tells an item from all others, also where it has been replaced: a click never meets the row that takes its place. */
   constructor(height: number, row: (item: T, index: number) => TemplateResult, keyOf: (item: T) => unknown) {
@@ -26,8 +29,12 @@ export class LongList<T> {
     this.#keyOf = keyOf;
     this.element.classList.add("ov-long-list");
     this.element.tabIndex = 0;
-    this.element.addEventListener("scroll", () => this.draw());
-    new ResizeObserver(() => this.draw()).observe(this.element);
+    const drawAnew = () => {
+      this.#measure();
+      this.draw();
+    };
+    this.element.addEventListener("scroll", drawAnew);
+    new ResizeObserver(drawAnew).observe(this.element);
   }
 
   get items(): readonly T[] {
@@ -42,12 +49,11 @@ export class LongList<T> {
   /** Needed where something else than the items has changed. */
   draw(): void {
     const { element } = this;
-    const { scrollTop, clientHeight } = element;
     const all = this.#items.length * this.#height;
     // A list that has become shorter scrolls back by itself, but only after this.
-    const top = Math.min(scrollTop, Math.max(all - clientHeight, 0));
+    const top = Math.min(this.#top, Math.max(all - this.#room, 0));
     const first = Math.max(Math.floor(top / this.#height) - spare, 0);
-    const last = Math.ceil((top + clientHeight) / this.#height) + spare;
+    const last = Math.ceil((top + this.#room) / this.#height) + spare;
     const rows = repeat(this.#items.slice(first, last), this.#keyOf, (item, at) => this.#row(item, first + at));
     render(
       html`<div role="presentation" style="box-sizing: border-box; height: ${all}px; padding-top: ${first * this.#height}px">
@@ -60,19 +66,26 @@ export class LongList<T> {
     else element.removeAttribute("aria-activedescendant");
   }
 
+  #measure(): void {
+    this.#top = this.element.scrollTop;
+    this.#room = this.element.clientHeight;
+  }
+
   /** Brings a row into view, moving as little as needed. */
   reveal(index: number): void {
-    const { element } = this;
+    this.#measure();
     const top = index * this.#height;
-    const highest = top + this.#height - element.clientHeight;
-    if (element.scrollTop > top) element.scrollTop = top;
-    else if (element.scrollTop < highest) element.scrollTop = highest;
+    const highest = top + this.#height - this.#room;
+    if (this.#top > top) this.#top = top;
+    else if (this.#top < highest) this.#top = highest;
+    // The list must be as long as that before it can be scrolled there.
     this.draw();
+    if (this.element.scrollTop !== this.#top) this.element.scrollTop = this.#top;
   }
 
   /** The row to which an arrow, Home, End or a page key leads from the given one; nothing for any other key. */
   step(key: string, from: number): number | undefined {
-    const page = Math.max(Math.floor(this.element.clientHeight / this.#height), 1);
+    const page = Math.max(Math.floor(this.#room / this.#height), 1);
     const end = this.#items.length - 1;
     const steps = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page, Home: -from, End: end - from };
     const by = key in steps ? steps[key as keyof typeof steps] : undefined;

@@ -95,10 +95,17 @@ const tokens: [token: string, write: (time: TimeFields, format: string) => strin
   ["MM", ({ month }, format) => monthName(month, "short", format.includes("d"))],
 ];
 
+/** It takes as long to make a format as to draw a message. */
+const monthFormats = new Map<string, Intl.DateTimeFormat>();
+
 /** Beside a day the name takes another form in Russian and Ukrainian: "март", but "5 марта". */
 function monthName(month: number, length: "long" | "short", withDay: boolean): string {
-  const parts = new Intl.DateTimeFormat(ovConst.Lang, { month: length, ...(withDay && { day: "numeric" }) });
-  const name = parts.formatToParts(new Date(2000, month - 1, 1)).find(({ type }) => type === "month");
+  const key = `${ovConst.Lang} ${length} ${withDay}`;
+  const format =
+    monthFormats.get(key) ??
+    new Intl.DateTimeFormat(ovConst.Lang, { month: length, ...(withDay && { day: "numeric" }) });
+  monthFormats.set(key, format);
+  const name = format.formatToParts(new Date(2000, month - 1, 1)).find(({ type }) => type === "month");
   return name?.value ?? "";
 }
 
