@@ -75,9 +75,9 @@ export class MessageFrame {
     const { element } = this;
     // To measure it has the whole window laid out, and a new frame is at its end anyway.
     this.#distance = this.#isShown ? element.scrollHeight - element.scrollTop - element.clientHeight : 0;
-    this.#isShown = false;
     // The style sheet keeps it laid out, so that a long dialog is there at once when it is opened again.
-    element.setAttribute("data-away", "");
+    element.setAttribute("data-away", this.#isShown ? "" : "new");
+    this.#isShown = false;
   }
 
   clear(): void {
