@@ -77,7 +77,10 @@ export function openMenu(
 function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {
   if (entry instanceof HTMLElement) return [{ component: entry }];
   const component = document.createElement("vaadin-context-menu-item");
-  render(html`${entry.icon ? icon(entry.icon) : ""}<span class="ov-cut">${entry.label}</span>`, component);
+  render(
+    html`${entry.icon ? icon(entry.icon) : ""}<span class="ov-cut" title=${entry.label}>${entry.label}</span>`,
+    component,
+  );
   component.classList.add("ov-menu-item");
   component.classList.toggle("danger", entry.danger === true);
   const item: RunnableItem = { component };

@@ -56,7 +56,7 @@ export class PageWindow {
     if (dialog.isConnected) return;
     document.body.append(dialog);
     dialog.opened = true;
-    focusSoon(() => dialog.querySelector<HTMLElement>(".ov-form input"), 20); // the window itself comes first
+    focusSoon(() => dialog.querySelector<HTMLElement>(".ov-form :is(input, textarea)"), 20); // the window itself comes first
   }
 
   close(): void {

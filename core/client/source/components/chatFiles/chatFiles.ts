@@ -31,7 +31,7 @@ export function chatFiles(root: RootScope): void {
   attachActions.add({
     id: "sendImageBtn",
     group: "attach",
-    order: 1,
+    order: 2,
     icon: "file-image-o",
     right: pictureRight,
     label: () => ovService.Lang(53),
@@ -40,7 +40,7 @@ export function chatFiles(root: RootScope): void {
   attachActions.add({
     id: "sendFilesBtn",
     group: "attach",
-    order: 2,
+    order: 3,
     icon: "files-o",
     right: fileRight,
     label: () => ovService.Lang(568),
@@ -49,7 +49,7 @@ export function chatFiles(root: RootScope): void {
   attachActions.add({
     id: "sendFolderBtn",
     group: "attach",
-    order: 3,
+    order: 4,
     icon: "folder-open-o",
     right: fileRight,
     label: () => ovService.Lang(974),

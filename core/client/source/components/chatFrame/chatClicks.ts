@@ -70,9 +70,7 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
   function insertName(name: string): void {
     const { input } = conversation;
     input.setSelectionRange(input.selectionEnd, input.selectionEnd);
-    ovService.insertAtCursor(input, `${/\S$/.test(input.value.slice(0, input.selectionEnd)) ? " " : ""}@${name} `);
-    input.dispatchEvent(new Event("input"));
-    conversation.focus();
+    conversation.insert(`${/\S$/.test(input.value.slice(0, input.selectionEnd)) ? " " : ""}@${name} `);
   }
 
   root.userActions.userMenu = (name) => {

@@ -1,11 +1,13 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { DialogType, OpenDialog } from "../../service/dialogIds.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { closeMenu } from "../../ui/overlays.ts";
+import { composingAids } from "../composing/composingAids.ts";
 import { addAttachMenu } from "./attachMenu.ts";
 import { listenToClicks } from "./chatClicks.ts";
 import { composer } from "./composer.ts";
@@ -56,6 +58,12 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
       if (!conversation.isVisible) return;
       input.focus({ preventScroll: true });
       if (caret !== undefined) input.setSelectionRange(caret, caret);
+    },
+    insert(text) {
+      ovService.insertAtCursor(input, text);
+      // As if it had been typed: it is kept with the draft.
+      input.dispatchEvent(new Event("input"));
+      conversation.focus();
     },
     draw,
   };
@@ -148,6 +156,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   addMessageActions(conversation, writing.quotes);
   addDialogActions(root);
   addAttachMenu();
+  composingAids(conversation, { emojiList, drafts: outbox.drafts });
   letPluginsWrite(conversation);
   const menu = messageMenu(conversation);
   listenToClicks(conversation, messages.output, menu);

@@ -48,7 +48,7 @@ export function findBar(conversation: Conversation): FindBar {
     fits: () => isOpen,
     draw() {
       field.placeholder = ovService.Lang(579);
-      field.setAttribute("aria-label", field.placeholder);
+      field.accessibleName = field.placeholder;
       return html`${field}<output id="foundTexts">${finder.result}</output>
         ${toolButton({ id: "btnCloseSearchTextChatFrame", icon: "times", label: ovService.Lang(12), run: leave })}`;
     },

@@ -32,5 +32,7 @@ export interface Conversation {
   readonly isVisible: boolean;
   /** Puts the caret where it was, or at the given place. */
   focus(caret?: number): void;
+  /** Adds to what is being written, where the caret stands. */
+  insert(text: string): void;
   draw(): void;
 }

@@ -1,0 +1,68 @@
+import "@vaadin/button";
+import { html } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { OpenDialog } from "../../service/dialogIds.ts";
+import type { Drafts } from "../../service/outbox/drafts.ts";
+import { PageWindow } from "../../ui/pageWindow.ts";
+import { toolButton } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
+
+/** Other clients may colour the code by it. */
+const language = "JavaScript";
+
+/** Sends a piece of code to the dialog. What isn't sent is there again the next time. */
+export async function writeCode(
+  root: RootScope,
+  { id }: OpenDialog,
+  drafts: Drafts,
+  closed: () => void,
+): Promise<void> {
+  const draft = `${id}-code`;
+  drafts.text(draft);
+  await drafts.loaded(draft);
+  const area = document.createElement("textarea");
+  area.className = "ov-code-input";
+  area.spellcheck = false;
+  area.setAttribute("aria-label", text("code.title"));
+  area.value = drafts.text(draft);
+  area.addEventListener("input", () => drafts.keep(draft, area.value));
+  area.addEventListener("paste", (event) => {
+    const pasted = event.clipboardData?.getData("text/plain");
+    if (!pasted) return;
+    event.preventDefault();
+    // The only way in that the browser can undo.
+    document.execCommand("insertText", false, withoutIndent(pasted));
+  });
+
+  function close(): void {
+    dialog.close();
+    closed();
+  }
+
+  function send(): void {
+    const code = area.value.trim();
+    if (code) {
+      root.sendMessage(id, { Msg: JSON.stringify({ Msg: code, Lang: language }), MsgType: CMD.msgType.SOURCE_CODE });
+      drafts.keep(draft, "");
+    }
+    close();
+  }
+
+  const dialog = new PageWindow({ id: "codeSnippet", width: innerWidth * 0.75, leave: close });
+  dialog.draw({
+    title: text("code.snippet"),
+    tools: toolButton({ icon: "times", label: ovService.Lang(12), run: close }),
+    body: html`${area}`,
+    buttons: html`<vaadin-button theme="primary" @click=${send}>${ovService.Lang(19)}</vaadin-button>`,
+  });
+}
+
+/** Code that stood deep inside other code begins at the left. */
+export function withoutIndent(code: string): string {
+  const lines = code.replaceAll("\r\n", "\n").split("\n");
+  const written = lines.filter((line) => line.trim());
+  const indent = Math.min(...written.map((line) => line.search(/\S/)));
+  return lines.map((line) => (line.trim() ? line.slice(indent) : "")).join("\n");
+}

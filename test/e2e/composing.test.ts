@@ -1,0 +1,63 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { startServer } from "../../demo/server.ts";
+import { type Client, startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+import { ANN, BORIS, holds, input, message, open } from "./fixtures/talk.ts";
+
+async function attach({ page }: Client, ...entries: string[]): Promise<void> {
+  await page.locator("#clipPopupButton").click();
+  for (const entry of entries) await page.getByRole("menuitem", { name: entry, exact: true }).click();
+}
+
+test("phrases, smileys and code go where the caret stands, and code arrives as it was indented", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  const { keyboard } = ann.page;
+
+  await attach(ann, "Quick message", "Edit phrases");
+  const phrase = ann.page.locator("#quickPhrases input[name='2']");
+  await phrase.fill("a <b> & c");
+  await phrase.press("Enter");
+  await phrase.waitFor({ state: "detached" });
+  await input(ann).fill("So , right?");
+  for (let steps = 0; steps < 8; steps++) await keyboard.press("ArrowLeft");
+  await keyboard.press("Alt+1"); // an empty one
+  await keyboard.press("Alt+2");
+  await ann.page.locator("#smileysButton").click();
+  await ann.page.locator("#smilesWindow [value='😃']").click();
+  await holds(ann, "So a <b> & c😃, right?");
+  await keyboard.press("Enter");
+  await ann.page.locator("#smilesWindow").waitFor({ state: "detached" });
+
+  await attach(ann, "Code");
+  const area = ann.page.getByRole("textbox", { name: "Code" });
+  await area.evaluate((area) => {
+    area.focus();
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "    if (a) {\r\n      b();\r\n \r\n    }");
+    area.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
+  });
+  const code = "if (a) {\n  b();\n\n}";
+  // What was not sent waits there.
+  await keyboard.press("Escape");
+  await area.waitFor({ state: "detached" });
+  await attach(ann, "Code");
+  assert.equal(await area.inputValue(), code);
+  await ann.page.locator("#codeSnippet").getByRole("button", { name: "Send" }).click();
+
+  await using boris = await startClient({ server });
+  await logIn(boris, "boris");
+  await open(boris, ANN);
+  assert.equal(await message(boris, "if (a)").locator("pre").innerText(), code);
+
+  // The phrases are kept for all devices.
+  await using phone = await startClient({ server });
+  await logIn(phone, "ann");
+  await open(phone, BORIS);
+  await input(phone).press("Alt+2");
+  await holds(phone, "a <b> & c");
+});
