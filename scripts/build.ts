@@ -1,35 +1,27 @@
 // Builds what the window loads into core/client/build/:
-//   bundle.js           the page, from core/client/bundle.ts: one classic script, to be loaded at the end of <body>
+//   bundle.js           the page's first script, from core/client/bundle.ts: an ES module with all that the start needs
+//   NAME-HASH.js        what the page loads later, by `import(...)`
 //   main.css            the look, from core/client/styles/main.css, with the text and icon fonts beside it
 //   NAME.worker.js      each core/client/**/NAME.worker.ts: new Worker("build/NAME.worker.js")
 //   preload.js          core/preload.ts: the bridge between page and host
 //   shell.js            shell/page/main.ts: what the page needs where Electron is not installed
 // and, when it is missing, the template of new profiles (profileTemplate.ts).
 // `--watch` builds again after each change.
-import { existsSync, globSync } from "node:fs";
-import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { globSync } from "node:fs";
+import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
-import { type BuildOptions, context, type Plugin } from "esbuild";
+import { type BuildOptions, type BuildResult, context, type OutputFile, type Plugin } from "esbuild";
 import "./profileTemplate.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const client = join(root, "core/client");
+const outdir = join(client, "build");
 
-const workers = globSync("**/*.worker.ts", { cwd: client });
-const entries = {
-  bundle: "core/client/bundle.ts",
-  main: "core/client/styles/main.css",
-  preload: "core/preload.ts",
-  shell: "shell/page/main.ts",
-  ...Object.fromEntries(workers.map((file) => [basename(file, ".ts"), join("core/client", file)])),
-};
-const options: BuildOptions = {
+const common: BuildOptions = {
   absWorkingDir: root,
-  entryPoints: Object.fromEntries(Object.entries(entries).filter(([, source]) => existsSync(join(root, source)))),
-  outdir: "core/client/build",
+  outdir,
   bundle: true,
-  format: "iife",
   target: "chrome140",
   sourcemap: "linked",
   legalComments: "linked",
@@ -41,17 +33,39 @@ const options: BuildOptions = {
   external: ["electron", "*.png", "*.jpg"],
   logLevel: "info",
   write: false,
-  plugins: [withoutUsageStatistics(), writeChanges()],
+  metafile: true,
 };
 
-const builder = await context(options);
+const firstScript = join(client, "bundle.ts");
+const page: BuildOptions = {
+  ...common,
+  entryPoints: { bundle: firstScript },
+  format: "esm",
+  splitting: true,
+  plugins: [withoutUsageStatistics(), lateScripts(), writeChanges(firstInOneFile)],
+};
+const others: BuildOptions = {
+  ...common,
+  entryPoints: {
+    main: "core/client/styles/main.css",
+    preload: "core/preload.ts",
+    shell: "shell/page/main.ts",
+    ...Object.fromEntries(
+      globSync("**/*.worker.ts", { cwd: client }).map((file) => [basename(file, ".ts"), join(client, file)]),
+    ),
+  },
+  format: "iife",
+  plugins: [writeChanges()],
+};
+
+const builders = await Promise.all([context(page), context(others)]);
 if (process.argv.includes("--watch")) {
-  await builder.watch();
+  for (const builder of builders) await builder.watch();
 } else {
-  await builder.rebuild().catch(() => {
-    process.exitCode = 1;
-  });
-  await builder.dispose();
+  const builds = await Promise.allSettled(builders.map((builder) => builder.rebuild()));
+  if (builds.some(({ status }) => status === "rejected")) process.exitCode = 1;
+  for (const builder of builders) await builder.dispose();
+  await removeOldScripts();
 }
 
 /** The widget kit reports its use to its maker; a client for closed networks sends nothing. */
@@ -70,17 +84,64 @@ function inOneByte(script: string): string {
   return script.replace(/[^\0-\xff]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`);
 }
 
+/**
+ * A script that is loaded late comes after the first one, and all but two also after the units of the session. Since it
+ * says so here, each of these stays in one file, instead of being cut into all the parts that it shares with others.
+ */
+function lateScripts(): Plugin {
+  const sessionUnits = join(client, "source/sessionUnits.ts");
+  const beforeLogin = [sessionUnits, join(client, "source/ui/widgetKit.ts")];
+  return {
+    name: "late scripts",
+    setup(build) {
+      build.onResolve({ filter: /^\./ }, ({ kind, path, resolveDir }) => {
+        if (kind !== "dynamic-import") return;
+        // The file gets the name of its folder.
+        return { path: resolve(resolveDir, path).replace(/\Windex\.ts$/, ""), namespace: "late" };
+      });
+      build.onLoad({ filter: /./, namespace: "late" }, ({ path }) => {
+        const script = path.endsWith(".ts") ? path : join(path, "index.ts");
+        const before = beforeLogin.includes(script) ? [firstScript] : [firstScript, sessionUnits];
+        const lines = [
+          ...before.map((file) => `import ${JSON.stringify(file)};`),
+          `export * from ${JSON.stringify(script)};`,
+        ];
+        return { contents: lines.join("\n"), resolveDir: root };
+      });
+    },
+  };
+}
+
+/**
+ * What the late scripts share with the first one would lie beside it, in a file with a changing name: that is all of it, so
+ * it takes its place.
+ */
+function firstInOneFile({ outputFiles = [], metafile }: BuildResult): OutputFile[] {
+  const { imports = [], inputs = {} } = metafile?.outputs["core/client/build/bundle.js"] ?? {};
+  const [shared] = imports;
+  if (!shared) return outputFiles;
+  if (imports.length > 1 || Object.keys(inputs).length) throw new Error("The first script is in several files.");
+  const renamed = (text: string) => text.replaceAll(basename(shared.path), "bundle.js");
+  return outputFiles
+    .filter(({ path }) => !basename(path).startsWith("bundle.js"))
+    .map((file) => ({ ...file, path: renamed(file.path), text: renamed(file.text) }));
+}
+
 /** Replaces only files whose content changed, each in one step: a client may be starting from them meanwhile. */
-function writeChanges(): Plugin {
+function writeChanges(filesOf = ({ outputFiles = [] }: BuildResult) => outputFiles): Plugin {
   return {
     name: "write changes",
     setup(build) {
-      build.onEnd(async ({ outputFiles = [], errors }) => {
-        if (errors.length) return;
-        for (const { path, text, contents: built } of outputFiles) {
+      build.onEnd(async (result) => {
+        if (result.errors.length) return;
+        for (const { path, text, contents: built } of filesOf(result)) {
           const contents = path.endsWith(".js") ? Buffer.from(inOneByte(text)) : built;
           const present = await readFile(path).catch(() => undefined);
-          if (present?.equals(contents)) continue;
+          if (present?.equals(contents)) {
+            // It is still in use: see removeOldScripts.
+            await utimes(path, new Date(), new Date());
+            continue;
+          }
           await mkdir(dirname(path), { recursive: true });
           await writeFile(`${path}.${process.pid}.tmp`, contents);
           await rename(`${path}.${process.pid}.tmp`, path);
@@ -88,4 +149,14 @@ function writeChanges(): Plugin {
       });
     },
   };
+}
+
+/** A client that runs meanwhile may still load what the last build has left. */
+async function removeOldScripts(): Promise<void> {
+  const hour = 3_600_000;
+  for (const name of await readdir(outdir)) {
+    const path = join(outdir, name);
+    const { mtimeMs } = await stat(path);
+    if (/-[0-9A-Z]{8}\.js/.test(name) && Date.now() - mtimeMs > hour) await rm(path, { force: true });
+  }
 }

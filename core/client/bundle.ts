@@ -1,5 +1,5 @@
-/** The page's one script. */
-import "./modules/ovtools/ovService/viewMembers.ts";
+/** The page's first script: it ends with the login screen, and brings the others. */
+import "./modules/ovtools/ovService/members.ts";
 import { bootReached } from "./modules/ovtools/other/bootProgress.ts";
 import { ovComponents } from "./modules/ovtools/other/ovComponents.ts";
 import { ovService } from "./modules/ovtools/ovService/ovServices.ts";

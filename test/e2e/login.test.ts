@@ -53,7 +53,7 @@ test("a newcomer changes the language, registers, and is logged in", async () =>
   await page.keyboard.type("secret");
   await page.keyboard.press("Enter");
   // The field also reads its message out, as a second text.
-  const refusal = page.locator("#regEmailField [slot=error-message]");
+  const refusal = page.locator("#regEmailField [role=alert]");
   await refusal.getByText("Field cannot be empty").waitFor();
   await page.getByRole("button", { name: "українська" }).click();
   await refusal.getByText("Поле не може бути порожнім").waitFor();

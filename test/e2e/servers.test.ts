@@ -65,7 +65,7 @@ test("a server that is found on the network is used with its password, and saved
   const env = { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/loopbackNetwork.ts")}` };
   await using client = await startClient({ env });
   const { page } = client;
-  await page.locator("#loginSelectServerLogin > [slot=value] .linkColor").getByText("Found").waitFor();
+  await page.locator("#loginSelectServerLogin.linkColor", { hasText: "Found" }).waitFor();
   for (const password of ["wrong", "gate"]) {
     await enter(client, "ann");
     await page.locator(".ov-window[opened] input").fill(password);
@@ -75,5 +75,5 @@ test("a server that is found on the network is used with its password, and saved
   await loggedIn(client);
   await page.waitForFunction(() => ovConst.ClientSettings.ServID);
   await page.reload();
-  await page.locator("#loginSelectServerLogin > [slot=value] .green").getByText("Found").waitFor();
+  await page.locator("#loginSelectServerLogin.green", { hasText: "Found" }).waitFor();
 });

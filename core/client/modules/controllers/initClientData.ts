@@ -13,7 +13,7 @@ import type { OvStatistics } from "../ovtools/other/ovStatistics.ts";
 import { ovService } from "../ovtools/ovService/ovServices.ts";
 import { applySettings } from "./applySettings.ts";
 import { CtrlServersManager } from "./ctrlServersManager.ts";
-import { logOut, quitProgram, readUsers } from "./endSession.ts";
+import { logOut, quitProgram } from "./endSession.ts";
 import { takeSettings } from "./takeSettings.ts";
 import { windowTitle } from "./windowTitle.ts";
 
@@ -137,7 +137,6 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
     // Who changes the language may have chosen another server than the last one.
     if (!ovConst.ServerInfo.ID) servers.setCurrentServerByID(servers.getServerIdByServID(ServID));
     if (ServID === null) ovConst.LoginInfo.rm = false;
-    void readUsers(root);
   }
 
   function saveSettings(): void {

@@ -1,11 +1,4 @@
-import "@vaadin/button";
-import "@vaadin/confirm-dialog";
-import "@vaadin/context-menu";
-import "@vaadin/notification";
-import "@vaadin/password-field";
-import "@vaadin/text-field";
 import type { ContextMenuItem } from "@vaadin/context-menu";
-import { Notification } from "@vaadin/notification";
 import { html, render, type TemplateResult } from "lit";
 import { holdKeys, PageWindow } from "./pageWindow.ts";
 import { icon } from "./pieces.ts";
@@ -91,7 +84,12 @@ function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {
 }
 
 /** A short message that goes by itself. It stands below the heads, where it hides neither them nor what is being written. */
-export function toast(message: string | TemplateResult, kind: "info" | "error" = "info", duration = 5000): void {
+export async function toast(
+  message: string | TemplateResult,
+  kind: "info" | "error" = "info",
+  duration = 5000,
+): Promise<void> {
+  const { Notification } = await import("./widgetKit.ts");
   Notification.show(message, {
     position: "top-center",
     duration,
@@ -114,7 +112,9 @@ interface Question {
 }
 
 /** Asks a question over the page; true when the user confirmed. */
-export function ask(question: Question): Promise<boolean> {
+export async function ask(question: Question): Promise<boolean> {
+  await import("./widgetKit.ts");
+  if (question.signal?.aborted) return false;
   return new Promise((resolve) => {
     const box = document.createElement("vaadin-confirm-dialog");
     if (typeof question.title === "object") {

@@ -1,4 +1,4 @@
-import "@vaadin/dialog";
+import type {} from "@vaadin/dialog";
 import { html, nothing, render } from "lit";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { focusSoon } from "./focusSoon.ts";
@@ -28,6 +28,8 @@ export class PageWindow {
 
   constructor({ id, width, leave, submit }: WindowOptions) {
     const dialog = this.#dialog;
+    // It may be the first window: it comes up as soon as the kit is there.
+    void import("./widgetKit.ts");
     if (id) dialog.id = id;
     if (width) dialog.width = `${width}px`;
     dialog.className = "ov-window";

@@ -19,6 +19,14 @@ export function bootReached(step: (typeof steps)[number]): void {
   ovLoader.indicator.style.setProperty("--progress", `${progress}%`);
 }
 
+/** A script of the page is missing; the failure names it. */
+export function bootFailed(failure: unknown): void {
+  const line = document.createElement("p");
+  line.className = "ov-boot-error";
+  line.textContent = (failure as Error).message;
+  document.body.append(line);
+}
+
 export function bootFinished(): void {
   globalThis.ovLoader?.label.remove();
   globalThis.ovLoader = null;

@@ -1,18 +1,15 @@
-// Loads the page's scripts, or says why it can't. A plain script in the language of 2015: it must run where the build is
+// Loads the page's first script, or says why it can't. A plain script in the language of 2015: it must run where the build is
 // missing, and in browsers that are too old for the rest.
 (() => {
-  const scripts = ["build/bundle.js"];
   const tooOld = browserGate(navigator.userAgent);
 
   if (tooOld) showTooOld(tooOld);
-  else loadNext();
+  else load("build/bundle.js");
 
-  function loadNext() {
-    const address = scripts.shift();
-    if (!address) return;
+  function load(address) {
     const script = document.createElement("script");
+    script.type = "module";
     script.src = address;
-    script.onload = loadNext;
     script.onerror = () => add(document.body, "p", `Error loading URL: ${address}`).classList.add("ov-boot-error");
     document.head.appendChild(script);
   }

@@ -4,6 +4,13 @@ import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { emojiPackages, emojiWithPicture } from "./emojiCatalogue.ts";
 
+declare module "../other/ovComponents.ts" {
+  interface PageEvents {
+    /** A user has logged in. */
+    loadPopularEmoji(): void;
+  }
+}
+
 /** How often each character was used; those of equal number stay in the order of their first use. */
 type EmojiCounts = Record<string, number>;
 
@@ -86,11 +93,13 @@ export function characterOf(row: string): string {
   return String.fromCodePoint(Number.parseInt(row.slice(3), 16));
 }
 
-/** The counts in the host's profile, for each server and user. */
-export function emojiStorage(root: RootScope): EmojiStorage {
+/** The list with the counts of whoever is logged in, which lie in the host's profile. */
+export function emojiOfUser(root: RootScope): OvEmojiList {
   const owner = () => [ovConst.ServerInfo.ID, ovConst.UserInfo.UIN, ovConst.storageOpts.POPULARSMILES] as const;
-  return {
+  const list = new OvEmojiList({
     save: (counts) => void root.Storage.COMMON.save(...owner(), counts),
     load: (take) => void root.Storage.COMMON.load(...owner()).then(take),
-  };
+  });
+  root.$on("loadPopularEmoji", () => list.load());
+  return list;
 }

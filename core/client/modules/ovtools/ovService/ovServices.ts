@@ -29,7 +29,8 @@ const registry = {
   modules: new Map<string, ServiceModule>(),
 };
 
-/** Registers a module under a name of its own; the first one of a name stays, and is what a second try gets. */
+/** Registers a module under a name of its own; the first one of a name stays, and is what a second try gets. One that
+ * comes after the object was put together joins it at once. */
 export function registerOvServiceModule(
   name: string,
   factory: ServiceFactory,
@@ -47,12 +48,18 @@ export function registerOvServiceModule(
     if (list) list.push(module);
     else registry.projects.set(project, [module]);
   }
+  for (const [target, project] of assembled) {
+    if (!projects.length || projects.includes(project)) Object.assign(target, factory(target, project));
+  }
   return module;
 }
+
+const assembled = new Map<OvService, string>();
 
 /** Copies the members of the shared modules, then those of the project's own, over the target's. */
 export function applyOvServiceModules(target: OvService, projectName: string): void {
   for (const module of [...registry.shared, ...(registry.projects.get(projectName) ?? [])]) {
     Object.assign(target, module.factory(target, projectName));
   }
+  assembled.set(target, projectName);
 }

@@ -1,8 +1,7 @@
 /**
- * The whole utility object of the page, with the members that draw something. These need a page: a test that runs
- * without one imports members.ts.
+ * The whole utility object of the page, with the members that draw something. The login screen and tests without a page
+ * do with members.ts.
  */
+import "./members.ts";
 import "./ovServiceChat.ts";
 import "./pageTools.ts";
-// The last one puts everything together.
-import "./members.ts";

@@ -29,8 +29,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 /** What a login chosen at registration may not contain. */
 const restrictedSymbols = '"/\\[]:;|=,+*?<>';
 
-/** The first screen: who logs in, to which server, in which language. */
-export function loginController(root: RootScope): void {
+/** The first screen: who logs in, to which server, in which language. The login itself waits for the session's units. */
+export function loginController(root: RootScope, sessionUnits: () => Promise<void>): void {
   const state: LoginState = {
     page: "enter",
     lang: "",
@@ -48,6 +48,7 @@ export function loginController(root: RootScope): void {
     help: false,
   };
   let screen: HTMLElement | undefined;
+  let isSubmitting = false;
 
   root.$on("showLogin", (_event, [lang, restoring]) => {
     const sameLanguage = lang === state.lang || state.lang === "";
@@ -56,7 +57,10 @@ export function loginController(root: RootScope): void {
     // With the language the settings were loaded anew, and with them the server.
     if (screen && !screen.hidden) return listServers();
     state.remember = ovConst.LoginInfo.rm;
-    if (!screen && sameLanguage && lang !== undefined && state.remember) return logInAgain(restoring === true);
+    if (!screen && sameLanguage && lang !== undefined && state.remember) {
+      void logInAgain(restoring === true);
+      return;
+    }
     showForm();
   });
   root.$on("hideLogin", () => {
@@ -85,17 +89,20 @@ export function loginController(root: RootScope): void {
     root.loginFormHidden = false;
     listServers();
     focusField();
+    // After it was painted. A hidden window paints nothing.
+    requestIdleCallback(() => void sessionUnits(), { timeout: 500 });
   }
 
   function focusField(): void {
-    const first = state.page === "register" ? "regLoginField" : state.login ? "passwordField" : "loginField";
+    const first: LoginField = state.page === "register" ? "regLogin" : state.login ? "password" : "login";
     // A window may come up meanwhile, which wants the focus for a field of its own.
-    focusSoon(() => (document.querySelector(".ov-window[opened]") ? null : document.getElementById(first)), 10);
+    focusSoon(() => (document.querySelector(".ov-window[opened]") ? null : inputOf(first)), 10);
   }
 
   /** A remembered login needs no form; the host holds what stands for the password. */
-  function logInAgain(restoring: boolean): void {
+  async function logInAgain(restoring: boolean): Promise<void> {
     root.loginFormHidden = true;
+    await sessionUnits();
     if (restoring) showReconnectNotice(root, true);
     else setTimeout(repeatLogin, 10, root);
   }
@@ -112,25 +119,29 @@ export function loginController(root: RootScope): void {
       if (typed) state.keyboard = keyboardOf(typed) ?? state.keyboard;
       draw();
     },
-    submit(): void {
-      void (state.page === "enter" ? enter() : register());
+    async submit(): Promise<void> {
+      if (isSubmitting) return;
+      isSubmitting = true;
+      await (state.page === "enter" ? enter() : register()).finally(() => {
+        isSubmitting = false;
+      });
     },
-    key(event: KeyboardEvent): void {
+    key(field: LoginField, event: KeyboardEvent): void {
       const capsLock = event.getModifierState?.("CapsLock") ?? false;
       if (capsLock !== state.capsLock) actions.change({ capsLock });
-      const { id } = event.currentTarget as Element;
-      if (id === "regLoginField" && restrictedSymbols.includes(event.key)) event.preventDefault();
+      if (field === "regLogin" && restrictedSymbols.includes(event.key)) event.preventDefault();
       if (event.key !== "Enter" || event.ctrlKey || event.shiftKey || event.altKey) return;
       event.preventDefault();
       root.dropConnectOnLogin = false;
-      if (id === "loginField" && !state.password) document.getElementById("passwordField")?.focus();
+      if (field === "login" && !state.password) inputOf("password")?.focus();
       else actions.submit();
     },
     chooseServer(id: string): void {
       manager().setCurrentServerByID(id);
       actions.change({ server: id });
     },
-    openServers(): void {
+    async openServers(): Promise<void> {
+      await sessionUnits();
       root.$broadcast("showServerManager", [showForm]);
     },
     chooseLanguage(lang: string): void {
@@ -148,6 +159,7 @@ export function loginController(root: RootScope): void {
     if (state.wrong.size) return refuse();
     const servPwd = await serverPassword();
     if (servPwd === undefined) return;
+    await sessionUnits();
     Object.assign(ovConst.LoginInfo, { pwd: state.password, servPwd });
     root.SendCMDToServer([ovConst.lockInterface, CMD.Login, login, state.password, servPwd, ovConst.LoginInfo.rm]);
   }
@@ -161,6 +173,7 @@ export function loginController(root: RootScope): void {
     remember(login);
     const servPwd = await serverPassword();
     if (servPwd === undefined) return;
+    await sessionUnits();
     const { regPassword, regEmail } = state;
     const { rm } = ovConst.LoginInfo;
     root.SendCMDToServer([ovConst.lockInterface, CMD.Register, login, regPassword, servPwd, rm, regEmail.trim(), 0]);
@@ -227,6 +240,10 @@ export function loginController(root: RootScope): void {
     root.$broadcast("ErrorMsg", [WrongServerVersion, ovService.Error(WrongServerVersion), params, forgetPassword]);
     return undefined;
   };
+}
+
+function inputOf(field: LoginField): HTMLElement | null {
+  return document.querySelector(`#${field}Field input`);
 }
 
 /** Which keyboard the last letter came from. */

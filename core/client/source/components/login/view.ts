@@ -1,16 +1,6 @@
-import "@vaadin/button";
-import "@vaadin/checkbox";
-import "@vaadin/password-field";
-import "@vaadin/select";
-import "@vaadin/tabs";
-import "@vaadin/text-field";
-import type { PasswordField } from "@vaadin/password-field";
-import type { SelectItem } from "@vaadin/select";
-import type { TextField } from "@vaadin/text-field";
 import { html, nothing, render, type TemplateResult } from "lit";
-import { guard } from "lit/directives/guard.js";
-import { live } from "lit/directives/live.js";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { checkbox, selectField, tabs, textField } from "../../ui/fields.ts";
 import { formRow, icon, toolButton } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 import type { ServerChoice } from "../serverManager/serverChoices.ts";
@@ -39,7 +29,7 @@ export type LoginField = "login" | "password" | "regLogin" | "regPassword" | "re
 interface LoginActions {
   change(part: Partial<LoginState>): void;
   submit(): void;
-  key(event: KeyboardEvent): void;
+  key(field: LoginField, event: KeyboardEvent): void;
   chooseServer(id: string): void;
   openServers(): void;
   chooseLanguage(lang: string): void;
@@ -53,23 +43,14 @@ export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginAc
     html`<form class="ov-login-card" @submit=${(event: Event) => event.preventDefault()}>
         <img class="ov-login-logo" src="modules/images/logo.svg" alt="" />
         <h1>Orvane</h1>
-        <vaadin-tabs
-          .selected=${registering ? 1 : 0}
-          @selected-changed=${(event: CustomEvent<{ value: number }>) =>
-            actions.change({ page: event.detail.value === 1 ? "register" : "enter" })}
-        >
-          <vaadin-tab>${ovService.Lang(5)}</vaadin-tab><vaadin-tab>${ovService.Lang(55)}</vaadin-tab>
-        </vaadin-tabs>
+        ${tabs([ovService.Lang(5), ovService.Lang(55)], registering ? 1 : 0, (index) =>
+          actions.change({ page: index === 1 ? "register" : "enter" }),
+        )}
         <div class="ov-form">
           ${registering ? registerFields(state, actions) : enterFields(state, actions)}
           ${serverRow(state, actions)}
-          <vaadin-checkbox
-            id="rememberField"
-            .label=${ovService.Lang(533)}
-            .checked=${state.remember}
-            @change=${(event: Event) => actions.change({ remember: (event.target as HTMLInputElement).checked })}
-          ></vaadin-checkbox>
-          <vaadin-button id="loginBtn" theme="primary" @click=${actions.submit}>${ovService.Lang(13)}</vaadin-button>
+          ${checkbox("rememberField", ovService.Lang(533), state.remember, (remember) => actions.change({ remember }))}
+          <button type="button" id="loginBtn" class="ov-primary" @click=${actions.submit}>${ovService.Lang(13)}</button>
         </div>
       </form>
       <nav id="loginLang" class="ov-login-languages">
@@ -87,9 +68,9 @@ export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginAc
 function enterFields(state: LoginState, actions: LoginActions): TemplateResult {
   // The help stands beside the login, but the Tab key leads from the login to the password.
   return html`<div class="ov-login-fields">
-    ${field("login", "loginField", ovService.Lang(1), ovService.Lang(66), state, actions, "username")}
+    ${field("login", ovService.Lang(1), ovService.Lang(66), state, actions, "username")}
     ${state.help ? html`<p class="ov-login-help">${icon("info-circle")}<span>${plain(ovService.Lang(175))}</span></p>` : nothing}
-    ${password("password", "passwordField", ovService.Lang(2), state, actions, "current-password")}
+    ${field("password", ovService.Lang(2), ovService.Lang(66), state, actions, "current-password")}
     ${toolButton({
       icon: "question-circle-o",
       label: text("login.whatLogin"),
@@ -100,74 +81,50 @@ function enterFields(state: LoginState, actions: LoginActions): TemplateResult {
 }
 
 function registerFields(state: LoginState, actions: LoginActions): TemplateResult {
-  return html`${field("regLogin", "regLoginField", ovService.Lang(56), ovService.Lang(581), state, actions, "username")}
-  ${password("regPassword", "regPasswordField", ovService.Lang(58), state, actions, "new-password")}
-  ${field("regEmail", "regEmailField", ovService.Lang(59), state.regEmail ? text("login.notEmail") : ovService.Lang(66), state, actions, "email")}`;
+  const notEmail = state.regEmail ? text("login.notEmail") : ovService.Lang(66);
+  return html`${field("regLogin", ovService.Lang(56), ovService.Lang(581), state, actions, "username")}
+  ${field("regPassword", ovService.Lang(58), ovService.Lang(66), state, actions, "new-password")}
+  ${field("regEmail", ovService.Lang(59), notEmail, state, actions, "email")}`;
 }
 
-function serverRow(state: LoginState, actions: LoginActions): TemplateResult {
+function serverRow({ servers, server }: LoginState, actions: LoginActions): TemplateResult {
+  const id = "loginSelectServerLogin";
+  const label = ovService.Lang(515);
+  const choices = servers.map(({ id, label, isSaved }) => ({
+    value: id,
+    label,
+    kind: isSaved ? "green" : "linkColor",
+  }));
   return formRow(
-    html`<vaadin-select
-      id="loginSelectServerLogin"
-      placeholder=${ovService.Lang(515)}
-      .items=${guard([state.servers], () => state.servers.map(choiceItem))}
-      .value=${live(state.server)}
-      @click=${() => state.servers.length || actions.openServers()}
-      @change=${(event: Event) => actions.chooseServer((event.target as HTMLInputElement).value)}
-    ></vaadin-select>`,
+    servers.length
+      ? selectField({ id, label, choices, value: server, choose: actions.chooseServer })
+      : html`<button type="button" id=${id} class="ov-select" @click=${actions.openServers}>${label}</button>`,
     toolButton({ icon: "cog", label: ovService.Lang(516), id: "toggleServerInfo", run: actions.openServers }),
   );
 }
 
-function choiceItem({ id, label, isSaved }: ServerChoice): SelectItem {
-  return { value: id, label, className: isSaved ? "green" : "linkColor" };
-}
-
 function field(
   name: LoginField,
-  id: string,
   label: string,
   refused: string,
   state: LoginState,
   actions: LoginActions,
   autocomplete: string,
 ): TemplateResult {
-  return html`<vaadin-text-field
-    id=${id}
-    .label=${label}
-    .value=${live(state[name as "login"])}
-    .invalid=${live(state.wrong.has(name))}
-    .errorMessage=${refused}
-    autocomplete=${autocomplete}
-    manual-validation
-    @input=${(event: Event) => actions.change({ [name]: (event.target as TextField).value })}
-    @keydown=${actions.key}
-  ></vaadin-text-field>`;
-}
-
-function password(
-  name: LoginField,
-  id: string,
-  label: string,
-  state: LoginState,
-  actions: LoginActions,
-  autocomplete: string,
-): TemplateResult {
-  return html`<vaadin-password-field
-    id=${id}
-    .label=${label}
-    .value=${live(state[name as "password"])}
-    .invalid=${live(state.wrong.has(name))}
-    .errorMessage=${ovService.Lang(66)}
-    autocomplete=${autocomplete}
-    manual-validation
-    @input=${(event: Event) => actions.change({ [name]: (event.target as PasswordField).value })}
-    @keydown=${actions.key}
-  >
-    <span slot="suffix" class="ov-login-keys">
-      ${state.capsLock ? html`<b>CAPS</b>` : nothing}${state.keyboard}
-    </span>
-  </vaadin-password-field>`;
+  const isSecret = name === "password" || name === "regPassword";
+  return textField({
+    id: `${name}Field`,
+    label,
+    value: state[name],
+    refused: state.wrong.has(name) ? refused : undefined,
+    secret: isSecret,
+    autocomplete,
+    mark: isSecret
+      ? html`<span class="ov-login-keys">${state.capsLock ? html`<b>CAPS</b>` : nothing}${state.keyboard}</span>`
+      : nothing,
+    change: (value) => actions.change({ [name]: value }),
+    key: (event) => actions.key(name, event),
+  });
 }
 
 /** The help text is written with line breaks as tags. */

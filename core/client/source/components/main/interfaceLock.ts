@@ -1,5 +1,4 @@
-import "@vaadin/button";
-import "@vaadin/dialog";
+import type {} from "@vaadin/dialog";
 import { html, nothing, render } from "lit";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -44,6 +43,7 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
       root.dropConnectOnLogin = true;
       onCancel?.();
     };
+    void import("../../ui/widgetKit.ts");
     lockWindow = document.createElement("vaadin-dialog");
     Object.assign(lockWindow, { headerTitle: ovService.Lang(18), noCloseOnEsc: true, noCloseOnOutsideClick: true });
     lockWindow.className = "ovWin ov-lock";

@@ -18,7 +18,6 @@ export interface HubContext {
   /** An account was just made and its own login is on the way: what becomes of the first connection is no news. */
   registered: boolean;
   statistics?: LoginStatistics | undefined;
-  emojiList?: { load(): void } | undefined;
 }
 
 /**

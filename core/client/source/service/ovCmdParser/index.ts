@@ -27,7 +27,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
 interface HubParts {
   statistics?: LoginStatistics;
-  emojiList?: { load(): void };
 }
 
 type Incoming = [code: string, ...data: unknown[]];
@@ -45,9 +44,9 @@ export class OvCmdParser {
   #busy = false;
   #trafficMode: number = ovConst.traffic_type.off;
 
-  constructor(connect: HubContext["connect"], root: RootScope, { statistics, emojiList }: HubParts = {}) {
+  constructor(connect: HubContext["connect"], root: RootScope, { statistics }: HubParts = {}) {
     const callbacks = new PendingCallbacks();
-    const context: HubContext = { root, connect, callbacks, registered: false, statistics, emojiList };
+    const context: HubContext = { root, connect, callbacks, registered: false, statistics };
     const failures = failureHandlers(context);
     this.#context = context;
     this.#specialSenders = sessionSenders(context);

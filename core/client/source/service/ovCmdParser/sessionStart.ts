@@ -18,7 +18,7 @@ declare module "../../../modules/ovtools/other/commands.ts" {
  * the current one.
  */
 export function sessionHandlers(context: HubContext): ServerHandlers {
-  const { root, statistics, emojiList } = context;
+  const { root, statistics } = context;
   /** The login restores a lost session, whose chat window is still there. */
   let resumes = false;
   /** Set from the login record until the rights: they bring up the chat window once in a login. */
@@ -113,7 +113,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     }
     if (CID !== undefined) UserInfo.CID = CID;
     root.skipInitialDialogOpen = false;
-    emojiList?.load();
+    root.$broadcast("loadPopularEmoji");
     root.$broadcast("loadPrivateDialogsList", [
       () => {
         // Only now is it certain which of the last messages have not arrived.

@@ -1,0 +1,118 @@
+import { html, nothing, type TemplateResult } from "lit";
+import { ifDefined } from "lit/directives/if-defined.js";
+import { live } from "lit/directives/live.js";
+import { type Content, icon } from "./pieces.ts";
+
+/**
+ * Fields of the browser itself, for forms that must be there at once; their looks are in styles/fields.css, and are those
+ * of the widget kit.
+ */
+
+interface Field {
+  /** Of the field as a whole; the input in it has no id. */
+  id: string;
+  label: string;
+  value: string;
+  /** Why the text was refused. */
+  refused?: string | undefined;
+  /** The text can't be read until the user wants it to. */
+  secret?: boolean;
+  autocomplete?: string;
+  /** Stands at the end of the input. */
+  mark?: Content;
+  change(value: string): void;
+  key?(event: KeyboardEvent): void;
+}
+
+export function textField(field: Field): TemplateResult {
+  const { id, label, refused, secret, mark = nothing } = field;
+  return html`<div id=${id} class="ov-field" ?data-wrong=${refused !== undefined}>
+    <label for="${id}-input">${label}</label>
+    <div class="ov-input">
+      <input
+        id="${id}-input"
+        type=${secret ? "password" : "text"}
+        .value=${live(field.value)}
+        autocomplete=${ifDefined(field.autocomplete)}
+        spellcheck="false"
+        aria-invalid=${refused !== undefined}
+        aria-describedby="${id}-refused"
+        @input=${(event: Event) => field.change((event.target as HTMLInputElement).value)}
+        @keydown=${ifDefined(field.key)}
+      />
+      ${mark}${secret ? eye() : nothing}
+    </div>
+    <p id="${id}-refused" role="alert" ?hidden=${refused === undefined}>${icon("exclamation-triangle")} ${refused}</p>
+  </div>`;
+}
+
+/** Shows the secret while it is pressed down, and hides it with the next click. */
+function eye(): TemplateResult {
+  const toggle = ({ currentTarget }: Event) => {
+    const button = currentTarget as HTMLElement;
+    const input = button.parentElement?.querySelector("input");
+    if (!input) return;
+    const isShown = input.type === "password";
+    input.type = isShown ? "text" : "password";
+    button.ariaPressed = String(isShown);
+    button.firstElementChild?.classList.toggle("fa-eye-slash", isShown);
+  };
+  return html`<button type="button" class="ov-eye" tabindex="-1" aria-hidden="true" @click=${toggle}>${icon("eye")}</button>`;
+}
+
+interface Choice {
+  id: string;
+  label: string;
+  choices: readonly { value: string; label: string; kind?: string }[];
+  value: string;
+  choose(value: string): void;
+}
+
+export function selectField({ id, label, choices, value, choose }: Choice): TemplateResult {
+  const chosen = choices.find((choice) => choice.value === value);
+  return html`<select
+    id=${id}
+    class="ov-select ${chosen?.kind ?? ""}"
+    aria-label=${label}
+    .value=${live(value)}
+    @change=${(event: Event) => choose((event.target as HTMLSelectElement).value)}
+  >
+    ${choices.map((choice) => html`<option class=${choice.kind ?? ""} value=${choice.value}>${choice.label}</option>`)}
+  </select>`;
+}
+
+export function checkbox(
+  id: string,
+  label: string,
+  checked: boolean,
+  change: (checked: boolean) => void,
+): TemplateResult {
+  return html`<label id=${id} class="ov-check">
+    <input type="checkbox" .checked=${live(checked)} @change=${(event: Event) => change((event.target as HTMLInputElement).checked)} />
+    ${label}
+  </label>`;
+}
+
+/** Two or three sides of one form. */
+export function tabs(labels: readonly string[], chosen: number, choose: (index: number) => void): TemplateResult {
+  const step = (event: KeyboardEvent) => {
+    const by = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    if (!by) return;
+    const next = (chosen + by + labels.length) % labels.length;
+    (event.currentTarget as Element).querySelectorAll("button")[next]?.focus();
+    choose(next);
+  };
+  return html`<div class="ov-tabs" role="tablist" @keydown=${step}>
+    ${labels.map(
+      (label, index) => html`<button
+        type="button"
+        role="tab"
+        aria-selected=${index === chosen}
+        tabindex=${index === chosen ? 0 : -1}
+        @click=${() => choose(index)}
+      >
+        ${label}
+      </button>`,
+    )}
+  </div>`;
+}

@@ -1,0 +1,9 @@
+/** The parts of the widget kit with which something comes up over the page. They are loaded when the first of it does. */
+import "@vaadin/button";
+import "@vaadin/confirm-dialog";
+import "@vaadin/context-menu";
+import "@vaadin/dialog";
+import "@vaadin/password-field";
+import "@vaadin/text-field";
+
+export { Notification } from "@vaadin/notification";
