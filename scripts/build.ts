@@ -4,6 +4,7 @@
 //   main.css            the look, from core/client/styles/main.css, with the text and icon fonts beside it
 //   NAME.worker.js      each core/client/**/NAME.worker.ts: new Worker("build/NAME.worker.js")
 //   preload.js          core/preload.ts: the bridge between page and host
+//   picture.js          core/picture.ts: the window of a single picture
 //   shell.js            shell/page/main.ts: what the page needs where Electron is not installed
 // and, when it is missing, the template of new profiles (profileTemplate.ts).
 // `--watch` builds again after each change.
@@ -49,6 +50,7 @@ const others: BuildOptions = {
   entryPoints: {
     main: "core/client/styles/main.css",
     preload: "core/preload.ts",
+    picture: "core/picture.ts",
     shell: "shell/page/main.ts",
     ...Object.fromEntries(
       globSync("**/*.worker.ts", { cwd: client }).map((file) => [basename(file, ".ts"), join(client, file)]),

@@ -49,3 +49,42 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
   const { args } = await boris.called("shell.openPath");
   assert.deepEqual(args, [saved]);
 });
+
+test("a pasted picture is shown before it goes; its reader opens it in a window, once from the server and then from the disk", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "How does it look?");
+  await using ann = await startClient({ server });
+  await using boris = await startClient({ server });
+  await Promise.all([logIn(ann, "ann"), logIn(boris, "boris")]);
+  await open(ann, "Борис");
+  await open(boris, "Ann");
+
+  await ann.page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(640, 400);
+    const paper = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
+    paper.fillStyle = "teal";
+    paper.fillRect(0, 0, 640, 400);
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([await canvas.convertToBlob()], "image.png", { type: "image/png" }));
+    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+    document.getElementById("enterChatTextChatFrame")?.dispatchEvent(paste);
+  });
+  await ann.page.locator("vaadin-confirm-dialog").getByText("Send", { exact: true }).click();
+
+  const picture = boris.page.locator(".chatImage > img");
+  const width = () => picture.evaluate((image: HTMLImageElement) => image.naturalWidth);
+  while ((await width()) !== 640) await boris.page.waitForTimeout(50);
+  assert.deepEqual([await picture.getAttribute("width"), await picture.getAttribute("height")], ["200", "125"]);
+  assert.match((await picture.getAttribute("alt")) ?? "", /^Screenshot \(Ann Miller\).*\.png$/);
+
+  for (const mishap of [undefined, { status: 500 }]) {
+    if (mishap) server.disturb("files", mishap);
+    const opened = boris.page.context().waitForEvent("page");
+    await picture.click();
+    const window = await opened;
+    await window.getByAltText("Screenshot").waitFor();
+    await window.waitForFunction(() => document.images[0]?.naturalWidth === 640);
+    await window.keyboard.press("Escape");
+    if (!window.isClosed()) await window.waitForEvent("close");
+  }
+});

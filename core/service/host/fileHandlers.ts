@@ -6,23 +6,21 @@ import type { HostContext, HostHandlers } from "./handlers.ts";
 import type { Shell } from "./program.ts";
 import type { LoginKey } from "./storageHandlers.ts";
 
-/** Files on their way: to the server, from it, and on this disk. A transfer tells the page of itself until its end. */
-export function fileHandlers(
-  host: HostContext,
-  shell: Shell,
-  window: BrowserWindow,
-  loginKey: () => LoginKey,
-): HostHandlers {
+/** Gives work the tools that move files. They are loaded with the first file: the start does not wait for them. */
+export type UseFiles = <Answer>(work: (tools: FileTools) => Answer | Promise<Answer>) => Promise<Answer>;
+
+export function fileTools(host: HostContext, shell: Shell, window: BrowserWindow, loginKey: () => LoginKey): UseFiles {
   let loading: Promise<FileTools> | undefined;
-  /** Loaded when the first file moves: the start does not wait for them. */
-  const tools = (): Promise<FileTools> => {
+  return async (work) => {
     loading ??= import("../tools/fileTools.ts").then(({ makeFileTools }) =>
       makeFileTools(host, shell, window, loginKey),
     );
-    return loading;
+    return await work(await loading);
   };
-  const use = async <Answer>(work: (tools: FileTools) => Answer): Promise<Awaited<Answer>> => await work(await tools());
+}
 
+/** Files on their way: to the server, from it, and on this disk. A transfer tells the page of itself until its end. */
+export function fileHandlers(use: UseFiles): HostHandlers {
   return {
     // To the server
     [CMD.ce_file_upload_start]: (paths, options) => use(({ uploads }) => uploads.check(paths, options)),

@@ -6,7 +6,7 @@ import { GetConnection } from "../session/ovconnect.ts";
 import { loadTexts, ovError, ovLang } from "../textTables.ts";
 import { loadClientSettings } from "./clientSettings.ts";
 import { directTransfers } from "./directHandlers.ts";
-import { fileHandlers } from "./fileHandlers.ts";
+import { fileHandlers, fileTools } from "./fileHandlers.ts";
 import { ftpHandlers } from "./ftpHandlers.ts";
 import { type HostContext, type HostHandlers, runHostCommand, type SendToPage } from "./handlers.ts";
 import { watchIdleTime } from "./idleWatch.ts";
@@ -34,8 +34,6 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
   const plugins = createPlugins(shell, window, send);
   const program = createProgram(shell, window, plugins.stop);
   const tray = new Tray(shell, program.showProgram);
-  const openLink = (address: string): void => handleRedirect(address, shell.shell.openExternal);
-
   const host: HostContext = {
     settings: loadClientSettings(),
     servers: {},
@@ -46,10 +44,16 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
   };
   log(`Hardware ID: ${host.settings.hardware_id}`);
 
+  const uin = (): number | undefined => Number(GetConnection()?.UserInfo.UIN) || undefined;
+  const useFiles = fileTools(host, shell, window, () => loginKey(host, liveLogin()));
+  const showPicture = (address: string): Promise<void> => useFiles(({ pictures }) => pictures.displayImage(address));
+  const savePicture = (address: string): Promise<void> => useFiles(({ pictures }) => pictures.downloadImage(address));
+  const openLink = handleRedirect({ host, shell, window, uin, showPicture });
+
   if (process.platform === "darwin") shell.Menu.setApplicationMenu(applicationMenu(shell, program));
-  attachContextMenu(shell, window);
+  attachContextMenu(shell, window, savePicture);
   guardNavigation(window, openLink);
-  guardRequests(window, host, () => Number(GetConnection()?.UserInfo.UIN) || undefined);
+  guardRequests(window, host, uin);
 
   const notices = createNotices(shell, window, tray, host);
   const direct = directTransfers(host, shell, window);
@@ -63,7 +67,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
     ...settingsHandlers(host),
     ...serverHandlers(host),
     ...storageHandlers(host, liveLogin),
-    ...fileHandlers(host, shell, window, () => loginKey(host, liveLogin())),
+    ...fileHandlers(useFiles),
     ...direct.handlers,
     ...ftpHandlers(host, shell, window),
     [CMD.ce_plugin_msg]: (envelope) => plugins.receive(envelope),

@@ -1,40 +1,109 @@
-import { error, reason, warn } from "../quorlConsole.ts";
+import { execFile } from "node:child_process";
+import type { BrowserWindow } from "electron";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { error, messageOf, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
-import { stripHost } from "./netGuard.ts";
+import { UniversalParser } from "../session/web_client_connect.ts";
+import { ovLang } from "../textTables.ts";
+import type { HostContext } from "./handlers.ts";
+import { isServerLink, routeOf } from "./linkRoutes.ts";
+import type { Shell } from "./program.ts";
 
-/** Links that the system may open in programs of its own. Paths and scripts are not among them. */
-const outsideProtocols = ["http:", "https:", "ftp:", "ftps:", "mailto:", "tel:"];
-
-export type OpenExternal = (address: string) => Promise<void>;
-
-/** Opens a link that the user followed in the window, which itself always stays on its page. */
-export function handleRedirect(address: string, openExternal: OpenExternal): void {
-  const { protocol = "", host = "" } = URL.parse(address) ?? {};
-  if (outsideProtocols.includes(protocol)) {
-    // The whole link may carry a login.
-    openExternal(address).catch((failure) => error(`The system can't open ${protocol}//${host}: ${reason(failure)}`));
-  } else {
-    warn(`A link of the kind "${protocol}" stays closed`);
-  }
+interface Surroundings {
+  host: Pick<HostContext, "settings" | "send">;
+  shell: Pick<Shell, "shell" | "dialog">;
+  window: BrowserWindow;
+  uin(): number | undefined;
+  showPicture(address: string): Promise<void>;
 }
+
+/** Gives the function that opens whatever link the user follows. */
+export function handleRedirect({ host, shell, window, uin, showPicture }: Surroundings): (link: string) => void {
+  const { openExternal, openPath } = shell.shell;
+
+  async function open(link: string): Promise<unknown> {
+    const route = routeOf(link, { webPath: host.settings.webPath, uin: uin() });
+    switch (route.to) {
+      case "nowhere":
+        return warn(`A link of the kind "${link.split(":", 1)}" stays closed`);
+      case "kanban":
+        return host.send(CMD.ec_open_local_kanban, route.target);
+      case "forum":
+        return host.send(CMD.ec_open_local_forum, route.target);
+      case "picture":
+        return showPicture(route.target);
+      case "fileArea":
+        // With the token the page makes an address that comes back here.
+        return UniversalParser(CMD.cs_create_token, ["", route.target, ""].join("\r"));
+      case "ftp":
+        return process.platform === "win32" ? startExplorer(route.target) : openExternal(route.target);
+      case "folder":
+        return openExternal(route.target).catch(async (failure) => {
+          error(`Error open url: ${route.target} ${messageOf(failure)}`);
+          const problem = await openPath(route.target);
+          if (problem) error(`Error open: ${route.target} ${problem}`);
+        });
+      case "foreign":
+        return (await isMeant(route.target)) && openExternal(route.target);
+      case "outside":
+        return openExternal(route.target);
+    }
+  }
+
+  /** Such a link starts a program that the reader may not expect. */
+  async function isMeant(link: string): Promise<boolean> {
+    const { response } = await shell.dialog.showMessageBox(window, {
+      type: "question",
+      message: ovLang(4),
+      detail: link.slice(0, 500),
+      buttons: [ovLang(5), ovLang(6)],
+      defaultId: 1,
+      cancelId: 1,
+    });
+    return response === 0;
+  }
+
+  return (link) => {
+    open(link).catch((failure) => error(`Error open url: ${withoutKeys(link)} ${messageOf(failure)}`));
+  };
+}
+
+/** Browsers on Windows have forgotten how to show folders of FTP servers. */
+function startExplorer(address: string): void {
+  execFile("explorer.exe", [address], (failure) => {
+    // It ends with 1 whenever it hands the address to a window that is open.
+    if (failure && failure.code !== 1) error(`Error open url: ${withoutKeys(address)} ${failure.code}`);
+  });
+}
+
+/** What the log may hold of a link. */
+const withoutKeys = (link: string): string =>
+  link.replace(/([?&](?:sid|uin|cid)=)[^&#]*/g, "$1<hidden>").replace(/^(\w+:\/\/)[^/@]*@/, "$1<hidden>@");
 
 /**
  * Renews a link into the server's files: links kept in the history carry the ids of the login in which they came. Any
  * other link stays as it is. Nothing when there is no complete login to fetch the file with.
  */
 export function refreshFilesSid(address: string, aliasFiles: string, uin: number | undefined): string | undefined {
-  const url = URL.parse(address);
-  const { ipNode, PortNode, HTTPS, SID, CID } = OVServer;
-  const usualPort = HTTPS ? 443 : 80;
-  const isServerFile =
-    url?.protocol === (HTTPS ? "https:" : "http:") &&
-    stripHost(url.hostname) === stripHost(ipNode) &&
-    Number(url.port || usualPort) === Number(PortNode || usualPort) &&
-    url.pathname.startsWith(`/${aliasFiles}/`);
-  if (!isServerFile) return address;
+  if (!isOwnFilesUrl(address, aliasFiles)) return address;
+  const { SID, CID } = OVServer;
   if (!SID || !uin || !CID) return undefined;
+  const url = new URL(address);
   url.searchParams.set("sid", SID);
   url.searchParams.set("uin", String(uin));
   url.searchParams.set("cid", String(CID));
   return url.href;
+}
+
+/** Whether a link leads to a file of the server. */
+export function isOwnFilesUrl(address: string, aliasFiles: string): boolean {
+  const url = URL.parse(address);
+  const { PortNode, HTTPS } = OVServer;
+  const usualPort = HTTPS ? 443 : 80;
+  return (
+    url !== null &&
+    isServerLink(url) &&
+    Number(url.port || usualPort) === Number(PortNode || usualPort) &&
+    url.pathname.startsWith(`/${aliasFiles || "files"}/`)
+  );
 }

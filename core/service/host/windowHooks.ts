@@ -75,14 +75,18 @@ function logGuardOnce(url: string, why: string): void {
 }
 
 /** Right-click menu of a window: spelling, editing, and what lies under the pointer. */
-export function attachContextMenu(shell: Shell, window: BrowserWindow, saveImage?: (address: string) => void): void {
+export function attachContextMenu(
+  shell: Shell,
+  window: BrowserWindow,
+  savePicture: (address: string) => Promise<void>,
+): void {
   const contents = window.webContents;
   contents.on("context-menu", (_event, target) => {
     const items = menuFor(target, {
       correct: (word) => contents.replaceMisspelling(word),
       learn: (word) => contents.session.addWordToSpellCheckerDictionary(word),
       copy: (text) => shell.clipboard.writeText(text),
-      saveImage,
+      saveImage: (address) => void savePicture(address).catch((failure) => error(reason(failure))),
     });
     if (items.length) shell.Menu.buildFromTemplate(items).popup({ window });
   });

@@ -55,9 +55,7 @@ export class Downloads {
         this.#send(CMD.ec_file_download_aborted, rayID);
         return undefined;
       }
-      const params = [causeText(failure), rayID];
-      const code = CMD.errHost.eFileDownload;
-      this.#send(CMD.ec_error, { code, msg: ovError(code, params), params });
+      this.tellFailure(causeText(failure), rayID);
       throw failure;
     } finally {
       this.#running.delete(rayID);
@@ -83,5 +81,11 @@ export class Downloads {
   /** Ends a transfer, by default the latest one. */
   abortDownload(rayID = [...this.#running.keys()].at(-1)): void {
     this.#running.get(rayID ?? "")?.abort();
+  }
+
+  tellFailure(cause: string, rayID = ""): void {
+    const params = [cause, rayID];
+    const code = CMD.errHost.eFileDownload;
+    this.#send(CMD.ec_error, { code, msg: ovError(code, params), params });
   }
 }

@@ -7,9 +7,11 @@ import type { Shell } from "../host/program.ts";
 import type { LoginKey } from "../host/storageHandlers.ts";
 import { OVServer } from "../records.ts";
 import { ovServerURL } from "../text.ts";
+import { Pictures } from "./displayImage.ts";
 import { type BundleProgress, downloadBundleFiles, type FetchFile } from "./downloadBundleFiles.ts";
 import { Downloads } from "./downloadFile.ts";
 import { fileDialogs } from "./fileDialogs.ts";
+import { ImageCache } from "./imageCache.ts";
 import { Pacer, progressInfo } from "./progress.ts";
 import { Uploads } from "./uploadFile.ts";
 import { UserDownloads } from "./userDownloads.ts";
@@ -59,5 +61,6 @@ export function makeFileTools(host: HostContext, shell: Shell, window: BrowserWi
     await userDownloads.openFolder(root);
   }
 
-  return { dialogs, downloads, uploads, userDownloads, downloadBundle };
+  const pictures = new Pictures({ shell, mainWindow: window, cache: new ImageCache(), downloads, freshLink });
+  return { dialogs, downloads, uploads, userDownloads, downloadBundle, pictures };
 }

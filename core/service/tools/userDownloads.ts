@@ -75,11 +75,14 @@ export class UserDownloads {
     else await this.download(url, file);
   }
 
-  /** Shows a file of a person in the system's file manager; without one that is known, the person's folder. */
-  showInFolder(hash: string, uin: UserKey, filePath?: string): void {
+  /**
+   * Shows a file of a person in the system's file manager, or else the person's folder. False when none of them is known.
+   */
+  showInFolder(hash: string, uin: UserKey, filePath?: string): boolean {
     const known = this.#knownPlace({ hash, uin, ...(filePath && { filePath }) });
     const place = known ?? DbWork.do.userPath.get(...this.#around.loginKey(), uin)?.path;
     if (place) this.#around.shell.shell.showItemInFolder(systemPath(place));
+    return place !== undefined;
   }
 
   /** Opens a folder, or the one in which a file lies. */

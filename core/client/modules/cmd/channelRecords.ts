@@ -214,6 +214,16 @@ export interface UploadFailure {
   unsent?: UnsentFile[];
 }
 
+/** What the window of a single picture is told, on "previewImg". */
+export interface ShownPicture {
+  name: string;
+  url: string;
+  /** The whole picture, when the profile has it. */
+  content?: Uint8Array;
+}
+/** What it asks for, on "previewCtrl". */
+export type PictureControl = "close" | "min" | "max";
+
 /** Files and folders sent as one message. */
 export interface BundleRecord {
   BundleID: string;

@@ -126,7 +126,8 @@ export interface HostCommands {
   [ECMD.ce_file_download_url](url: string, file: DownloadFile, automatic?: boolean): void;
   [ECMD.ce_file_download_abort](rayID?: string): void;
   [ECMD.ce_file_open_or_download](url: string, file: DownloadFile): void;
-  [ECMD.ce_file_open_in_folder](hash: string, uin: UserKey, path?: string): void;
+  /** Whether there was anything to show. */
+  [ECMD.ce_file_open_in_folder](hash: string, uin: UserKey, path?: string): boolean;
   [ECMD.ce_file_open_folder](path: string): void;
   [ECMD.ce_file_upload_start](paths: string | string[], options: UploadOptions): void;
   [ECMD.ce_file_upload_abort](owner?: string): void;

@@ -1,10 +1,12 @@
 import type { DownloadFile } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { toast } from "../../ui/overlays.ts";
+import { text } from "../../ui/texts.ts";
 
 /** What the views that move files can do with one of the server. */
 export interface FetchFiles {
@@ -17,9 +19,10 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
   const download = (link: Element) => fetching((files) => files.downloadUrl(...fileOf(root, link)));
   const open = (link: Element) => fetching((files) => files.openDownloadUrl(...fileOf(root, link)));
 
-  function showInFolder(link: Element): void {
+  async function showInFolder(link: Element): Promise<void> {
     const [, { hash = "", uin, filePath }] = fileOf(root, link);
-    tellHost(CMD.ce_file_open_in_folder, hash, uin, filePath);
+    const isShown = await askHost(CMD.ce_file_open_in_folder, hash, uin, filePath).catch(() => false);
+    if (!isShown) toast(text("file.notSaved"));
   }
 
   const media = { group: "media" } as const;

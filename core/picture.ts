@@ -1,0 +1,43 @@
+// The script of the window that shows one picture. It alone reaches the host; the page around it has no script.
+import { ipcRenderer } from "electron";
+import type { PictureControl, ShownPicture } from "./client/modules/cmd/channelRecords.ts";
+
+const [smallest, largest, step] = [0.2, 20, 1.2];
+
+const control = (what: PictureControl): void => ipcRenderer.send("previewCtrl", what);
+
+addEventListener("DOMContentLoaded", () => {
+  for (const what of ["min", "max", "close"] as const) {
+    document.getElementById(what)?.addEventListener("click", () => control(what));
+  }
+});
+addEventListener("keydown", ({ key }) => key === "Escape" && control("close"));
+
+ipcRenderer.on("previewImg", (_event, { name, url, content }: ShownPicture) => {
+  const area = document.querySelector("main") as HTMLElement;
+  const picture = new Image();
+  let scale = 1;
+
+  function show(next: number): void {
+    scale = next;
+    picture.width = picture.naturalWidth * scale;
+    area.scrollLeft = (area.scrollWidth - area.clientWidth) / 2;
+    area.scrollTop = (area.scrollHeight - area.clientHeight) / 2;
+  }
+
+  document.title = name;
+  (document.getElementById("name") as HTMLElement).textContent = name;
+  picture.alt = name;
+  picture.addEventListener("load", () => {
+    const { naturalWidth, naturalHeight } = picture;
+    show(Math.min(1, area.clientWidth / naturalWidth, area.clientHeight / naturalHeight));
+    const zoom = (event: WheelEvent): void => {
+      event.preventDefault();
+      const next = Math.min(largest, Math.max(smallest, event.deltaY < 0 ? scale * step : scale / step));
+      if (next !== scale) show(next);
+    };
+    area.addEventListener("wheel", zoom, { passive: false });
+  });
+  picture.src = content ? URL.createObjectURL(new Blob([content as BlobPart])) : url;
+  area.replaceChildren(picture);
+});

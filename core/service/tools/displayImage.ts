@@ -1,0 +1,104 @@
+import { copyFile, readFile } from "node:fs/promises";
+import type { BrowserWindow } from "electron";
+import type { PictureControl, ShownPicture } from "../../client/modules/cmd/channelRecords.ts";
+import type { Shell } from "../host/program.ts";
+import { attachContextMenu } from "../host/windowHooks.ts";
+import { log, messageOf } from "../quorlConsole.ts";
+import { OVPathes } from "../records.ts";
+import { ExtractFileName } from "../text.ts";
+import type { Downloads } from "./downloadFile.ts";
+import { fileDialogs } from "./fileDialogs.ts";
+import type { ImageCache } from "./imageCache.ts";
+import { plainName } from "./safeNames.ts";
+
+interface Surroundings {
+  shell: Shell;
+  mainWindow: BrowserWindow;
+  cache: ImageCache;
+  downloads: Downloads;
+  /** A link with the keys of the present session; nothing when there is none. */
+  freshLink(url: string): string | undefined;
+}
+
+/** Pictures of the server, each in a window of its own. */
+export class Pictures {
+  readonly #around: Surroundings;
+  /** The dialogs for saving belong to the picture that was opened last. */
+  #latest: BrowserWindow | undefined;
+
+  constructor(around: Surroundings) {
+    this.#around = around;
+  }
+
+  async displayImage(link: string): Promise<void> {
+    const { shell, cache, downloads, freshLink } = this.#around;
+    const url = freshLink(link);
+    if (!url) return downloads.tellFailure("Download session is not ready");
+    const name = imageFileName(url);
+    const window = new shell.BrowserWindow({
+      title: name,
+      icon: `${OVPathes.Images}256x256.png`,
+      frame: false,
+      transparent: true,
+      backgroundColor: "#00000000",
+      webPreferences: { preload: `${OVPathes.Index}/client/build/picture.js`, contextIsolation: true },
+    });
+    this.#latest = window;
+    window.once("closed", () => {
+      if (this.#latest === window) this.#latest = undefined;
+    });
+    window.removeMenu();
+    window.maximize();
+    this.#obey(window);
+
+    const cached = cache.ensureCached(url).catch((failure) => {
+      log(`imageCache fallback: ${messageOf(failure)}`);
+      return undefined;
+    });
+    attachContextMenu(shell, window, async () => this.#save(url, name, await cached));
+    await window.loadFile(`${OVPathes.Index}/client/picture.html`);
+    const path = await cached;
+    const content = path && (await readFile(path).catch(() => undefined));
+    const picture: ShownPicture = { name, url, ...(content && { content }) };
+    if (!window.isDestroyed()) window.webContents.send("previewImg", picture);
+  }
+
+  /** Asks where to put a picture, and fetches it. */
+  async downloadImage(link: string): Promise<void> {
+    await this.#save(link, imageFileName(link));
+  }
+
+  async #save(link: string, name: string, cached?: string): Promise<void> {
+    const { shell, mainWindow, downloads, freshLink } = this.#around;
+    const path = await fileDialogs(shell, this.#latest ?? mainWindow).openDialogDownload("", name);
+    if (!path) return;
+    if (cached) await copyFile(cached, path);
+    else await downloads.download(freshLink(link), path);
+  }
+
+  #obey(window: BrowserWindow): void {
+    const controls: Record<PictureControl, () => void> = {
+      close: () => window.close(),
+      min: () => window.minimize(),
+      max: () => (window.isMaximized() ? window.unmaximize() : window.maximize()),
+    };
+    const take = (event: { sender: unknown }, control: PictureControl): void => {
+      if (event.sender === window.webContents && Object.hasOwn(controls, control)) controls[control]();
+    };
+    const { ipcMain } = this.#around.shell;
+    ipcMain.on("previewCtrl", take);
+    window.once("closed", () => ipcMain.off("previewCtrl", take));
+  }
+}
+
+/** What the picture of an address is called. */
+export function imageFileName(url: string): string {
+  const data = /^data:(?:image\/([\w-]+))?/i.exec(url);
+  if (data) return `image.${(data[1] ?? "png").toLowerCase().replace("jpeg", "jpg")}`;
+  const name = ExtractFileName(url.replace(/[?#].*$/s, ""));
+  try {
+    return plainName(decodeURIComponent(name), "image.png");
+  } catch {
+    return plainName(name, "image.png");
+  }
+}

@@ -1,0 +1,59 @@
+import assert from "node:assert/strict";
+import { afterEach, beforeEach, test } from "node:test";
+import { defaultWebServices } from "../../core/client/modules/cmd/webServices.ts";
+import { routeOf } from "../../core/service/host/linkRoutes.ts";
+import { OVServer } from "../../core/service/records.ts";
+
+const before = { ...OVServer };
+beforeEach(() => Object.assign(OVServer, { ipNode: "10.0.0.1", PortNode: 8080, HTTPS: false }));
+afterEach(() => Object.assign(OVServer, { ipNode: undefined, ...before }));
+
+const route = (link: string, platform = "linux"): string => {
+  const found = routeOf(link, { webPath: defaultWebServices, uin: 7, platform });
+  return "target" in found ? `${found.to} ${found.target}` : found.to;
+};
+
+test("a link leads where it belongs, and none runs what others have written", () => {
+  const server = "http://10.0.0.1:8080";
+  const hash = "a".repeat(40);
+  const links: Record<string, string> = {
+    "https://example.org/a?b#c": "outside https://example.org/a?b#c",
+    "mailto:ann@firm": "outside mailto:ann@firm",
+    "e1c://base": "foreign e1c://base",
+    "darwin://cam": "outside x-apple.systempreferences:com.apple.preference.security?Privacy_Camera",
+    "darwin://other": "nowhere",
+
+    // Programs on this disk or in the network
+    "file:///etc/passwd": "nowhere",
+    "file://host/share/x.exe": "nowhere",
+    "FILE:/x": "nowhere",
+    "C:\\x.exe": "nowhere",
+    "/usr/bin/x": "nowhere",
+    "javascript:alert(1)": "nowhere",
+
+    // The server's own pages, with whatever port they were written
+    "http://10.0.0.1/kanban/task?id=1": `kanban ${server}/kanban/task?id=1`,
+    [`${server}/forum/topic`]: `forum ${server}/forum/topic`,
+    [`${server}/files/${hash}/plan.PNG?sid=1`]: `picture ${server}/files/${hash}/plan.PNG?sid=1`,
+    [`${server}/files/${hash}/nofile.gif`]: `outside ${server}/files/${hash}/nofile.gif`,
+    [`${server}/files/${hash}/page.html`]: "nowhere",
+    [`${server}/files/public/page.html`]: `outside ${server}/files/public/page.html`,
+    [`${server}/files/${hash}/loadimg.gif`]: "nowhere",
+    // Another host, though its name begins as the server's
+    "http://10.0.0.15/kanban/x": "outside http://10.0.0.15/kanban/x",
+
+    "ftp://public": "fileArea ftp_public_token_7",
+    "ftp://personal_7/": "fileArea ftp_personal_token_7",
+    "ftp://personal_12/": "fileArea ftp_user_folder_read_only_token_12_7",
+    "FTP://host/dir": "ftp FTP://host/dir",
+    "local://srv/share/doc.txt": "folder smb://srv/share",
+    "folder:/home/ann/%D0%B7%D0%B2%D1%96%D1%82/a.txt": "folder /home/ann/звіт",
+  };
+  for (const [link, expected] of Object.entries(links)) assert.equal(route(link), expected, link);
+  assert.equal(route("local://srv/share/doc.txt", "win32"), "folder \\\\srv\\share");
+  assert.equal(route("folder:C:\\plans\\x.exe", "win32"), "folder C:\\plans");
+
+  // Before the first connection there is no server that a link could belong to.
+  Object.assign(OVServer, { ipNode: "" });
+  assert.equal(route("http://10.0.0.1/kanban/x"), "outside http://10.0.0.1/kanban/x");
+});
