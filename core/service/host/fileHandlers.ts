@@ -50,5 +50,10 @@ export function fileHandlers(use: UseFiles): HostHandlers {
       use(async ({ userDownloads }) => systemPath((await userDownloads.folderOf(uin, displayName)) ?? "")),
     [CMD.ce_file_set_new_folder_for_user]: (current) =>
       use(async ({ dialogs }) => (await dialogs.chooseFolder(current)) ?? ""),
+
+    // Recordings of calls and voices, while they are made
+    [CMD.ce_chunk_media]: (data, name, type, folder) =>
+      use(({ recordings }) => recordings.write(data, name, type, folder)),
+    [CMD.ce_finish_media]: (name) => use(({ recordings }) => recordings.finish(name)),
   };
 }

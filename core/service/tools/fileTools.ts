@@ -12,6 +12,7 @@ import { type BundleProgress, downloadBundleFiles, type FetchFile } from "./down
 import { Downloads } from "./downloadFile.ts";
 import { fileDialogs } from "./fileDialogs.ts";
 import { ImageCache } from "./imageCache.ts";
+import { MediaWriter } from "./mediaWriter.ts";
 import { Pacer, progressInfo } from "./progress.ts";
 import { Uploads } from "./uploadFile.ts";
 import { UserDownloads } from "./userDownloads.ts";
@@ -62,5 +63,5 @@ export function makeFileTools(host: HostContext, shell: Shell, window: BrowserWi
   }
 
   const pictures = new Pictures({ shell, mainWindow: window, cache: new ImageCache(), downloads, freshLink });
-  return { dialogs, downloads, uploads, userDownloads, downloadBundle, pictures };
+  return { dialogs, downloads, uploads, userDownloads, downloadBundle, pictures, recordings: new MediaWriter() };
 }

@@ -1,0 +1,66 @@
+import { type FileHandle, mkdir, open } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { error, reason } from "../quorlConsole.ts";
+import { ExtractFileName } from "../text.ts";
+import { fixWebmDuration } from "./fixWebmDuration.ts";
+import { plainName } from "./safeNames.ts";
+
+interface Recording {
+  path: string;
+  isWebm: boolean;
+  start: number;
+  file: Promise<FileHandle>;
+  /** The pieces are written one after the other. */
+  written: Promise<void>;
+  /** It takes no more pieces. */
+  isFinishing: boolean;
+}
+
+/** Recordings that the page sends while they are made: each piece goes to the end of the file of its name. */
+export class MediaWriter {
+  readonly #recordings = new Map<string, Recording>();
+
+  /** Without a folder the file goes to the user's documents. */
+  write(data: Uint8Array, name: string, type: string, folder?: string): Promise<void> {
+    const recording = this.#recordings.get(name) ?? this.#begin(name, type, folder || join(homedir(), "Documents"));
+    if (recording.isFinishing) return Promise.resolve();
+    recording.written = recording.written.then(async () => (await recording.file).appendFile(data));
+    return recording.written;
+  }
+
+  /** Closes a recording, or all of them. */
+  async finish(name?: string): Promise<void> {
+    const names = name === undefined ? [...this.#recordings.keys()] : [name];
+    await Promise.all(names.map((name) => this.#end(name)));
+  }
+
+  #begin(name: string, type: string, folder: string): Recording {
+    const path = join(folder, plainName(ExtractFileName(name), "recording"));
+    const recording: Recording = {
+      path,
+      isWebm: /webm/i.test(type) || /\.webm$/i.test(path),
+      start: Date.now(),
+      file: mkdir(folder, { recursive: true }).then(() => open(path, "w")),
+      written: Promise.resolve(),
+      isFinishing: false,
+    };
+    this.#recordings.set(name, recording);
+    return recording;
+  }
+
+  async #end(name: string): Promise<void> {
+    const recording = this.#recordings.get(name);
+    if (!recording || recording.isFinishing) return;
+    recording.isFinishing = true;
+    const duration = Date.now() - recording.start;
+    try {
+      await recording.written.finally(async () => (await recording.file).close());
+      if (recording.isWebm) await fixWebmDuration(recording.path, duration);
+    } catch (failure) {
+      error(`The recording ${recording.path} is not complete: ${reason(failure)}`);
+    } finally {
+      this.#recordings.delete(name);
+    }
+  }
+}
