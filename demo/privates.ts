@@ -135,6 +135,8 @@ export const privateCommands: Commands = {
 
   [CMD.cs_del_private_dialog]: answer(CMD.sc_del_private_dialog, (call) => {
     const peer = call.data.int("UIN");
+    // The robot is nobody of the directory.
+    if (!peer) return { UIN: peer };
     const { id } = myPrivate(call, peer);
     call.store.run("UPDATE members SET listed = 0 WHERE dialog = ? AND uin = ?", id, call.client.uin);
     touchDialogList(call.store, call.client.uin);

@@ -23,6 +23,13 @@ afterEach(() => page.end());
 
 const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index);
 
+/** Opens a dialog that was not open yet, and waits until the server has granted it. */
+async function openPrivate(uin: number): Promise<void> {
+  const granted = page.event("OpenPrivateRequest");
+  root.$broadcast("OpenPrivate", [uin]);
+  await granted;
+}
+
 test("a private dialog of 120 messages opens with its newest page and pages back without gap or double", async () => {
   await using server = await startServer();
   for (let index = 1; index <= 120; index++) {
@@ -47,19 +54,12 @@ test("a dialog that the server grants late stays behind the one that the user ha
   const [boris, olena] = [server.uin("boris"), server.uin("olena")];
   const conference = addConference(server.hub.store, { name: "Team", owner: boris, members: [server.uin("ann")] }).id;
   await page.login(server, "ann");
-  const open = async (uin: number) => {
-    const granted = page.event("OpenPrivateRequest");
-    root.$broadcast("OpenPrivate", [uin]);
-    await granted;
-  };
-  await open(boris);
-  const late = open(olena);
+  await openPrivate(boris);
+  const late = openPrivate(olena);
   root.$broadcast("OpenPrivate", [boris]);
   root.$broadcast("OpenConf", [conference]);
   await late;
   assert.equal(root.GetChatTypeID(), `UID-${conference}`);
-  await Promise.all([open(boris), open(olena)]);
-  assert.equal(root.GetChatTypeID(), `UIN-${olena}`);
 });
 
 test("what was said while the connection was lost stands in its place, once", async () => {
@@ -127,8 +127,7 @@ test("a dialog whose first page was lost with the connection shows all that came
   talk(60);
   await page.login(server, "ann");
   server.lose(CMD.cs_sync_private_history_last);
-  root.$broadcast("OpenPrivate", [boris]);
-  await page.event("setChatViewAndTools");
+  await openPrivate(boris);
   const frame = () => page.frames.get(`UIN-${boris}`) ?? [];
   talk(5);
   await page.until(() => frame().length === 5, frame);
@@ -158,8 +157,7 @@ test("what was read before the connection broke stays read, what comes while the
   server.say("boris", "ann", "1");
   await page.login(server, "ann");
   server.lose(CMD.cs_private_msg_read);
-  root.$broadcast("OpenPrivate", [uin]);
-  await page.event("setChatViewAndTools");
+  await openPrivate(uin);
   await historyOf(uin);
   root.SetPrivate(-1);
   const { promise, resolve } = Promise.withResolvers<void>();
@@ -229,8 +227,7 @@ test("whoever writes for the first time is heard at once when his dialog is open
   await Promise.all([first, second]);
   const frame = () => page.frames.get(`UIN-${boris}`) ?? [];
   assert.deepEqual(frame(), []);
-  root.$broadcast("OpenPrivate", [boris]);
-  await page.event("setChatViewAndTools");
+  await openPrivate(boris);
   server.say("boris", "ann", "well");
   await page.until(() => frame().length === 3, frame);
   resolve();
@@ -263,8 +260,7 @@ test("a partner's profile is asked of the server once, until it or the wanted fi
   assert.deepEqual(await profile(ChangeID), [name, 1]);
   assert.deepEqual(await profile(ChangeID), [name, 0]);
   root.$broadcast("clearPrivatesOnReconnect");
-  root.$broadcast("OpenPrivate", [boris]);
-  await page.event("setChatViewAndTools");
+  await openPrivate(boris);
   assert.deepEqual(await profile(ChangeID), [name, 0], "from the host's cache");
   root.$broadcast("invalidateProfilesFields");
   assert.deepEqual(await profile(ChangeID), [name, 1]);
@@ -310,6 +306,33 @@ test("who was taken off the list of earlier dialogs stays off", async () => {
   await page.login(server, "ann");
   await page.until(() => names.length > 0);
   assert.deepEqual(names, ["Олена Коваль"]);
+});
+
+test("a dialog that was closed before the server granted it stays closed, and the robot's comes back with its next message", async () => {
+  await using server = await startServer();
+  const boris = server.uin("boris");
+  server.say("boris", "ann", "hello");
+  await page.login(server, "ann");
+  const rows = new Set<number>();
+  const put = new AbortController();
+  root.$on("addOrUpdatePrivateDialog", (_event, [{ UIN }]) => void rows.add(UIN), put);
+  root.$on("removePrivateFromDialogs", (_event, [uin]) => void rows.delete(uin), put);
+  server.delay(CMD.cs_private_request, 100);
+  const granted = page.event("OpenPrivateRequest");
+  root.$broadcast("OpenPrivate", [boris]);
+  root.$broadcast("removeDialogFromList", [boris]);
+  await granted;
+  assert.deepEqual([...rows], []);
+
+  const robot = (Idx: number) =>
+    server.push("ann", CMD.sc_private, { UINFrom: 0, UINTo: server.uin("ann"), Idx, Msg: "news", MsgType: 1 });
+  for (const index of [1, 2]) {
+    robot(index);
+    await page.until(() => rows.has(0));
+    root.$broadcast("removeDialogFromList", [0]);
+    assert.deepEqual([...rows], []);
+  }
+  put.abort();
 });
 
 const codes = [

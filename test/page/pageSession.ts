@@ -177,7 +177,7 @@ export class PageSession {
   #standForViews(): void {
     const stored = new Map<string, string>();
     Object.assign(globalThis, {
-      document: { getElementsByClassName: () => [], querySelectorAll: () => [] },
+      document: { getElementsByClassName: () => [], querySelectorAll: () => [], getElementById: () => null },
       localStorage: {
         getItem: (key: string) => stored.get(key) ?? null,
         setItem: (key: string, value: string) => void stored.set(key, value),

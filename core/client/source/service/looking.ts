@@ -1,4 +1,4 @@
-/** What the user has before his eyes: only that is read. Dialogs are named as `GetChatTypeID` names them. */
+/** What the user has before his eyes, and under his hands: only what he sees is read. Dialogs are named as `GetChatTypeID` names them. */
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "./ovConst.ts";
 
@@ -10,4 +10,30 @@ export function isInView(root: RootScope, dialog: string): boolean {
 /** The user is looking at the dialog: what is said there now needs no notice, and is read. */
 export function isLookingAt(root: RootScope, dialog: string): boolean {
   return ovConst.isWindowFocused && isInView(root, dialog);
+}
+
+/** Between two words, or two messages, somebody who writes may think as long. */
+const thinking = 10_000;
+let lastTyped = Number.NEGATIVE_INFINITY;
+const typed = () => {
+  lastTyped = Date.now();
+};
+globalThis.addEventListener?.("input", typed, { capture: true });
+// Whoever takes the mouse has the keyboard back when he wants it.
+globalThis.addEventListener?.(
+  "pointerdown",
+  () => {
+    lastTyped = Number.NEGATIVE_INFINITY;
+  },
+  { capture: true },
+);
+
+/** The user is writing, in whatever field. What opens by itself then must not take the keyboard from him. */
+export function isWriting(): boolean {
+  if (Date.now() - lastTyped < thinking) return true;
+  // Whoever looks something up goes on in the conversation, wherever the focus is meanwhile.
+  const fields = [document.activeElement, document.getElementById("enterChatTextChatFrame")];
+  return fields.some(
+    (field) => field?.matches("input, textarea") && field.checkVisibility() && (field as HTMLInputElement).value !== "",
+  );
 }

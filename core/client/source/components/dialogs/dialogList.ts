@@ -55,13 +55,18 @@ export class DialogList<T extends DialogItem> {
     element.classList.add("ov-rows");
     element.role = "listbox";
     element.ariaLabel = options.label;
-    const on = (name: "click" | "dblclick", act: ((item: T) => void) | undefined) =>
+    const on = (name: "click" | "dblclick", act: (item: T) => void) =>
       element.addEventListener(name, (event) => {
         const item = this.#itemAt(event);
-        if (item) act?.(item);
+        if (item) act(item);
       });
+    let wasOpen = false;
+    element.addEventListener("click", (event) => {
+      if (event.detail < 2) wasOpen = this.#itemAt(event)?.id === this.#state.selected;
+    });
     on("click", options.open);
-    on("dblclick", options.doubleClick);
+    // The first click may have opened the dialog: then that was all that was meant.
+    on("dblclick", (item) => wasOpen && options.doubleClick?.(item));
     element.addEventListener("contextmenu", (event) => this.#openMenu(event));
     element.addEventListener("dragstart", dragPerson);
     element.addEventListener("keydown", (event) => this.#press(event));

@@ -1,6 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { isWriting } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { conferenceId, type DialogItem, type DialogRows, privateId } from "./dialogRows.ts";
 
@@ -73,50 +74,57 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
   root.$on("clearNotificationBlink", () => tellHost(CMD.ce_break_blink));
 
   // Dialogs that go
-  root.$on("removePrivateFromDialogs", (_event, [uin]) => {
+  let areAllGoing = false;
+  root.$on("removePrivateFromDialogs", (_event, [uin, unasked = false]) => {
     const id = privateId(uin);
     const at = rows.privates.findIndex((item) => item.id === id);
     const wasOpen = rows.selected === id;
+    const keepsKeyboard = unasked && isWriting();
     rows.remove(id);
     changed();
     if (at >= 0) root.$broadcast("removeFrameChat", ["UIN", uin]);
-    if (!rows.privates.length) {
-      if (!rows.conferences.some((item) => item.id === rows.selected)) openAny();
-    } else if (wasOpen) {
-      const next = rows.privates[at] ?? rows.privates.at(-1);
-      if (next) panel.open(next);
-    }
+    const isLast = !rows.privates.length && !rows.conferences.some((item) => item.id === rows.selected);
+    if (areAllGoing || !(wasOpen || (isLast && !unasked))) return;
+    goOn(rows.privates[at] ?? rows.privates.at(-1) ?? rows.conferences[0], keepsKeyboard);
   });
   root.$on("removeConfFromDialogs", (_event, [uid]) => {
     const id = conferenceId(uid);
     if (!rows.find(id)) return;
     const wasOpen = rows.selected === id;
+    const keepsKeyboard = isWriting();
     rows.remove(id);
     changed();
-    const wasWriting = root.$broadcast("removeFrameChat", ["UID", uid]);
-    // Others can end a conference at any moment: what is being written must not go on in front of other people.
-    if (wasWriting) openNone();
-    else if (wasOpen || !(rows.conferences.length || rows.privates.length)) openAny();
+    root.$broadcast("removeFrameChat", ["UID", uid]);
+    if (wasOpen || !(keepsKeyboard || rows.conferences.length || rows.privates.length)) {
+      goOn(rows.conferences[0] ?? rows.privates[0], keepsKeyboard);
+    }
   });
   root.$on("clearAllDialogsMessages", () => {
+    const wasOpen = rows.privates.some((item) => item.id === rows.selected);
+    const keepsKeyboard = isWriting();
+    // Each that went would open the next one, and ask the server for it again.
+    areAllGoing = true;
     for (const { UIN } of [...rows.privates]) {
       root.$broadcast("clearPrivHistory", [UIN, 0]);
-      root.$broadcast("removeDialogFromList", [UIN]);
+      root.$broadcast("removeDialogFromList", [UIN, true]);
     }
+    areAllGoing = false;
     root.$broadcast("clearPrivatesOnReconnect");
+    if (wasOpen) goOn(rows.conferences[0], keepsKeyboard);
   });
   root.$on("clearAllConfMessages", () => {
     for (const { UID } of rows.conferences) root.$broadcast("clearConfHistory", [UID, 0]);
   });
 
-  /** The first dialog that is left; without any, the place where one begins. */
-  function openAny(): void {
-    const next = rows.conferences[0] ?? rows.privates[0];
-    if (next) panel.open(next);
-    else openNone();
-  }
-
-  function openNone(): void {
+  /**
+   * The open dialog is gone: the next one opens, or the place where one begins. Others can end a dialog at any moment, and
+   * what is being written must not go on in front of other people.
+   */
+  function goOn(next: DialogItem | undefined, keepsKeyboard: boolean): void {
+    if (next && !keepsKeyboard) {
+      panel.open(next);
+      return;
+    }
     rows.selected = "";
     root.SetPrivate(-1);
     root.showWelcome();

@@ -79,7 +79,7 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
   /** The partner does not take messages, or there is no such user (any more). */
   function dropPartner([uin]: readonly string[]): undefined {
     if (ovConst.LoggedIn) {
-      root.$broadcast("removeDialogFromList", [Number(uin)]);
+      root.$broadcast("removeDialogFromList", [Number(uin), true]);
     } else {
       root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
       root.$broadcast("showLogin");

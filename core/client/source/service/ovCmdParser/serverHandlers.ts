@@ -3,6 +3,7 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { EventArgs, EventName } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { FrameName } from "../views.ts";
 import { joinHandlers } from "./conferenceJoin.ts";
@@ -175,7 +176,8 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       ]),
     [CMD.sc_set_remote_client_current_place_id]: (place: { Show?: boolean; Place: number; ID: number }) => {
       if (place.Show) tellHost(CMD.ce_show_on_top);
-      places[place.Place]?.(place.ID);
+      if (isWriting()) console.warn(`The place ${place.Place} is not opened: the user is writing`);
+      else places[place.Place]?.(place.ID);
     },
     [CMD.sc_token_created]: (token: { Where: string; Token: string; Type?: number | string }) => {
       const waiting = callbacks.takeFirst(

@@ -40,11 +40,13 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     // Private dialogs
     OpenPrivate(uin: Numeric, opened?: OpenedCallback): void;
+    /** Brings the dialog into the list, not into view. */
+    AddPrivate(uin: Numeric): void;
     /** The server has granted a private dialog. */
     OpenPrivateRequest(grant: PlainRecord): void;
     OnPrivateMessage(message: PlainRecord): void;
-    /** Closes the dialog for good: the server takes it off the user's list too. */
-    removeDialogFromList(uin: Numeric): void;
+    /** Closes the dialog for good: the server takes it off the user's list too. `unasked`: the user did not do that. */
+    removeDialogFromList(uin: Numeric, unasked?: boolean): void;
     loadPrivateDialogsList(done?: () => void): void;
     setPrivatDialogsIdx(index: Numeric): void;
     clearPrivatesOnReconnect(): void;
@@ -114,7 +116,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     // Dialogs panel
     addOrUpdatePrivateDialog(dialog: PrivateDialog): void;
-    removePrivateFromDialogs(uin: number): void;
+    removePrivateFromDialogs(uin: number, unasked?: boolean): void;
     sortDialogsList(): void;
     addOrUpdateConfDialogs(conference: Conference): void;
     removeConfFromDialogs(uid: number): void;

@@ -40,6 +40,7 @@ export function ovDialogsList(root: RootScope): void {
   // A session begins: what the one before still waited for never comes.
   root.$on("setPrivatDialogsIdx", (_event, [index]) => {
     loader.setDialogIdx(index);
+    opening.restart();
     for (const { info, messages } of privates.all()) messages.restart(info.IDMsgGot);
     for (const { messages } of conferences.all()) messages.restart();
   });
@@ -48,9 +49,11 @@ export function ovDialogsList(root: RootScope): void {
   root.$on("OpenPrivate", (_event, [uin, opened]) => opening.open(uin, opened));
   root.$on("OpenPrivateRequest", (_event, [grant]) => opening.grant(grant));
   root.$on("OnPrivateMessage", (_event, [message]) => privates.messages.take(message));
-  root.$on("removeDialogFromList", (_event, [uin]) => {
-    if (uin) privates.removePrivate(uin);
-    root.$broadcast("removePrivateFromDialogs", [Number(uin)]);
+  root.$on("AddPrivate", (_event, [uin]) => opening.add(uin));
+  root.$on("removeDialogFromList", (_event, [uin, unasked]) => {
+    opening.close(uin);
+    privates.removePrivate(uin);
+    root.$broadcast("removePrivateFromDialogs", [Number(uin), unasked]);
   });
   root.$on("loadPrivateDialogsList", async (_event, [done]) => {
     const session = ovConst.SessionID;

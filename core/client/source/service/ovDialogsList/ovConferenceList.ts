@@ -3,7 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isInView } from "../looking.ts";
+import { isInView, isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { conferenceFields, type HeldConference, newConference } from "./conference.ts";
 import { type ConferenceMessages, conferenceMessages } from "./conferenceMessages.ts";
@@ -115,10 +115,10 @@ export class OVConferenceList {
     }
     const isLoggingIn = this.root.skipInitialDialogOpen && !ovConst.UserInfo.hasInvite;
     const opensNow = ovService.convertIntToBool(source.OpenNow) || (this.#conferences.size === 1 && !isLoggingIn);
-    if (isInView(this.root, `UID-${UID}`)) this.showConf(UID);
-    // The page that lies over it stays.
+    if (isInView(this.root, `UID-${UID}`) && !isWriting()) this.showConf(UID);
+    // The page that lies over it stays, and so does the keyboard.
     else if (this.isCurrent(UID)) this.messages.catchUp(conference);
-    else if (opensNow && this.root.GetChatType() !== "BBS") this.#select(UID);
+    else if (opensNow && this.root.GetChatType() !== "BBS" && !isWriting()) this.#select(UID);
   }
 
   #hold(info: Conference): HeldConference {

@@ -3,11 +3,12 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isLookingAt } from "../looking.ts";
+import { isLookingAt, isWriting } from "../looking.ts";
+import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
 import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
-import { dialogFields, type HeldPrivate, userFields } from "./privateDialog.ts";
+import { type DialogFields, dialogFields, type HeldPrivate, userFields } from "./privateDialog.ts";
 import type { OpenedCallback } from "./records.ts";
 import { isHistoryWanted } from "./wantedHistory.ts";
 
@@ -18,11 +19,26 @@ declare module "../../../modules/ovtools/other/commands.ts" {
   }
 }
 
+/** What the server has not granted yet. It answers the requests for a person in their order. */
+interface Request {
+  /** The dialog was not closed since. */
+  isWanted: boolean;
+  /** The dialog comes into view with the grant, in the place of this one, if that is still there. */
+  replaces: string | undefined;
+}
+
 interface PrivateOpening {
+  /** The user wants the dialog: it comes into view at once, and what he types from now on is for it. */
   open(uin: Numeric, opened?: OpenedCallback): void;
-  /** The server grants the dialog that was asked for. */
+  /** Brings the dialog into the list, not into view. */
+  add(uin: Numeric): void;
+  /** The server grants a dialog: one that was asked for, or one that it opens itself. */
   grant(grant: PlainRecord): void;
+  /** The user has closed the dialog. */
+  close(uin: Numeric): void;
   loadOlder(uin: Numeric): void;
+  /** A session begins, and no answer of the one before comes any more. */
+  restart(): void;
   /** The connection is back: the open dialog is read on, and gets the page that it may still be waiting for. */
   resume(): void;
 }
@@ -31,65 +47,66 @@ interface PrivateOpening {
 export function privateOpening(list: OVPrivatesList): PrivateOpening {
   const { root } = list;
   const callbacks = new Map<number, OpenedCallback[]>();
-  /** Whose dialogs the server was asked for, each with what was in view when the user wanted it; nothing for earlier ones. */
-  const asked = new Map<number, string | undefined>();
+  const asked = new Map<number, Request[]>();
+  /** Whom the server was asked for in the session before, without an answer. */
+  let lost: ReadonlySet<number> = new Set();
 
-  function open(uin: Numeric, opened?: OpenedCallback): void {
-    if (ovService.IM(uin)) return;
-    if (opened) {
-      const others = waitingFor(Number(uin)).filter(
-        ({ replaceTag }) => !replaceTag || replaceTag !== opened.replaceTag,
-      );
-      callbacks.set(Number(uin), [...others, opened]);
-    }
-    const dialog = list.get(uin);
-    if (dialog?.isOpen) {
-      show(dialog);
-      return;
-    }
-    for (const earlier of asked.keys()) asked.set(earlier, undefined);
-    asked.set(Number(uin), root.GetChatTypeID());
+  function ask(uin: number, replaces?: string): void {
+    const requests = asked.get(uin) ?? [];
+    if (requests.at(-1)?.isWanted) return;
+    asked.set(uin, [...requests, { isWanted: true, replaces }]);
     root.SendCMDToServer([CMD.cs_private_request, ovConst.SessionID, uin, ovConst.Lang]);
   }
 
-  /** Who has gone on to another dialog meanwhile may be writing there: a late answer must not take him away from it. */
-  function isStillWanted(uin: number): boolean {
-    if (!asked.has(uin)) return true;
-    const before = asked.get(uin);
-    const now = root.GetChatTypeID();
-    asked.delete(uin);
-    return before !== undefined && (before === now || !/^UI[ND]-\d/.test(now));
+  function open(uin: Numeric, opened?: OpenedCallback): void {
+    if (ovService.IM(uin)) return;
+    const UIN = Number(uin);
+    if (opened) {
+      const others = waitingFor(UIN).filter(({ replaceTag }) => !replaceTag || replaceTag !== opened.replaceTag);
+      callbacks.set(UIN, [...others, opened]);
+    }
+    // Only who may open dialogs gets ahead of the server.
+    const isAhead = list.hasPrivate(UIN) || ovService.checkRights(CMD.RS.QPrivateOpen);
+    if (!list.get(UIN)?.isOpen) ask(UIN, isAhead ? undefined : root.GetChatTypeID());
+    if (isAhead) show(list.get(UIN) ?? take({ UIN }));
   }
 
   function waitingFor(uin: number): OpenedCallback[] {
     return (callbacks.get(uin) ?? []).filter(({ expiresAt = Number.POSITIVE_INFINITY }) => expiresAt > Date.now());
   }
 
-  function grant(source: PlainRecord): void {
-    const UIN = wholeNumber(source.UIN);
-    if (UIN === undefined || ovService.IM(UIN)) return;
-    const wasOpen = list.get(UIN)?.isOpen;
-    const isNew = list.merge({
-      ...dialogFields(source),
-      ...userFields(root.$broadcast("getUserSmallInfo", [UIN])),
-      UIN,
-    });
+  /** Brings what is known of a dialog into the list. */
+  function take(fields: DialogFields & { UIN: number }): HeldPrivate {
+    const { UIN } = fields;
+    const isNew = list.merge({ ...fields, ...userFields(root.$broadcast("getUserSmallInfo", [UIN])), UIN });
     const dialog = list.get(UIN) as HeldPrivate;
     if (isNew) {
       list.historyDialogs.addOrUpdateUser(dialog.info, ovService.formatDate(new Date(), "dd.mm.yyyy.hh.nn.ss"));
       list.messages.release(UIN);
     }
-    if (!isStillWanted(UIN)) return;
-    if (dialog.info.DisplayName) {
-      show(dialog);
-    } else {
-      const named = ([user]: { DisplayName?: string }[]) => {
-        dialog.info.DisplayName = user?.DisplayName ?? "";
-        if (list.get(UIN) === dialog) show(dialog);
-      };
-      root.$broadcast("getInfoByUserUINs", [String(UIN), named, ovConst.UserInfo.hasInvite]);
-    }
+    return dialog;
+  }
+
+  function grant(source: PlainRecord): void {
+    const UIN = wholeNumber(source.UIN);
+    if (UIN === undefined || ovService.IM(UIN)) return;
+    const request = asked.get(UIN)?.shift();
+    if (request && !request.isWanted) return;
+    const wasOpen = !request && list.get(UIN)?.isOpen;
+    const dialog = take({ ...dialogFields(source), UIN });
+    if (!dialog.info.DisplayName) findName(dialog);
+    const inFront = root.GetChatTypeID();
+    if (list.isCurrent(UIN)) isLookingAt(root, inFront) && list.readToEnd(UIN);
+    else if (request ? request.replaces === inFront : !isWriting()) show(dialog);
     if (source.HelloMsg && !wasOpen) root.$broadcast("addCustomMSG", [{ UIN, Text: String(source.HelloMsg) }]);
+  }
+
+  function findName(dialog: HeldPrivate): void {
+    const { UIN } = dialog.info;
+    const named = ([user]: UserRecord[]) => {
+      if (user?.DisplayName && list.get(UIN) === dialog) list.merge({ ...userFields(user), UIN });
+    };
+    root.$broadcast("getInfoByUserUINs", [String(UIN), named, ovConst.UserInfo.hasInvite]);
   }
 
   function show(dialog: HeldPrivate): void {
@@ -107,7 +124,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
         frame: "ChatFrame",
         params: `UIN-${UIN}`,
         tool: "PrivateInfo",
-        fillArgs: [info.DisplayName, ""],
+        fillArgs: [info.DisplayName || String(UIN), ""],
       },
     ]);
     loadFirst(dialog);
@@ -135,11 +152,19 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
 
   return {
     open,
+    add: (uin) => ask(Number(uin)),
     grant,
-    resume() {
+    close(uin) {
+      for (const request of asked.get(Number(uin)) ?? []) request.isWanted = false;
+    },
+    restart() {
+      lost = new Set([...asked].flatMap(([uin, requests]) => (requests.length ? uin : [])));
       asked.clear();
+    },
+    resume() {
       const current = list.all().find(({ info }) => list.isCurrent(info.UIN));
       if (!current) return;
+      if (lost.has(current.info.UIN)) ask(current.info.UIN);
       if (isLookingAt(root, root.GetChatTypeID())) list.readToEnd(current.info.UIN);
       loadFirst(current);
     },

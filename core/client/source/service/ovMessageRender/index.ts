@@ -10,7 +10,7 @@ import { can, isOfKind, type TypesOf } from "../../../modules/ovtools/ovRenderer
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isLookingAt } from "../looking.ts";
+import { isLookingAt, isWriting } from "../looking.ts";
 import { type MessageFrame, OvFramesList } from "../ovFramesList.ts";
 import { changeReactions, deletedMessage, editMessage } from "./changes.ts";
 import { colorCode } from "./codeColors.ts";
@@ -148,6 +148,8 @@ export class OvMessageRender {
     if (notice.isTechMsg && notice.StayOnTop) tellHost(CMD.ce_show_on_top);
     if (!notice.isTechMsg) {
       this.#addLocal(notice);
+    } else if (isWriting()) {
+      this.#addLocal({ ...notice, ...(Number(notice.Place) === 1 ? { UIN: ID, UID: undefined } : { UID: ID }) });
     } else if (Number(notice.Place) === 1) {
       this.#root.$broadcast("OpenPrivate", [ID, () => this.#addLocal({ ...notice, UIN: ID, UID: undefined })]);
     } else {

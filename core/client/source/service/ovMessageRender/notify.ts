@@ -5,7 +5,7 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import type { Markup } from "../../ui/markup.ts";
-import { isLookingAt } from "../looking.ts";
+import { isLookingAt, isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 
 export interface News {
@@ -41,6 +41,6 @@ function cut(text: string, length: number, longer: string, fitting: string): str
 export function popUp(root: RootScope, dialog: string, isConference: boolean): void {
   const { EventsPopupOnChannelMessage, EventsPopupOnPrivateMessage } = ovConst.ClientSettings;
   if (Number(isConference ? EventsPopupOnChannelMessage : EventsPopupOnPrivateMessage) !== 1) return;
-  root.$broadcast("selectDialog", [dialog]);
+  if (!isWriting()) root.$broadcast("selectDialog", [dialog]);
   tellHost(CMD.ce_show_on_top);
 }

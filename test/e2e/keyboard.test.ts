@@ -1,0 +1,91 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { addConference } from "../../demo/conferences.ts";
+import type { DemoServer } from "../../demo/control.ts";
+import { privateDialog } from "../../demo/dialogs.ts";
+import { startServer } from "../../demo/server.ts";
+import { type Client, startClient } from "./fixtures/client.ts";
+import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
+import { ANN, BORIS, holds, message, OLENA, open, row, write } from "./fixtures/talk.ts";
+
+const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
+
+/** Who has ann in the list of private dialogs that the server keeps. */
+function listed(server: DemoServer, login: string): boolean {
+  const { store } = server.hub;
+  const { id } = privateDialog(store, server.uin("ann"), server.uin(login));
+  const sql = "SELECT listed FROM members WHERE dialog = ? AND uin = ?";
+  return store.row<{ listed: number }>(sql, id, server.uin("ann"))?.listed === 1;
+}
+
+test("what is typed after a click is for the clicked dialog, however slow the server is", async () => {
+  await using server = await startServer();
+  for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await hurry(ann);
+  await open(ann, BORIS);
+  server.delay(CMD.cs_private_request, 1500);
+  await row(ann, OLENA).click();
+  await write(ann, "For Olena");
+  await message(ann, "For Olena").waitFor();
+  assert.equal(await title(ann), OLENA);
+
+  // Neither does it matter that the answer never comes.
+  server.lose(CMD.cs_private_request);
+  const before = await ann.page.evaluate(() => ovConst.SessionID);
+  await ann.page.evaluate((uin) => void ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("boris"));
+  server.cut();
+  await loggedIn(ann, before);
+  await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
+  await write(ann, "For Boris");
+  await message(ann, "For Boris").waitFor();
+  assert.equal(await title(ann), BORIS);
+});
+
+test("nothing that opens by itself takes the keyboard from somebody who writes", async () => {
+  await using server = await startServer();
+  const [annUin, boris] = [server.uin("ann"), server.uin("boris")];
+  for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
+  addConference(server.hub.store, { name: "Team", owner: boris, members: [annUin] });
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await ann.page.keyboard.type("one ");
+  server.say("olena", "ann", "", CMD.msgType.BEEP);
+  await row(ann, OLENA).locator(".ov-badge").waitFor();
+  await ann.page.keyboard.type("two ");
+  const who = { UIN: annUin, UINFrom: boris, DisplayName: ANN, DisplayNameFrom: BORIS, DisplayNameTo: OLENA };
+  const body = JSON.stringify({ ...who, UINTo: server.uin("olena") });
+  server.say("boris", "ann", body, CMD.msgType.PRIVATE_REDIRECT);
+  await ann.page.getByText(OLENA, { exact: false }).nth(1).waitFor();
+  await ann.page.keyboard.type("three");
+  await holds(ann, "one two three");
+  assert.equal(await title(ann), BORIS);
+
+  // The server removes all dialogs: none comes back, and no other opens in front of the writer.
+  server.push("ann", CMD.sc_remove_conversations, { Private: true });
+  await row(ann, BORIS).waitFor({ state: "detached" });
+  await ann.page.keyboard.type("four");
+  await ann.page.waitForTimeout(300);
+  assert.equal(await ann.page.locator("#dialogsListDialogs .ov-item").count(), 0);
+  assert.equal(await ann.page.locator("#enterChatTextChatFrame").isVisible(), false);
+  assert.equal(listed(server, "boris"), false);
+});
+
+test("a double click closes an open dialog, and opens one that was not", async () => {
+  await using server = await startServer();
+  for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await row(ann, OLENA).dblclick();
+  assert.equal(await title(ann), OLENA);
+  await message(ann, "Hello!").waitFor();
+  assert.ok(listed(server, "olena"));
+  await row(ann, OLENA).dblclick();
+  await row(ann, OLENA).waitFor({ state: "detached" });
+  assert.equal(await title(ann), BORIS);
+  assert.equal(listed(server, "olena"), false);
+});
