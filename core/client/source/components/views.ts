@@ -140,7 +140,10 @@ export const tools: { [T in ToolName]: ToolRow<T> } = {
 export const windows: { [W in WindowName]: ViewRow<W> } = {
   ServerManager: {},
   ConfManager: { rights: [RS.QAllowBrowseTextConfList] },
-  ForwardPicker: {},
+  ForwardPicker: {
+    rights: [RS.QAllowForwardMessages, RS.QAllowForwardMessagesPrivate],
+    load: () => import("./forwardPicker/index.ts"),
+  },
   ChatBackground: {},
   Broadcast: {},
   Update: {},

@@ -153,7 +153,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     draw();
   });
 
-  addMessageActions(conversation, writing.quotes);
+  addMessageActions(conversation, writing.quotes, outbox.drafts);
   addDialogActions(root);
   addAttachMenu();
   composingAids(conversation, { emojiList, drafts: outbox.drafts });

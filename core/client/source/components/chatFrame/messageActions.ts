@@ -2,6 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
+import type { Drafts } from "../../service/outbox/drafts.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { mayEdit, textOf } from "../../service/ovMessageRender/drawnMessages.ts";
 import { ask } from "../../ui/overlays.ts";
@@ -12,7 +13,7 @@ const { RS } = CMD;
 const previewLength = 20;
 
 /** What can be done with every message. Other units add what they can do with theirs. */
-export function addMessageActions(conversation: Conversation, quotes: Quoting): void {
+export function addMessageActions(conversation: Conversation, quotes: Quoting, drafts: Drafts): void {
   const { root } = conversation;
 
   function copy(text: string): void {
@@ -53,6 +54,17 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting): 
     label: () => ovService.Lang(725),
     fits: ({ message }) => can(message.type, "reply"),
     run: ({ message }) => quotes.reply(message),
+  });
+  messageActions.add({
+    id: "forwardMessage",
+    group: "answer",
+    order: 2,
+    icon: "share",
+    right: ({ dialog }) => (dialog.isConference ? RS.QAllowForwardMessages : RS.QAllowForwardMessagesPrivate),
+    label: () => ovService.Lang(986),
+    fits: ({ message }) => can(message.type, "forward"),
+    run: ({ message, dialog }) =>
+      void root.$broadcast("showForwardPicker", [{ dialog: dialog.id, index: message.index, drafts }]),
   });
   messageActions.add({
     id: "editMessage",

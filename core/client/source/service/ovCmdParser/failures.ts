@@ -24,14 +24,15 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     const text = ovService.Error(number) ?? "";
     if (!ovConst.LoggedIn && PortNode !== undefined) Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
     console.warn(`ERR [${number}]: ${ovService.myReplace(text, params)}`);
+    const act = () => root.ErrorActions[number]?.(params);
     if (isPassingError(number)) {
+      act();
       root.$broadcast("shortErrorMsg", [text ? ovService.myReplace(text, params) : ovService.Lang(993)]);
       return;
     }
 
     // Until the local database is open a finished login does not count as logged in; to the user it is one.
     const inSession = ovConst.LoggedIn || (root.LoginIsFinished && !root.restoreConnection);
-    const act = () => root.ErrorActions[number]?.(params);
     const isTheEnd = act() || !inSession || fatalErrors.has(number);
     if (isTheEnd) root.$broadcast("StopPingTimer");
     const show = (closed: () => void) => root.$broadcast("ErrorMsg", [number, text, params, closed]);

@@ -1,0 +1,174 @@
+import "@vaadin/button";
+import "@vaadin/text-field";
+import { html, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { Drafts } from "../../service/outbox/drafts.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { WindowView } from "../../service/views.ts";
+import { LongList } from "../../ui/longList.ts";
+import { toast } from "../../ui/overlays.ts";
+import { PageWindow } from "../../ui/pageWindow.ts";
+import { conferencePicture, personPicture } from "../../ui/person.ts";
+import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
+import { forwarding } from "./forwarding.ts";
+import { findPeople, mayForward, ownDialogs, type Target } from "./targets.ts";
+
+export interface ForwardRequest {
+  /** Where the message stands: "UIN-12" or "UID-3". */
+  dialog: string;
+  index: number;
+  /** What the user was writing there becomes the comment. */
+  drafts: Drafts;
+}
+
+declare module "../../service/views.ts" {
+  interface ViewParameters {
+    ForwardPicker: ForwardRequest;
+  }
+}
+
+const mostTargets = 10;
+const typingPause = 400;
+const rowHeight = 44;
+
+/** Asks where a message is to be forwarded to. */
+export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
+  const forward = forwarding(root);
+  const search = document.createElement("vaadin-text-field");
+  const comment = document.createElement("textarea");
+  const list = new LongList<Target>(rowHeight, row, ({ id }) => id);
+  const chosen = new Map<string, Target>();
+  let request: ForwardRequest | undefined;
+  let dialog: PageWindow | undefined;
+  let active = 0;
+  let searched = "";
+  let typing: ReturnType<typeof setTimeout> | undefined;
+
+  function fill(targets: Target[]): void {
+    chosen.clear();
+    active = 0;
+    list.items = targets;
+    list.element.scrollTop = 0;
+    draw();
+  }
+
+  async function find(): Promise<void> {
+    const wanted = search.value.trim();
+    if (wanted === searched) return;
+    searched = wanted;
+    if (!wanted) return fill(ownDialogs(root));
+    if (!mayForward.toPeople()) return;
+    const found = await findPeople(root, wanted);
+    if (dialog && searched === wanted) fill(found);
+  }
+  search.addEventListener("input", () => {
+    clearTimeout(typing);
+    typing = setTimeout(() => void find(), typingPause);
+  });
+
+  function toggle(target: Target | undefined): void {
+    if (!target) return;
+    if (!chosen.delete(target.id)) {
+      if (chosen.size === mostTargets) return;
+      chosen.set(target.id, target);
+    }
+    draw();
+  }
+
+  function send(): void {
+    const targets = [...chosen.values()];
+    const [first] = targets;
+    if (!request || !first) return;
+    if (!ovConst.LoggedIn) {
+      toast(text("forward.noConnection"), "error");
+      return;
+    }
+    forward(request, targets, comment.value.trim());
+    close();
+    if (targets.length === 1) root.$broadcast(first.isConference ? "OpenConf" : "OpenPrivate", [first.number]);
+  }
+
+  function close(): void {
+    clearTimeout(typing);
+    if (!dialog) return;
+    dialog.close();
+    dialog = undefined;
+    request = undefined;
+    root.$broadcast("focusToEnterChat");
+  }
+
+  function press(event: KeyboardEvent): void {
+    const next = list.step(event.key, active);
+    if (next !== undefined) {
+      active = next;
+      list.reveal(active);
+    } else if (event.key === " " || (event.key === "Enter" && !event.ctrlKey)) toggle(list.items[active]);
+    else return;
+    event.preventDefault();
+  }
+
+  list.element.id = "fwdList";
+  list.element.role = "listbox";
+  list.element.ariaMultiSelectable = "true";
+  list.element.addEventListener("keydown", press);
+  comment.id = "fwdComment";
+  search.id = "fwdSearch";
+
+  function row(target: Target, index: number): TemplateResult {
+    const { id, isConference, number, name, kind } = target;
+    const { PASSWORD, HIDDEN } = CMD.confType;
+    const sign = isConference && { [PASSWORD]: "key", [HIDDEN]: "eye-slash" }[kind];
+    return html`<div
+      class="ov-choice"
+      role="option"
+      id="fwd-${id}"
+      aria-selected=${chosen.has(id)}
+      aria-disabled=${chosen.size === mostTargets && !chosen.has(id)}
+      ?data-active=${index === active}
+      @click=${() => {
+        active = index;
+        toggle(target);
+      }}
+    >
+      ${icon(chosen.has(id) ? "check-square" : "square-o")}
+      ${isConference ? conferencePicture(number) : personPicture(number, name, kind, "small")}
+      <span class="ov-cut">${name}</span>${sign ? icon(sign) : ""}
+    </div>`;
+  }
+
+  function draw(): void {
+    search.placeholder = ovService.Lang(988);
+    comment.placeholder = ovService.Lang(989);
+    list.draw();
+    dialog?.draw({
+      title: ovService.Lang(987),
+      tools: toolButton({ icon: "times", label: ovService.Lang(12), run: close }),
+      body: html`<div
+        class="ov-forward"
+        @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && send()}
+      >
+        ${search} ${list.items.length ? list.element : emptyState("search", ovService.Lang(696))} ${comment}
+      </div>`,
+      buttons: html`<vaadin-button theme="primary" ?disabled=${!chosen.size} @click=${send}>
+        ${ovService.Lang(986)}
+      </vaadin-button>`,
+    });
+  }
+
+  return {
+    show(wanted) {
+      if (!wanted) return;
+      close();
+      request = wanted;
+      searched = "";
+      search.value = "";
+      comment.value = wanted.drafts.text(wanted.dialog);
+      dialog = new PageWindow({ id: "ForwardPicker", width: 420, leave: close });
+      fill(ownDialogs(root));
+    },
+    hide: close,
+  };
+}

@@ -1,0 +1,73 @@
+/** Where a message can be forwarded to: the user's dialogs, or people that the server finds. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { isWebVisitor } from "../../ui/person.ts";
+
+export interface Target {
+  /** "UIN-12" or "UID-3". */
+  id: string;
+  isConference: boolean;
+  number: number;
+  name: string;
+  /** Of a conference one of `confType`, of a person the online state. */
+  kind: number;
+}
+
+declare module "../../../modules/ovtools/other/commands.ts" {
+  interface ServerAnswers {
+    /** By user number, and the list of the fields. */
+    [CMD.cs_find_users]: Record<string, FoundPerson | string>;
+  }
+}
+
+interface FoundPerson {
+  UIN?: number | string;
+  DISPLAYNAME?: string;
+  STATE?: number | string;
+}
+
+const mostFound = 15;
+
+const person = (number: number, name: string, kind: number): Target => {
+  return { id: `UIN-${number}`, isConference: false, number, name, kind };
+};
+const isMeant = ({ number, name }: Target) => !ovService.IM(number) && !isWebVisitor(name);
+
+export const mayForward = {
+  toConferences: () => ovService.checkRights(CMD.RS.QAllowForwardMessages),
+  toPeople: () => ovService.checkRights(CMD.RS.QAllowForwardMessagesPrivate),
+};
+
+export function ownDialogs(root: RootScope): Target[] {
+  let found: Target[] = [];
+  root.$broadcast("getForwardTargets", [
+    ({ privates, confs }) => {
+      const conferences = confs.map(({ UID, Name, Type }): Target => {
+        return { id: `UID-${UID}`, isConference: true, number: UID, name: Name, kind: Type };
+      });
+      const people = privates.map(({ UIN, Name, state }) => person(UIN, Name, state));
+      const { VerlaUIN, VerlaName, states } = ovConst;
+      const others = people.filter((target) => target.number !== VerlaUIN && isMeant(target));
+      found = [
+        ...(mayForward.toConferences() ? conferences : []),
+        ...(mayForward.toPeople() ? [person(VerlaUIN, VerlaName, states.online), ...others] : []),
+      ];
+    },
+  ]);
+  return found;
+}
+
+export function findPeople(root: RootScope, text: string): Promise<Target[]> {
+  return new Promise((resolve) => {
+    const fields = "DISPLAYNAME,STATE,UIN,SEX,EMAIL";
+    const take = (found: Record<string, FoundPerson | string>) => {
+      const people = Object.entries(found ?? {}).flatMap(([uin, card]) =>
+        typeof card === "string" ? [] : [person(Number(uin), card.DISPLAYNAME ?? "", Number(card.STATE ?? -1))],
+      );
+      resolve(people.filter(isMeant));
+    };
+    root.SendCMDToServer([CMD.cs_find_users, ovConst.SessionID, text, fields, mostFound, take]);
+  });
+}

@@ -1,0 +1,37 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { startServer } from "../../demo/server.ts";
+import { startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+import { BORIS, holds, input, message, messages, OLENA, open } from "./fixtures/talk.ts";
+
+test("a message is forwarded with what the user was writing, which is lost neither then nor when it is refused", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "The key is under the mat");
+  server.say("olena", "ann", "Hello!");
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  const picker = ann.page.locator("#ForwardPicker");
+  const forward = async (...people: string[]) => {
+    await message(ann, "under the mat").click({ button: "right" });
+    await ann.page.getByRole("menuitem", { name: "Forward" }).click();
+    for (const name of people) await picker.getByRole("option", { name }).click();
+    await picker.getByRole("button", { name: "Forward" }).click();
+    await picker.waitFor({ state: "detached" });
+  };
+
+  await input(ann).fill("For you too");
+  server.refuse(CMD.cs_make_forward, 412);
+  await forward(BORIS, OLENA);
+  await ann.page.getByText("Failed to forward").waitFor();
+  await holds(ann, "For you too");
+
+  await forward(BORIS, OLENA);
+  await ann.page.getByText("Forwarded to recipients: 2").waitFor();
+  await holds(ann, "");
+  await open(ann, OLENA);
+  await message(ann, "For you too").waitFor();
+  assert.match(await messages(ann).nth(1).innerText(), /Forwarded from .*The key is under the mat/s);
+});
