@@ -1,4 +1,5 @@
 import { mkdirSync } from "node:fs";
+import { readdir } from "node:fs/promises";
 import type { Server } from "node:net";
 import * as shell from "electron";
 import { app, type BrowserWindow, dialog, ipcMain, safeStorage } from "electron";
@@ -154,6 +155,9 @@ function registerChannels(): void {
   });
   ipcMain.on("ce_CMD", (_event, message) => void commandHost?.run(message));
   ipcMain.handle("ce_CMD", (_event, message) => commandHost?.run(message));
+  ipcMain.handle("get-chat-backgrounds", () =>
+    readdir(`${OVPathes.Index}/client/modules/ovtools/chatImages/backgrounds`),
+  );
   ipcMain.handle("getWindowWH", () => mainWindow?.getSize());
   ipcMain.handle("get-desktop-sources", (_event, kinds) => desktopSources(kinds));
 }

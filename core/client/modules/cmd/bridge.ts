@@ -34,6 +34,8 @@ export type HostOutcome = { answer: unknown } | { refused: HostError };
 export interface HostQuestions {
   /** A host command. A failure is an answer, too: of what is thrown, only the text would arrive. */
   ce_CMD: { args: [command: HostCommand]; answer: HostOutcome };
+  /** The names of the files that can lie behind a conversation. */
+  "get-chat-backgrounds": { args: []; answer: string[] };
   getWindowWH: { args: []; answer: [width: number, height: number] };
   "get-desktop-sources": { args: [kinds?: ("screen" | "window")[]]; answer: DesktopSource[] };
 }

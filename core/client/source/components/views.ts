@@ -144,7 +144,7 @@ export const windows: { [W in WindowName]: ViewRow<W> } = {
     rights: [RS.QAllowForwardMessages, RS.QAllowForwardMessagesPrivate],
     load: () => import("./forwardPicker/index.ts"),
   },
-  ChatBackground: {},
+  ChatBackground: { load: () => import("./chatBackground/index.ts") },
   Broadcast: {},
   Update: {},
   QrCode: { button: { icon: "qrcode", label: 718 } },

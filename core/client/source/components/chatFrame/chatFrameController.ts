@@ -3,6 +3,7 @@ import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiLis
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { DialogType, OpenDialog } from "../../service/dialogIds.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
+import { ovChatBackground } from "../../service/ovChatBackground.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
@@ -72,6 +73,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   const messages = messagesArea(conversation);
   const typists = typing(conversation);
   const search = findBar(conversation);
+  const background = ovChatBackground(root, { canvas: messages.output, frame: () => conversation.frame?.element });
   const writing = composer(conversation, { outbox, emojiList, sentText: messages.toEnd });
 
   function drawNow(): void {
@@ -119,6 +121,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
       // At once: the frame needs its size, and the input gets the focus next.
       drawNow();
       messages.show();
+      if (dialog) void background.apply(dialog.id);
       writing.show();
     },
     hide: leave,
@@ -154,7 +157,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   });
 
   addMessageActions(conversation, writing.quotes, outbox.drafts);
-  addDialogActions(root);
+  addDialogActions(root, background);
   addAttachMenu();
   composingAids(conversation, { emojiList, drafts: outbox.drafts });
   letPluginsWrite(conversation);

@@ -3,13 +3,14 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { dialogActions } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
+import type { OvChatBackground } from "../../service/ovChatBackground.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
 /** Messages that stay when the loaded history is put away. */
 const keptMessages = 40;
 
 /** What can be done with every dialog as a whole. */
-export function addDialogActions(root: RootScope): void {
+export function addDialogActions(root: RootScope, backgrounds: OvChatBackground): void {
   function clear({ isConference, number }: OpenDialog, kept: number, forGood = false): void {
     root.$broadcast(isConference ? "clearConfHistory" : "clearPrivHistory", [number, kept, forGood]);
   }
@@ -28,6 +29,13 @@ export function addDialogActions(root: RootScope): void {
     icon: "eraser",
     label: () => ovService.Lang(1138),
     run: (dialog) => clear(dialog, 0, true),
+  });
+  dialogActions.add({
+    id: "chatBackgroundBtn",
+    group: "view",
+    icon: "picture-o",
+    label: () => ovService.Lang(994),
+    run: ({ id }) => void root.$broadcast("showChatBackground", [{ dialog: id, backgrounds }]),
   });
   dialogActions.add({
     id: "quitFromConf",

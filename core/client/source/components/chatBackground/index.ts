@@ -1,0 +1,136 @@
+import "@vaadin/button";
+import "@vaadin/checkbox";
+import { html, type TemplateResult } from "lit";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { type ChatBackground, type OvChatBackground, presetFolder } from "../../service/ovChatBackground.ts";
+import type { WindowView } from "../../service/views.ts";
+import { PageWindow } from "../../ui/pageWindow.ts";
+import { toolButton } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
+import { acceptedPictures, prepareCustomImage } from "./ownPicture.ts";
+
+declare module "../../service/views.ts" {
+  interface ViewParameters {
+    ChatBackground: { dialog: string; backgrounds: OvChatBackground };
+  }
+}
+
+const modes = { tile: 997, center: 998, cover: 999 } as const;
+
+/** Chooses what lies behind the messages. The conversation shows each choice before it is confirmed. */
+export function createWindow(root: RootScope): WindowView<"ChatBackground"> {
+  return {
+    show(params) {
+      if (params) void open(root, params.dialog, params.backgrounds);
+    },
+  };
+}
+
+async function open(root: RootScope, dialog: string, backgrounds: OvChatBackground): Promise<void> {
+  const presets = await findPresets();
+  let choice = backgrounds.getFor(dialog);
+  let forAll = backgrounds.isFromDefault(dialog);
+  const box = new PageWindow({ id: "ChatBackground", width: 480, leave: cancel });
+
+  function choose(next: ChatBackground | null): void {
+    choice = next;
+    backgrounds.preview(next);
+    draw();
+  }
+
+  function cancel(): void {
+    box.close();
+    void backgrounds.apply(dialog);
+    root.$broadcast("focusToEnterChat");
+  }
+
+  function confirm(): void {
+    const kept = backgrounds.commit(dialog, choice, forAll);
+    kept.catch((failure: Error) => root.$broadcast("shortErrorMsg", [failure.message]));
+    box.close();
+    root.$broadcast("focusToEnterChat");
+  }
+
+  async function take(input: HTMLInputElement): Promise<void> {
+    const [file] = input.files ?? [];
+    input.value = "";
+    if (!file) return;
+    try {
+      choose({ type: "custom", src: await prepareCustomImage(file), mode: "center" });
+    } catch (failure) {
+      root.$broadcast("ErrorMsg", ["client", (failure as Error).message]);
+    }
+  }
+
+  function tile(preset: string | null): TemplateResult {
+    const isChosen = preset === null ? choice === null : choice?.type === "preset" && choice.src === preset;
+    const mode = choice?.type === "preset" ? choice.mode : "tile";
+    const picture = preset && `background-image: url("${presetFolder}/${encodeURIComponent(preset)}.svg")`;
+    return html`<button
+      type="button"
+      class="ov-background"
+      style=${picture ?? ""}
+      aria-pressed=${isChosen}
+      aria-label=${preset ?? ovService.Lang(995)}
+      @click=${() => choose(preset === null ? null : { type: "preset", src: preset, mode })}
+    >
+      ${preset === null ? ovService.Lang(995) : ""}
+    </button>`;
+  }
+
+  function modeButton(mode: keyof typeof modes): TemplateResult {
+    return html`<button
+      type="button"
+      aria-pressed=${(choice?.mode ?? "tile") === mode}
+      ?disabled=${!choice}
+      @click=${() => choice && choose({ ...choice, mode })}
+    >
+      ${ovService.Lang(modes[mode])}
+    </button>`;
+  }
+
+  function draw(): void {
+    box.draw({
+      title: ovService.Lang(994),
+      tools: toolButton({ icon: "times", label: ovService.Lang(12), run: cancel }),
+      body: html`<div class="ov-backgrounds" id="bgPresetList">${[null, ...presets].map(tile)}</div>
+        <div class="ov-form-row">
+          <div class="ov-segments" id="bgMode" role="group" aria-label=${text("background.mode")}>
+            ${(Object.keys(modes) as (keyof typeof modes)[]).map(modeButton)}
+          </div>
+          <label class="ov-file-button">
+            ${ovService.Lang(996)}
+            <input
+              type="file"
+              id="bgUploader"
+              accept=${acceptedPictures}
+              @change=${({ currentTarget }: Event) => void take(currentTarget as HTMLInputElement)}
+            />
+          </label>
+        </div>
+        <vaadin-checkbox
+          id="bgToAll"
+          label=${ovService.Lang(1000)}
+          .checked=${forAll}
+          @change=${({ currentTarget }: Event) => {
+            forAll = (currentTarget as HTMLInputElement).checked;
+          }}
+        ></vaadin-checkbox>`,
+      buttons: html`<vaadin-button @click=${cancel}>${ovService.Lang(12)}</vaadin-button>
+        <vaadin-button theme="primary" @click=${confirm}>OK</vaadin-button>`,
+    });
+  }
+  draw();
+}
+
+/** The names of the patterns that lie with the client; without them there are still one's own pictures. */
+async function findPresets(): Promise<string[]> {
+  try {
+    const files = await orvaneHost.invoke("get-chat-backgrounds");
+    return files.flatMap((name) => /^(.*)\.svg$/i.exec(name)?.[1] ?? []).sort();
+  } catch (failure) {
+    console.warn(`The backgrounds can't be listed: ${(failure as Error).message}`);
+    return [];
+  }
+}
