@@ -5,7 +5,6 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import { readOrders } from "../demo/console.ts";
 import { startOrganisation } from "../demo/organisation/start.ts";
 import { endOf, startClient } from "./client.ts";
@@ -17,10 +16,12 @@ try {
   const clients = Array.from({ length: count }, (_, index) => {
     const home = join(folder, `${index + 1}`);
     mkdirSync(home);
-    const addServer = fileURLToPath(new URL("addServer.ts", import.meta.url));
-    execFileSync(process.execPath, [addServer, "127.0.0.1", `${server.port}`, "Demo"], {
-      env: { ...process.env, HOME: home },
-    });
+    const run = (script: string, ...args: string[]) =>
+      execFileSync(process.execPath, [join(import.meta.dirname, script), ...args], {
+        env: { ...process.env, HOME: home },
+      });
+    run("addServer.ts", "127.0.0.1", `${server.port}`, "Demo");
+    run("addPlugin.ts", ...["answers", "glossary"].map((name) => join(import.meta.dirname, "../plugins", name)));
     return startClient([], home);
   });
   console.log("\n  Log in as ann, boris or olena; the password is the login.");

@@ -57,9 +57,15 @@ export class PluginClient {
   #start(): void {
     if (this.#isStarted) return;
     this.#isStarted = true;
-    askPluginHost("manager.activateEnabled", { lang: ovConst.Lang }).catch(({ message }: Error) => {
-      console.error(`[plugins] activateEnabled failed: ${message}`);
-    });
+    // The user waits for his dialogs first.
+    requestIdleCallback(
+      () => {
+        askPluginHost("manager.activateEnabled", { lang: ovConst.Lang }).catch(({ message }: Error) => {
+          console.error(`[plugins] activateEnabled failed: ${message}`);
+        });
+      },
+      { timeout: 2000 },
+    );
   }
 
   #take(envelope: PluginEnvelope): void {
