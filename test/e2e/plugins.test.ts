@@ -78,6 +78,28 @@ test("the sample plugins are installed, used, updated, broken and removed", asyn
   await message(ann, "still here").locator(".messageSend, .messageGot").waitFor();
 });
 
+test("the first plugin of the manual works as it stands there", async (t) => {
+  const folder = join(homeFolder(t), "hello");
+  mkdirSync(folder);
+  const manual = readFileSync(join(samples, "README.md"), "utf8");
+  for (const [, name = "", text = ""] of manual.matchAll(/^`(\S+)`:\n\n```\w+\n(.*?)```/gms)) {
+    writeFileSync(join(folder, name), text);
+  }
+  await using server = await startServer();
+  server.say("boris", "ann", "Hi");
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await showManager(ann);
+  await install(ann, folder);
+  await card(ann, "hello").getByLabel("Enable").check();
+  await card(ann, "hello").getByText("Active").waitFor();
+  await open(ann, BORIS);
+  await ann.page.getByRole("button", { name: "Say hello" }).click();
+  await ann.page.getByRole("button", { name: "Hello!" }).click();
+  await holds(ann, "Hello!");
+});
+
 test("a damaged list of plugins costs the plugins alone", async (t) => {
   const home = homeFolder(t);
   await using server = await startServer();
