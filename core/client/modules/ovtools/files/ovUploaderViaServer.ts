@@ -23,7 +23,7 @@ export interface Target {
 export type Done = (target: Target, message: FileMessage) => void;
 
 /** A file that only the page holds: a pasted picture, a recording. */
-interface PageFile extends FileWords {
+export interface PageFile extends FileWords {
   file: File;
   Type: number;
   /** "640x480" */

@@ -28,9 +28,12 @@ export function micErrorReason(error: unknown): MicFailure {
 }
 
 /** Asks for a stream with sound alone. One that comes too late is let go, so that the microphone does not stay open. */
-export async function requestMic(timeOut = 30_000): Promise<MediaStream> {
+export async function requestMic(
+  timeOut = 30_000,
+  audio: boolean | MediaTrackConstraints = true,
+): Promise<MediaStream> {
   if (!isSecureContext || !navigator.mediaDevices) throw micError("insecure");
-  const request = navigator.mediaDevices.getUserMedia({ audio: true, video: false });
+  const request = navigator.mediaDevices.getUserMedia({ audio, video: false });
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<never>((_, reject) => {
     timer = setTimeout(() => {

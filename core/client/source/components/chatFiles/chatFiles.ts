@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { PageFile } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
 import { transferNews } from "../../../modules/ovtools/files/transferNews.ts";
 import { late } from "../../../modules/ovtools/other/late.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -7,6 +8,13 @@ import { attachActions } from "../../service/contributionPoints.ts";
 import { type OpenDialog, readDialogId } from "../../service/dialogIds.ts";
 import type { ChatTransfers } from "./chatTransfers.ts";
 import { addMediaActions } from "./mediaActions.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface RootMembers {
+    /** Uploads what only the page holds, such as a recording, and sends it to a dialog ("UIN-12"). */
+    sendPageFile(dialog: string, source: PageFile): void;
+  }
+}
 
 const { RS, msgType } = CMD;
 
@@ -55,6 +63,7 @@ export function chatFiles(root: RootScope): void {
     label: () => ovService.Lang(974),
     run: ({ id }) => withTransfers((transfers) => transfers.chooseFolder(id)),
   });
+  root.sendPageFile = (dialog, source) => withTransfers((transfers) => transfers.sendPageFile(source, dialog));
   addMediaActions(root, (use) => withTransfers(({ files }) => use(files)));
 
   /** The open dialog, if the user may send files there. */

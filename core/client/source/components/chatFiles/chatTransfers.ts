@@ -9,7 +9,7 @@ import {
 } from "../../../modules/ovtools/files/ovBundleFilesAssembler.ts";
 import { BundleSender } from "../../../modules/ovtools/files/ovBundleFilesSender.ts";
 import { fileRoad } from "../../../modules/ovtools/files/ovFileUploading.ts";
-import type { Target } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
+import type { PageFile, Target } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { strips } from "../../service/contributionPoints.ts";
@@ -109,6 +109,7 @@ export function chatTransfers(root: RootScope) {
     chooseFolder,
     drop,
     paste,
+    sendPageFile: (source: PageFile, dialog: string) => void uploads.uploadPageFile(source, targetOf(dialog)),
   };
 }
 

@@ -1,0 +1,29 @@
+/** Takes the samples off a chain of sound nodes, on the thread where sound is made, and hands them on in larger pieces. */
+
+// The types of the page don't know this place.
+declare class AudioWorkletProcessor {
+  readonly port: MessagePort;
+}
+declare function registerProcessor(name: string, processor: typeof AudioWorkletProcessor): void;
+
+const pieceLength = 4096;
+
+class VoiceSamples extends AudioWorkletProcessor {
+  #piece = new Float32Array(pieceLength);
+  #filled = 0;
+
+  process([input]: Float32Array[][]): boolean {
+    const samples = input?.[0];
+    if (!samples) return true;
+    this.#piece.set(samples, this.#filled);
+    this.#filled += samples.length;
+    if (this.#filled === pieceLength) {
+      this.port.postMessage(this.#piece, [this.#piece.buffer]);
+      this.#piece = new Float32Array(pieceLength);
+      this.#filled = 0;
+    }
+    return true;
+  }
+}
+
+registerProcessor("voice-samples", VoiceSamples);

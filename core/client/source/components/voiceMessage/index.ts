@@ -1,0 +1,192 @@
+import "@vaadin/button";
+import { html, nothing, render, type TemplateResult } from "lit";
+import { unsafeHTML } from "lit/directives/unsafe-html.js";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { buildMediaPlayer, playerTime } from "../../../modules/ovtools/ovMediaPlayer/index.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import {
+  type OvVoiceRecorder,
+  type Recording,
+  recordVoice,
+} from "../../../modules/ovtools/ovVoiceRecording/ovVoiceRecorder.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { FreeWindow } from "../../ui/freeWindow.ts";
+import { ask, toast } from "../../ui/overlays.ts";
+import { icon } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
+import { voiceSettings } from "./voiceSettings.ts";
+
+/** Who presses the button is often still speaking. */
+const lastWords = 500;
+const tick = 200;
+
+interface Target {
+  id: string;
+  title: string;
+}
+
+let openWindow: { focus(): void } | undefined;
+
+/**
+ * Records a voice message. People go on reading and writing meanwhile: it goes to the dialog that is open when they send
+ * it, which the window names.
+ */
+export function showAudioMessageModal(root: RootScope, getTarget: () => Target | undefined): void {
+  if (openWindow) {
+    openWindow.focus();
+    return;
+  }
+  const { encoding, bitRate, timeLimit } = voiceSettings();
+  let phase: "idle" | "starting" | "recording" | "stopping" | "preview" = "idle";
+  let recorder: OvVoiceRecorder | undefined;
+  let recording: Recording | undefined;
+  let player: TemplateResult | undefined;
+  let address = "";
+  let seconds = 0;
+  let ticks: ReturnType<typeof setInterval> | undefined;
+  const closing = new AbortController();
+  const common = (id: number) => ovService.Lang({ id, from: "common" });
+  const box = new FreeWindow({
+    id: "voiceMessage",
+    title: common(776),
+    width: 360,
+    height: 256,
+    leave: () => void leave(),
+  });
+
+  async function start(): Promise<void> {
+    phase = "starting";
+    draw();
+    try {
+      recorder = await recordVoice({ encoding, bitRate, timeLimit, lost: () => void stop(0) });
+    } catch (failure) {
+      toast(text("voice.failed", whyNot(failure)), "error");
+      close();
+      return;
+    }
+    // It may have been closed before the user allowed the microphone.
+    if (closing.signal.aborted) return recorder.cancel();
+    phase = "recording";
+    const begin = Date.now();
+    ticks = setInterval(() => {
+      seconds = Math.floor((Date.now() - begin) / 1000);
+      if (seconds >= timeLimit) void stop(0);
+      draw();
+    }, tick);
+    draw();
+  }
+
+  async function stop(delay = lastWords): Promise<void> {
+    if (phase !== "recording") return;
+    phase = "stopping";
+    clearInterval(ticks);
+    draw();
+    await new Promise((resolve) => setTimeout(resolve, delay));
+    if (closing.signal.aborted) return;
+    try {
+      recording = await recorder?.finish();
+    } catch (failure) {
+      toast(text("voice.failed", (failure as Error).message), "error");
+      close();
+      return;
+    }
+    if (!recording || closing.signal.aborted) return;
+    recorder = undefined;
+    phase = "preview";
+    seconds = recording.seconds;
+    address = URL.createObjectURL(recording.file);
+    const controls = { download: false };
+    const preview = buildMediaPlayer({
+      kind: "audio",
+      href: address,
+      duration: seconds,
+      compact: true,
+      volumePosition: "left",
+      controls,
+    });
+    player = html`${unsafeHTML(preview.text)}`;
+    draw();
+  }
+
+  function send(): void {
+    const target = getTarget();
+    if (!recording || !target) return;
+    const { file: sound, seconds: Duration } = recording;
+    const file = new File([sound], recordingName(encoding), { type: sound.type });
+    void keepCopy(file);
+    root.sendPageFile(target.id, { file, Type: CMD.msgType.AUDIO, Duration });
+    close();
+  }
+
+  async function leave(): Promise<void> {
+    const isMeant =
+      phase === "idle" ||
+      (await ask({
+        message: text("voice.discard"),
+        confirm: text("voice.discardIt"),
+        cancel: ovService.Lang(33),
+        danger: true,
+        signal: closing.signal,
+      }));
+    if (isMeant) close();
+  }
+
+  function close(): void {
+    closing.abort();
+    clearInterval(ticks);
+    recorder?.cancel();
+    URL.revokeObjectURL(address);
+    box.close();
+    openWindow = undefined;
+  }
+
+  function draw(): void {
+    const target = getTarget();
+    const isRecording = phase === "recording" || phase === "stopping";
+    const sign = isRecording ? html`<span>${icon("circle")} ${text("voice.recording")}</span>` : common(769);
+    const action = {
+      idle: html`<vaadin-button theme="primary" @click=${start}>${icon("microphone")} ${common(770)}</vaadin-button>`,
+      starting: html`<vaadin-button disabled>${common(770)}</vaadin-button>`,
+      recording: html`<vaadin-button @click=${() => void stop()}>${icon("stop")} ${common(771)}</vaadin-button>`,
+      stopping: html`<vaadin-button disabled>${common(771)}</vaadin-button>`,
+      preview: html`<vaadin-button theme="primary" ?disabled=${!target} @click=${send}>${common(768)}</vaadin-button>`,
+    }[phase];
+    const receiver = target ? text("voice.to", target.title) : text("voice.noDialog");
+    render(
+      html`<div class="ov-voice" ?data-recording=${isRecording}>
+        <output class="ov-voice-time">${playerTime(seconds)} / ${playerTime(timeLimit)}</output>
+        <div class="ov-voice-player">${player ?? sign}</div>
+        <span class="ov-voice-to ov-cut">${phase === "preview" ? receiver : nothing}</span>
+        ${action}
+      </div>`,
+      box.body,
+    );
+  }
+
+  root.$on("fillChatFrame", () => queueMicrotask(draw), { signal: closing.signal });
+  openWindow = { focus: () => box.body.querySelector("vaadin-button")?.focus() };
+  draw();
+  box.show(true);
+}
+
+const micReasons: Record<string, number> = { denied: 1135, nodevice: 1136 };
+
+function whyNot(failure: unknown): string {
+  const known = micReasons[ovService.micErrorReason(failure)];
+  return known ? ovService.Lang(known) : (failure as Error).message;
+}
+
+function recordingName(extension: string): string {
+  const { ClientType = "web", UIN } = ovConst.UserInfo;
+  return `audio-record-${ClientType}-${UIN}-${ovService.formatDate(new Date(), "yyyymmdd-hhnnss")}.${extension}`;
+}
+
+/** Who wants so has a copy of all that he has said. */
+async function keepCopy(file: File): Promise<void> {
+  const folder = ovConst.ClientSettings.AudioMsgSavePath;
+  if (!folder) return;
+  tellHost(CMD.ce_chunk_media, new Uint8Array(await file.arrayBuffer()), file.name, file.type, folder);
+  tellHost(CMD.ce_finish_media, file.name);
+}

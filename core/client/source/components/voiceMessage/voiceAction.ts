@@ -1,0 +1,18 @@
+import { late } from "../../../modules/ovtools/other/late.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { attachActions } from "../../service/contributionPoints.ts";
+import type { OpenDialog } from "../../service/dialogIds.ts";
+
+/** Voice messages, in the menu of the paper clip. */
+export function addVoiceMessages(root: RootScope, getDialog: () => OpenDialog | undefined): void {
+  const withWindow = late(async () => (await import("./index.ts")).showAudioMessageModal);
+  attachActions.add({
+    id: "sendVoiceMsgBtn",
+    group: "attach",
+    order: 6,
+    icon: "microphone",
+    label: () => ovService.Lang({ id: 776, from: "common" }),
+    run: () => withWindow((show) => show(root, getDialog)),
+  });
+}

@@ -1,0 +1,48 @@
+import assert from "node:assert/strict";
+import { createHash } from "node:crypto";
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { startServer } from "../../demo/server.ts";
+import { startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+import { ANN, BORIS, messages, OLENA, open } from "./fixtures/talk.ts";
+
+test("a voice message is recorded while its author reads on, and can be heard by the one to whom it was sent", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  server.say("olena", "ann", "Hello!");
+  const fakeDevices = join(import.meta.dirname, "fixtures/fakeDevices");
+  await using ann = await startClient({ server, env: { ORVANE_CHROMIUM: fakeDevices } });
+  await logIn(ann, "ann");
+  const copies = join(ann.home, "voice");
+  await ann.page.evaluate((folder) => {
+    ovConst.ClientSettings.AudioMsgSavePath = folder;
+  }, copies);
+
+  await open(ann, OLENA);
+  await ann.page.locator("#clipPopupButton").click();
+  await ann.page.getByRole("menuitem", { name: "Voice message" }).click();
+  const box = ann.page.locator("#voiceMessage");
+  await box.getByText("Start recording").click();
+  await open(ann, BORIS);
+  await box.getByText("00:02 /").waitFor();
+  await box.getByText("Stop recording").click();
+  await box.getByText(`To: ${BORIS}`).waitFor();
+  await box.getByText("Send", { exact: true }).click();
+  const sent = messages(ann).last().locator("audio");
+  const hash = await sent.getAttribute("hash");
+
+  await using boris = await startClient({ server });
+  await logIn(boris, "boris");
+  await open(boris, ANN);
+  const received = messages(boris).last().locator(".ovPlayer");
+  await received.locator(".ovPlayer__play").click();
+  await boris.page.waitForFunction(() => (document.querySelector("audio")?.currentTime ?? 0) > 0.5);
+  const length = await received.locator("audio").evaluate((media: HTMLAudioElement) => media.duration);
+  assert.ok(length > 2 && length < 60, `${length} seconds`);
+
+  const [copy = ""] = readdirSync(copies);
+  const kept = readFileSync(join(copies, copy));
+  assert.equal(createHash("sha1").update(kept).digest("hex"), hash);
+});
