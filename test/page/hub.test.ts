@@ -79,29 +79,35 @@ test("a handler that was taken off answers no more, not even in the broadcast th
 
 test("server commands wait for their turn, also behind one that fails; answers overtake them", async () => {
   const order: unknown[] = [];
+  let isBroken = true;
+  root.registerRightsCheck("setRightsBroken", () => {
+    if (isBroken) throw new Error("broken");
+  });
   root.$on("changeUserState", (_event, [{ State }]) => {
     order.push(State);
     if (State !== 1) return;
     for (const later of [2, 3]) push(CMD.sc_user_state, { State: later });
-    push(CMD.sc_join_newbies_to_txt_conf, { UINS: 5 }); // no text: its handler throws
+    push(CMD.sc_get_all_rights);
     push(CMD.sc_user_state, { State: 4 });
-    push(CMD.sc_bbs_body, "[7]");
+    push(CMD.sc_bbs_body, '[{"ID":7}]');
   });
-  root.SendCMDToServer([CMD.cs_get_bbs, "S", (board) => order.push(board)]);
+  root.SendCMDToServer([CMD.cs_get_bbs, "S", ([notice]) => order.push(notice?.ID)]);
   push(CMD.sc_user_state, { State: 1 });
-  assert.deepEqual(order, [1, [7]]);
+  assert.deepEqual(order, [1, 7]);
   push(CMD.sc_user_state, { State: 5 });
   while (order.at(-1) !== 5) await pause(1);
-  assert.deepEqual(order, [1, [7], 2, 3, 4, 5]);
+  assert.deepEqual(order, [1, 7, 2, 3, 4, 5]);
+  isBroken = false;
 });
 
 test("answers reach the callbacks of their code first in, first out, and none of an earlier session", () => {
   const got: unknown[] = [];
-  const ask = (name: string) => root.SendCMDToServer([CMD.cs_get_bbs, "S", true, (data) => got.push([name, data])]);
+  const ask = (name: string) =>
+    root.SendCMDToServer([CMD.cs_get_bbs, "S", true, ([notice]) => got.push([name, notice?.ID])]);
   ask("first");
   ask("second");
   assert.deepEqual(sent, ["0009\rS\rtrue", "0009\rS\rtrue"]);
-  push(CMD.sc_bbs_body, { n: 1 });
+  push(CMD.sc_bbs_body, [{ ID: "1" }]);
 
   root.$broadcast("StartPingTimer");
   root.$broadcast("StopPingTimer");
@@ -109,10 +115,10 @@ test("answers reach the callbacks of their code first in, first out, and none of
   ovConst.SessionID = "S2";
   push(CMD.sc_login, { UIN: 12 });
   ask("third");
-  push(CMD.sc_bbs_body, { n: 2 });
+  push(CMD.sc_bbs_body, [{ ID: "2" }]);
   assert.deepEqual(got, [
-    ["first", { n: 1 }],
-    ["third", { n: 2 }],
+    ["first", 1],
+    ["third", 2],
   ]);
 });
 

@@ -13,8 +13,8 @@ import { commandRoad } from "../../core/client/source/components/main/commandRoa
 import { keepAlive } from "../../core/client/source/components/main/keepAlive.ts";
 import { rightsHooks } from "../../core/client/source/components/main/rightsHooks.ts";
 import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
-import type { UserRecord } from "../../core/client/source/service/ovCmdParser/serverRecords.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
+import type { UserRecord } from "../../core/client/source/service/serverMessages/people.ts";
 import type { FrameName } from "../../core/client/source/service/views.ts";
 import { loadClientSettings } from "../../core/service/host/clientSettings.ts";
 import { type HostContext, runHostCommand } from "../../core/service/host/handlers.ts";

@@ -1,7 +1,7 @@
 /** The ways out: the end of the program, before which the session is closed in order, and the login of another user. */
 
-import type { UserRecord } from "../../source/service/ovCmdParser/serverRecords.ts";
 import { ovConst } from "../../source/service/ovConst.ts";
+import type { UserRecord } from "../../source/service/serverMessages/people.ts";
 import { CMD } from "../cmd/cmd.ts";
 import { tellHost, within } from "../ovtools/other/askHost.ts";
 import type { RootScope } from "../ovtools/other/ovComponents.ts";

@@ -18,12 +18,6 @@ declare module "../../modules/ovtools/other/ovComponents.ts" {
   }
 }
 
-declare module "../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    [CMD.cs_get_user_avatars]: SentAvatar[];
-  }
-}
-
 /** The numbers may come as texts. */
 type SentAvatar = Pick<AvatarRow, "Data"> & { UIN: Numeric; CRC32: Numeric };
 

@@ -60,7 +60,7 @@ export interface UserInfo {
   Domain: string;
 
   /** The highest change number of the user directory. */
-  UsersID?: number | string;
+  UsersID?: number;
   CompanyName?: string;
   ServerName?: string;
   ServID?: number | string;
@@ -70,8 +70,8 @@ export interface UserInfo {
   CID?: number | string;
   sid?: string;
   HTTPS?: boolean;
-  PortNode?: number | string;
-  PortFTP?: number | string;
+  PortNode?: number;
+  PortFTP?: number;
   ClientType?: string;
   TokenClient?: string;
   hasInvite?: boolean;

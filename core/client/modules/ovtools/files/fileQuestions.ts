@@ -5,8 +5,7 @@
 import { ovConst } from "../../../source/service/ovConst.ts";
 import type { UploadOptions } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
-import type { CommandArgument } from "../other/commands.ts";
-import { bodyOf, flag, hash, type Reader, text } from "../other/fields.ts";
+import type { CommandArgument, ServerAnswers } from "../other/commands.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 
@@ -16,14 +15,14 @@ const attempts = 4;
 type Question = typeof CMD.cs_is_file_exists | typeof CMD.cs_get_image_thumbs;
 
 /** Gives the function that asks: nothing comes back when the server does not say. */
-function questions<Answer extends { Hash: string }>(code: Question, read: Reader<Answer>) {
+function questions<Q extends Question>(code: Q) {
+  type Answer = ServerAnswers[Q];
   const waiting = new Map<string, ((answer: Answer) => void)[]>();
 
-  function take(source: unknown): void {
-    const answer = read(source);
-    const takers = (answer && waiting.get(answer.Hash)) ?? [];
-    if (answer) waiting.delete(answer.Hash);
-    for (const taker of takers) taker(answer as Answer);
+  function take(answer: Answer): void {
+    const takers = waiting.get(answer.Hash) ?? [];
+    waiting.delete(answer.Hash);
+    for (const taker of takers) taker(answer);
   }
 
   const ask = (root: RootScope, Hash: string, args: CommandArgument[]) =>
@@ -34,7 +33,8 @@ function questions<Answer extends { Hash: string }>(code: Question, read: Reader
         resolve(answer);
       };
       waiting.set(Hash, [...(waiting.get(Hash) ?? []), taker]);
-      root.SendCMDToServer([code, ovConst.SessionID, Hash, ...args, take]);
+      // Which of the answers it is, the compiler can't tell here.
+      (root.SendCMDToServer as (command: unknown[]) => void)([code, ovConst.SessionID, Hash, ...args, take]);
     });
 
   return async (root: RootScope, Hash: string, args: CommandArgument[]): Promise<Answer | undefined> => {
@@ -46,7 +46,7 @@ function questions<Answer extends { Hash: string }>(code: Question, read: Reader
   };
 }
 
-const askExists = questions(CMD.cs_is_file_exists, bodyOf({ Hash: hash, Present: flag, FileName: text }));
+const askExists = questions(CMD.cs_is_file_exists);
 
 /** Whether the server has the content already. */
 export function askIsThere(root: RootScope, file: UploadOptions): ReturnType<typeof askExists> {
@@ -54,7 +54,7 @@ export function askIsThere(root: RootScope, file: UploadOptions): ReturnType<typ
   return askExists(root, Hash, [Type, FileName, Where, ID, ovService.fileTimeStamp(lastModifiedDate), fileSize]);
 }
 
-const askThumbs = questions(CMD.cs_get_image_thumbs, bodyOf({ Hash: hash, Exists: flag, Body: text }));
+const askThumbs = questions(CMD.cs_get_image_thumbs);
 
 /** A small copy of a picture, as a JPEG in base64. Without `Body` it has to be fetched by its address. */
 export function askThumbnail(

@@ -142,11 +142,8 @@ export class BundleSender {
         CMD.cs_files_bundle_check,
         ovConst.SessionID,
         JSON.stringify(question),
-        (answer: unknown) => {
-          const record = readRecord(answer) ?? {};
-          // An answer may belong to a question that was given up.
-          this.#answers.get(textOf(record.BundleID) || BundleID)?.(record);
-        },
+        // An answer may belong to a question that was given up.
+        (answer) => this.#answers.get(answer.BundleID || BundleID)?.(answer),
       ]);
     });
   }

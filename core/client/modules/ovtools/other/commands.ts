@@ -8,11 +8,8 @@ type LockMarker = "lockInterface";
 
 export type ServerRequestCode = ClientCommandCode | LocalCommandCode | typeof CMD.ns_check_invite;
 
-/**
- * What the server answers to a request, by the request's code, as it arrives after parsing. Who sends a request with a
- * callback declares its answer here, with `declare module`; the callback of an undeclared one gets `unknown`.
- */
-// biome-ignore lint/suspicious/noEmptyInterface: filled by the units that ask
+/** What the server answers to a request, by the request's code; the table of the server's messages fills it. */
+// biome-ignore lint/suspicious/noEmptyInterface: filled there
 export interface ServerAnswers {}
 
 type ServerAnswer<C> = C extends keyof ServerAnswers ? ServerAnswers[C] : unknown;
@@ -24,7 +21,7 @@ type ServerAnswer<C> = C extends keyof ServerAnswers ? ServerAnswers[C] : unknow
 export interface AnswerCallback<T> {
   (answer: T): void;
   /** `cs_media_conf_join`: the conference it waits for. */
-  confUID?: number | string;
+  confUID?: number;
   /** `cs_get_private_info`: the person. */
   uin?: number;
   /** `cs_create_token`: the place and the type of the token it waits for. */

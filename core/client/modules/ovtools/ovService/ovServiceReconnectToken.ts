@@ -14,12 +14,6 @@ declare module "./ovServices.ts" {
     reconnectToken: typeof reconnectToken;
   }
 }
-declare module "../other/commands.ts" {
-  interface ServerAnswers {
-    [CMD.cs_create_token]: { Where: string; Token: string; Type?: number | string };
-  }
-}
-
 interface StoredToken {
   token: string;
   uin: number | string;

@@ -2,7 +2,7 @@
 
 import { ovConst } from "../../../source/service/ovConst.ts";
 import type { Numeric } from "../../cmd/channelRecords.ts";
-import { ovService, registerOvServiceModule } from "./ovServices.ts";
+import { registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
   interface OvService extends StatusMembers {}
@@ -28,23 +28,6 @@ function getUserColorByStatus(state: Numeric | null | undefined): string | undef
   const icon = getColorForStatus(state);
   if (!icon) return undefined;
   return icon === "statusOffline" ? "userStatusOffline" : "userStatusOnline";
-}
-
-/** What a server says of many users at once; `States` runs parallel to `Online`. */
-export interface StateReply {
-  Online?: string;
-  Users?: string;
-  Offline?: string;
-  States?: string;
-  Statuses?: string;
-}
-
-function getStateStatuses(reply: StateReply): { Online: string[]; Offline: string[]; States: string[] } {
-  return {
-    Online: ovService.StringToArray(reply.Online || reply.Users, ","),
-    Offline: ovService.StringToArray(reply.Offline, ","),
-    States: ovService.StringToArray(reply.States || reply.Statuses, ","),
-  };
 }
 
 /** Shows a user's new state in every view at once. */
@@ -80,7 +63,6 @@ function updateStatuses(states: ReadonlyMap<number, number> | undefined, list: r
 const statusMembers = {
   getColorForStatus,
   getUserColorByStatus,
-  getStateStatuses,
   setStatusForUser,
   setStatusForEverybody,
   updateStatuses,

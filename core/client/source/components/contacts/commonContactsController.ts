@@ -1,18 +1,14 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { ContactRecord } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
-import { type ContactList, contactsTool } from "./contactsTool.ts";
+import { contactsTool } from "./contactsTool.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /** The server sends a new tree of its own accord. */
-    newCommonContactList(list: ContactList): void;
-  }
-}
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    [CMD.cs_get_common_contacts_list]: ContactList;
+    newCommonContactList(records: ContactRecord[]): void;
   }
 }
 

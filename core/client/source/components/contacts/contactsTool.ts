@@ -11,8 +11,6 @@ import { type TextKey, text } from "../../ui/texts.ts";
 import { sortContacts } from "./contactLists.ts";
 import { ContactTree, type TreeState } from "./contactTree.ts";
 
-export type ContactList = ContactRecord[] | { Body?: ContactRecord[] };
-
 interface ToolOptions {
   name: "CommonContacts" | "PersonalContacts";
   /** Number of the text that names it. */
@@ -22,7 +20,7 @@ interface ToolOptions {
   /** Stands in place of an empty list. */
   nobody: TextKey;
   /** Asks the server for the list. */
-  request(take: (list: ContactList) => void): void;
+  request(take: (records: ContactRecord[]) => void): void;
   openMenu?(node: ContactNode, place: MenuPlace): void;
   onlyOnline?(): boolean;
   /** Stands below the tree. */
@@ -32,7 +30,7 @@ interface ToolOptions {
 interface ContactsTool {
   /** There from the first time that the tool is seen. */
   tree: ContactTree | undefined;
-  load(list: ContactList, state?: TreeState | "first"): void;
+  load(records: ContactRecord[], state?: TreeState | "first"): void;
   /** Draws the tool with a fresh list, if it is in view. */
   refresh(): void;
   /** The list on the server is another one since `request` was sent last. */
@@ -55,8 +53,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
 
   const tool: ContactsTool = {
     tree: undefined,
-    load(list, state) {
-      const records = Array.isArray(list) ? list : (list.Body ?? []);
+    load(records, state) {
       const nodes = ovService.convertDataToTree(records.map((record) => withKnownName(root, record)));
       sortContacts(nodes, Number(ovConst.ClientSettings.GeneralContactsSortStyle) !== 1);
       tool.tree?.load(nodes, state);

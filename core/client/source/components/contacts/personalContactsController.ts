@@ -8,13 +8,7 @@ import { ButtonsListWithContext } from "../../../modules/ovtools/widgets/buttons
 import { ovConst } from "../../service/ovConst.ts";
 import { openMenu } from "../../ui/overlays.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
-import { type ContactList, contactsTool } from "./contactsTool.ts";
-
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    [CMD.cs_get_contacts_list]: ContactList;
-  }
-}
+import { contactsTool } from "./contactsTool.ts";
 
 /** The user's own groups and contacts, which he may change when he has the right to. */
 export function personalContactsController(root: RootScope): void {

@@ -15,19 +15,6 @@ export interface Target {
   kind: number;
 }
 
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    /** By user number, and the list of the fields. */
-    [CMD.cs_find_users]: Record<string, FoundPerson | string>;
-  }
-}
-
-interface FoundPerson {
-  UIN?: number | string;
-  DISPLAYNAME?: string;
-  STATE?: number | string;
-}
-
 const mostFound = 15;
 
 const person = (number: number, name: string, kind: number): Target => {
@@ -62,12 +49,16 @@ export function ownDialogs(root: RootScope): Target[] {
 export function findPeople(root: RootScope, text: string): Promise<Target[]> {
   return new Promise((resolve) => {
     const fields = "DISPLAYNAME,STATE,UIN,SEX,EMAIL";
-    const take = (found: Record<string, FoundPerson | string>) => {
-      const people = Object.entries(found ?? {}).flatMap(([uin, card]) =>
-        typeof card === "string" ? [] : [person(Number(uin), card.DISPLAYNAME ?? "", Number(card.STATE ?? -1))],
-      );
-      resolve(people.filter(isMeant));
-    };
-    root.SendCMDToServer([CMD.cs_find_users, ovConst.SessionID, text, fields, mostFound, take]);
+    root.SendCMDToServer([
+      CMD.cs_find_users,
+      ovConst.SessionID,
+      text,
+      fields,
+      mostFound,
+      (found) => {
+        const people = found.map(({ UIN, DISPLAYNAME, STATE }) => person(UIN, DISPLAYNAME, STATE));
+        resolve(people.filter(isMeant));
+      },
+    ]);
   });
 }

@@ -1,76 +1,68 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { MembersRow } from "../localTables.ts";
 import { ovConst } from "../ovConst.ts";
+import type { ServerMessages } from "../serverMessages/index.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
-import type { ConferenceRecord, MemberList } from "./serverRecords.ts";
-
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    [CMD.cs_get_conf_user_list]: Partial<MemberList> & Pick<MemberList, "UID" | "UserListCRC32">;
-  }
-}
 
 /** Who is in a text conference, the user himself included: the local database knows it as long as the checksum is right. */
 export function joinHandlers({ root, callbacks }: HubContext): ServerHandlers {
-  function join(record: Partial<ConferenceRecord>): void {
-    if (!record.UID) return;
-    const conference = { ...record, UID: record.UID, State: Number.parseInt(String(record.State), 10) || 0 };
+  function join(conference: ServerMessages[typeof CMD.sc_join_txt_channel]): void {
+    const { UID, UserListCRC32 } = conference;
+    if (!UID) return;
     root.$broadcast("hidelockInterface");
-    root.$broadcast("addNewConfData", [{ ...conference }]);
-    root.$broadcast("getConfUins", [conference.UID, (rows) => findMembers(conference, rows)]);
+    root.$broadcast("addNewConfData", [{ ...conference, UID }]);
+    root.$broadcast("getConfUins", [UID, ([cached]) => findMembers(UID, UserListCRC32, cached)]);
     callbacks.resolve(CMD.cs_create_txt_channel, conference);
   }
 
-  function findMembers({ UID, UserListCRC32 }: ConferenceRecord, rows: { CRC32: number; UINS: string }[]): void {
-    const [cached] = rows;
-    if (cached && cached.CRC32 === Number(UserListCRC32) && cached.UINS.split(",").includes(ownNumber())) {
-      showMembers({ UID, UserListCRC32: cached.CRC32, UINS: cached.UINS });
+  function findMembers(uid: number, sum: number | undefined, cached: MembersRow | undefined): void {
+    const uins = cached?.CRC32 === sum ? (cached?.UINS.split(",").map(Number) ?? []) : [];
+    if (uins.includes(ovConst.UserInfo.UIN)) {
+      showMembers(uid, uins);
       return;
     }
     root.SendCMDToServer([
       CMD.cs_get_conf_user_list,
       ovConst.SessionID,
-      UID,
+      uid,
       true,
       (answer) => {
-        const list = { ...answer, UINS: memberNumbers(answer).join() };
-        root.$broadcast("setConfUins", [list.UID, list.UserListCRC32, list.UINS]);
-        showMembers(list);
+        const members = answer.Ranges ? spread(answer.Ranges) : answer.UINS;
+        root.$broadcast("setConfUins", [answer.UID, answer.UserListCRC32, members.join()]);
+        showMembers(answer.UID, members);
       },
     ]);
   }
 
-  function showMembers(list: MemberList): void {
-    root.$broadcast("getInfoByUserUINs", [
-      list.UINS,
-      (users) => root.$broadcast("confUserList", [list.UID, users, list.UINS, true]),
-    ]);
-  }
-
-  function addNewcomers({ UID, UINS = "" }: MemberList): void {
-    const newcomers = UINS.split(",").filter((uin) => uin !== "" && uin !== ownNumber());
-    if (!newcomers.length) return;
-    root.$broadcast("getInfoByUserUINs", [
-      newcomers,
-      (users) => {
-        const present = users.map((user) => ({ onlineState: ovConst.states.online, ...user }));
-        root.$broadcast("confUserList", [UID, present, newcomers]);
-      },
-    ]);
+  function showMembers(uid: number, uins: number[]): void {
+    root.$broadcast("getInfoByUserUINs", [uins, (users) => root.$broadcast("confUserList", [uid, users, uins, true])]);
   }
 
   return {
     [CMD.sc_join_txt_channel]: join,
-    [CMD.sc_join_newbies_to_txt_conf]: addNewcomers,
+    [CMD.sc_join_newbies_to_txt_conf]({ UID, UINS }) {
+      const newcomers = UINS.filter((uin) => uin !== ovConst.UserInfo.UIN);
+      if (!newcomers.length) return;
+      root.$broadcast("getInfoByUserUINs", [
+        newcomers,
+        (users) => {
+          const present = users.map((user) => ({ onlineState: ovConst.states.online, ...user }));
+          root.$broadcast("confUserList", [UID, present, newcomers]);
+        },
+      ]);
+    },
   };
 }
 
-const ownNumber = () => String(ovConst.UserInfo.UIN);
+/** No organisation has more people; a longer list is a mistake. */
+const mostMembers = 1_000_000;
 
-function memberNumbers({ Ranges, UINS = "" }: Partial<MemberList>): (string | number)[] {
-  if (!Ranges) return UINS.split(",");
-  return Ranges.split(",").flatMap((item): (string | number)[] => {
-    if (item.indexOf("-") < 1) return [item];
-    const [first, last] = item.split("-").map(Number) as [number, number];
-    return Array.from({ length: last - first + 1 }, (_, index) => first + index);
-  });
+/** The numbers in ranges such as "5-7,9". */
+function spread(ranges: string): number[] {
+  const uins: number[] = [];
+  for (const item of ranges.split(",")) {
+    const [first = 0, last = first] = item.split("-").map(Number);
+    for (let uin = first; uin <= last && uins.length < mostMembers; uin++) uins.push(uin);
+  }
+  return uins;
 }

@@ -2,38 +2,54 @@
  * Events that the hub sends to units whose code does not declare them yet. A unit that comes takes its own from here.
  */
 import type { ProgressInfo, UploadFailure, UploadOptions } from "../../../modules/cmd/channelRecords.ts";
+import type { CMD } from "../../../modules/cmd/cmd.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import type { ServerMessages } from "../serverMessages/index.ts";
+
+/** Something that changes a webinar, as every member applies it. */
+export interface WebinarAction {
+  scope: "webinar";
+  ver: number;
+  confUID: string;
+  action: string;
+  actionId: string;
+  originUIN: number;
+  originCID: string;
+  /** Milliseconds since 1970. */
+  ts: number;
+  payload: PlainRecord;
+}
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     // Conversation view
     quickMessagesList(templates: Record<string, string>): void;
     showUserGeoposition(): void;
-    on_sc_integrations(integrations: PlainRecord): void;
+    on_sc_integrations(integrations: ServerMessages[typeof CMD.sc_integrations]): void;
 
     // Calls and conferences with sound or picture
     resetStartOrphans(): void;
     stopCurrentCall(): void;
     clearUserForUID(): void;
-    media_conf_leave(who: PlainRecord): void;
-    media_conf_user_joined(who: PlainRecord): void;
-    media_conf_broadcast(message: PlainRecord): void;
-    webinar_action(action: PlainRecord): void;
-    sc_media_call(call: PlainRecord): void;
-    sc_media_call_start_ok(call: PlainRecord): void;
-    sc_media_call_accept(call: PlainRecord): void;
-    sc_media_call_reject(call: PlainRecord): void;
-    sc_media_call_close(call: PlainRecord): void;
-    sc_media_call_error(call: PlainRecord): void;
-    sc_media_call_busy(call: PlainRecord): void;
-    sc_media_ready(call: PlainRecord): void;
-    sc_media_offer(call: PlainRecord): void;
-    sc_media_answer(call: PlainRecord): void;
-    sc_media_ice_candidate(call: PlainRecord): void;
-    sc_media_change_settings(call: PlainRecord): void;
-    sc_media_incoming_call_missed(call: PlainRecord): void;
+    media_conf_leave(who: ServerMessages[typeof CMD.sc_media_conf_leave]): void;
+    media_conf_user_joined(who: ServerMessages[typeof CMD.sc_media_conf_user_joined]): void;
+    media_conf_broadcast(message: ServerMessages[typeof CMD.sc_media_conf_broadcast]): void;
+    webinar_action(action: WebinarAction): void;
+    sc_media_call(call: ServerMessages[typeof CMD.sc_media_call]): void;
+    sc_media_call_start_ok(call: ServerMessages[typeof CMD.sc_media_call_start_ok]): void;
+    sc_media_call_accept(call: ServerMessages[typeof CMD.sc_media_call_accept]): void;
+    sc_media_call_reject(call: ServerMessages[typeof CMD.sc_media_call_reject]): void;
+    sc_media_call_close(call: ServerMessages[typeof CMD.sc_media_call_close]): void;
+    sc_media_call_error(call: ServerMessages[typeof CMD.sc_media_call_error]): void;
+    sc_media_call_busy(call: ServerMessages[typeof CMD.sc_media_call_busy]): void;
+    sc_media_ready(call: ServerMessages[typeof CMD.sc_media_ready]): void;
+    sc_media_offer(call: ServerMessages[typeof CMD.sc_media_offer]): void;
+    sc_media_answer(call: ServerMessages[typeof CMD.sc_media_answer]): void;
+    sc_media_ice_candidate(call: ServerMessages[typeof CMD.sc_media_ice_candidate]): void;
+    sc_media_change_settings(call: ServerMessages[typeof CMD.sc_media_change_settings]): void;
+    sc_media_incoming_call_missed(call: ServerMessages[typeof CMD.sc_media_incoming_call_missed]): void;
     sc_media_incoming_call_accepted_by_another_cid(): void;
-    sc_media_conf(conference: PlainRecord): void;
+    sc_media_conf(conference: ServerMessages[typeof CMD.sc_media_conf]): void;
 
     // Files
     on_file_upload_aborted(file: UploadOptions): void;
@@ -52,8 +68,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     on_file_upload_error(error: UploadFailure): void;
 
     // Pages
-    changeUserProfile(options: PlainRecord): void;
-    onReceiveBroadcast(broadcast: unknown): void;
+    changeUserProfile(settings: ServerMessages[typeof CMD.sc_apply_client_settings]): void;
+    onReceiveBroadcast(broadcasts: ServerMessages[typeof CMD.sc_broadcast]): void;
     closeReceiveBroadcast(): void;
     closeKanban(): void;
     closeAdmin(): void;

@@ -2,9 +2,11 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
+import type { ServerMessages } from "../serverMessages/index.ts";
 import type { HostHandlers, HubContext, ServerHandlers } from "./hub.ts";
 import { showReconnectNotice } from "./reconnectNotice.ts";
-import type { ServerError } from "./serverRecords.ts";
+
+type ServerError = ServerMessages[typeof CMD.sc_error];
 
 const { NetworkError, Disconnected, WrongServerVersion, ConnectionLimit } = CMD.Errors;
 
@@ -18,9 +20,8 @@ const isPassingError = (number: number) => number === 147 || (number >= 412 && n
 export function failureHandlers(context: HubContext): { server: ServerHandlers; host: HostHandlers } {
   const { root } = context;
 
-  function onError({ ErrNum, Params = [ovService.Lang(517)], PortNode, HTTPS }: Partial<ServerError>): void {
-    const number = Number.parseInt(String(ErrNum), 10) || NetworkError;
-    const params = [Params].flat().map(String);
+  function onError({ ErrNum, Params: params = [ovService.Lang(517)], PortNode, HTTPS }: ServerError): void {
+    const number = ErrNum || NetworkError;
     const text = ovService.Error(number) ?? "";
     if (!ovConst.LoggedIn && PortNode !== undefined) Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
     console.warn(`ERR [${number}]: ${ovService.myReplace(text, params)}`);

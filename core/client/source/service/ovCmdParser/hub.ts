@@ -1,6 +1,7 @@
 import type { HostMessages } from "../../../modules/cmd/channels.ts";
 import type { OvConnect } from "../../../modules/controllers/ovConnect.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { ServerMessages } from "../serverMessages/index.ts";
 import type { PendingCallbacks } from "./pendingCallbacks.ts";
 
 /** What the hub tells the usage statistics. */
@@ -20,10 +21,7 @@ export interface HubContext {
   statistics?: LoginStatistics | undefined;
 }
 
-/**
- * Handlers of server commands by their code. Each names the record that it expects; the server's records are loosely
- * typed, so what is in them is read with care.
- */
-export type ServerHandlers = Record<string, (data: never) => void>;
+/** What the server's commands mean to the page. */
+export type ServerHandlers = { [C in keyof ServerMessages]?: (message: ServerMessages[C]) => void };
 export type SpecialSenders = Record<string, (...args: never[]) => void>;
 export type HostHandlers = { [C in keyof HostMessages]?: (data: HostMessages[C]) => void };

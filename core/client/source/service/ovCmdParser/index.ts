@@ -5,6 +5,7 @@ import type { AnswerCallback, CommandArgument } from "../../../modules/ovtools/o
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ObjToString, StringToObj } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovConst } from "../ovConst.ts";
+import { answeredBy, type ServerMessages, serverMessages } from "../serverMessages/index.ts";
 import { failureHandlers } from "./failures.ts";
 import { hostHandlers } from "./hostHandlers.ts";
 import type { HostHandlers, HubContext, LoginStatistics, ServerHandlers, SpecialSenders } from "./hub.ts";
@@ -12,7 +13,6 @@ import { PendingCallbacks } from "./pendingCallbacks.ts";
 import { serverHandlers } from "./serverHandlers.ts";
 import { sessionSenders } from "./sessionSenders.ts";
 import { sessionHandlers } from "./sessionStart.ts";
-import { serverReplyMap } from "./tables.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
@@ -30,6 +30,12 @@ interface HubParts {
 }
 
 type Incoming = [code: string, ...data: unknown[]];
+
+const requestOf = new Map<string, string>(Object.entries(answeredBy).map(([request, reply]) => [reply, request]));
+
+function read(code: string, data: unknown): unknown {
+  return serverMessages[code as keyof ServerMessages](StringToObj(data));
+}
 
 /**
  * The command hub: every command of the page passes here on its way out, and every command that arrives finds its
@@ -76,7 +82,7 @@ export class OvCmdParser {
       return;
     }
     const [code, ...args] = command;
-    if (!(isSend ? this.#specialSenders : this.#incomingHandlers)[code]) {
+    if (!(code in (isSend ? this.#specialSenders : this.#incomingHandlers))) {
       console.warn(`${where}:${code} not found!`);
     } else if (isSend) {
       (this.#specialSenders[code] as (...args: unknown[]) => void)(...args);
@@ -87,12 +93,12 @@ export class OvCmdParser {
     }
   }
 
-  /** Gives a reply to the callback that waits for it; true when the command is no reply. */
+  /** Gives a reply to the callback that waits for it; true when the command is more than a reply. */
   MultiParser(code: string, data: unknown): boolean {
-    const request = serverReplyMap[code];
+    const request = code in this.#incomingHandlers ? undefined : requestOf.get(code);
     if (!request) return true;
     this.#context.root.$broadcast("hidelockInterface");
-    this.#context.callbacks.resolve(request, StringToObj(data));
+    this.#context.callbacks.resolve(request, read(code, data));
     this.#mirror(true, code, data);
     return false;
   }
@@ -113,8 +119,8 @@ export class OvCmdParser {
     this.#busy = true;
     this.#mirror(true, code, args);
     try {
-      const handler = this.#incomingHandlers[code] as (data: unknown) => void;
-      handler(StringToObj(args[0] ?? ""));
+      const handler = this.#incomingHandlers[code as keyof ServerMessages] as (message: unknown) => void;
+      handler(read(code, args[0] ?? ""));
     } catch (error) {
       // The commands behind it must still get their turn.
       console.error(`The handler of the server command ${code} failed: ${(error as Error).stack}`);

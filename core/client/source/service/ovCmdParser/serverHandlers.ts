@@ -1,15 +1,14 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { EventArgs, EventName } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
+import { answeredBy, type ServerMessages } from "../serverMessages/index.ts";
 import type { FrameName } from "../views.ts";
 import { joinHandlers } from "./conferenceJoin.ts";
+import type { WebinarAction } from "./events.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
-import type { NamedServer, PrivateMark, UserRecord } from "./serverRecords.ts";
-import { megabytes } from "./sessionStart.ts";
 
 /** Names of the events that take one record. */
 type RecordEvent = { [N in EventName]: EventArgs<N> extends [unknown, ...unknown[]] ? N : never }[EventName];
@@ -26,12 +25,13 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       (send as (event: EventName, args: unknown[]) => void)(event, [data]);
     };
 
-  /** Gives the record to the first callback that waits for one of the requests; the rest is for records nobody asked for. */
-  const answer =
-    <T>(requests: string[], otherwise?: (data: T) => void) =>
-    (data: T): void => {
+  /** Gives the record to the first callback that waits for it; the rest is for records that nobody asked for. */
+  const answer = <C extends keyof ServerMessages>(reply: C, otherwise?: (data: ServerMessages[C]) => void) => {
+    const requests = Object.entries(answeredBy).flatMap(([request, code]) => (code === reply ? [request] : []));
+    return (data: ServerMessages[C]): void => {
       if (!requests.some((request) => callbacks.resolve(request, data))) otherwise?.(data);
     };
+  };
 
   /** The answer ends the wait of whoever asked under the interface lock. */
   const unlock =
@@ -57,7 +57,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     9: () => send("showConfManager"),
   };
 
-  const stopTransfer = ({ UIN }: { UIN: number }) => send("on_file_direct_stopped", [Number(UIN)]);
+  const stopTransfer = ({ UIN }: { UIN: number }) => send("on_file_direct_stopped", [UIN]);
 
   return {
     ...joinHandlers(context),
@@ -66,76 +66,72 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     [CMD.sc_private]: tell("OnPrivateMessage"),
     [CMD.sc_put_msg2txt_channel]: tell("OnConfMessage"),
     [CMD.sc_grant_private_access]: unlock(tell("OpenPrivateRequest")),
-    [CMD.sc_private_read]: answer<PrivateMark>([CMD.cs_private_msg_read], (mark) =>
+    [CMD.sc_private_read]: answer(CMD.sc_private_read, (mark) =>
       send("on_private_read_notify", [{ ...mark, iRead: true }]),
     ),
     [CMD.sc_private_read_notify]: tell("on_private_read_notify"),
     [CMD.sc_private_got_notify]: tell("on_private_got_notify"),
     [CMD.sc_conf_read]: tell("on_conf_read"),
-    [CMD.sc_sync_private_history]: answer(
-      [CMD.cs_sync_private_history, CMD.cs_sync_private_history_last],
-      tell("drawHistoryMessages"),
-    ),
-    [CMD.sc_channel_history_messages]: unlock(answer([CMD.cs_get_channel_history_messages], tell("onConfHistory"))),
+    [CMD.sc_sync_private_history]: answer(CMD.sc_sync_private_history, tell("drawHistoryMessages")),
+    [CMD.sc_channel_history_messages]: unlock(answer(CMD.sc_channel_history_messages, tell("onConfHistory"))),
     [CMD.sc_typing_notify]: tell("onTypingNotify"),
     [CMD.sc_typing_notify_conf]: tell("onTypingNotify"),
     [CMD.sc_integrations]: tell("on_sc_integrations"),
-    [CMD.sc_tech_message]: (notice: PlainRecord) => send("addCustomMSG", [{ ...notice, isTechMsg: true }]),
-    [CMD.sc_remove_conversations]: ({ Private, Conf }: { Private?: boolean; Conf?: boolean }) => {
+    [CMD.sc_tech_message]: (notice) => send("addCustomMSG", [{ ...notice, isTechMsg: true }]),
+    [CMD.sc_remove_conversations]: ({ Private, Conf }) => {
       if (Private) send("clearAllDialogsMessages");
       if (Conf) send("clearAllConfMessages");
     },
 
     // Conferences
     [CMD.sc_leave_txt_channel]: tell("confLeaveUser"),
-    [CMD.sc_kill_txt_ch]: ({ UID }: { UID: number }) => send("confLeaveUser", [{ UID, UIN: ovConst.UserInfo.UIN }]),
-    [CMD.sc_tech_kick]: (kick: PlainRecord) => send("confKickUser", [{ ...kick, UIN: ovConst.UserInfo.UIN }, true]),
+    [CMD.sc_kill_txt_ch]: ({ UID }) => send("confLeaveUser", [{ UID, UIN: ovConst.UserInfo.UIN }]),
+    [CMD.sc_tech_kick]: (kick) => send("confKickUser", [{ ...kick, UIN: ovConst.UserInfo.UIN }, true]),
     [CMD.sc_conf_status_change]: tell("conf_status_change"),
-    [CMD.sc_txt_channel_give_grant]: (grant: { UID: number }) => {
+    [CMD.sc_txt_channel_give_grant]: (grant) => {
       ovConst.confsGrants[grant.UID] = grant;
     },
 
     // Users
     [CMD.sc_user_state]: tell("changeUserState"),
     [CMD.sc_just_connect_disconnect_users]: tell("onlineOfflineUsers"),
-    [CMD.sc_online_notify]: ({ UIN }: { UIN: number }) => {
+    [CMD.sc_online_notify]: ({ UIN }) => {
       const user = send("getUserSmallInfo", [UIN]);
       if (!user) return;
       const Text = ovService.Lang(651, [user.DisplayName]);
       send("addCustomMSG", [{ UIN, inOnline: true, noBlink: true, Text }]);
     },
-    [CMD.sc_users_changeid_data]: answer<UserRecord[]>(
-      [CMD.cs_get_users_changeid_data, CMD.cs_get_fresh_users_data],
-      (users) => {
-        callbacks.resolve(CMD.cs_set_uin_info, users);
-        send("setAllUsersInfo", [users, true]);
-      },
-    ),
+    [CMD.sc_users_changeid_data]: (users) => {
+      const questions = [CMD.cs_get_users_changeid_data, CMD.cs_get_fresh_users_data];
+      if (questions.some((question) => callbacks.resolve(question, users))) return;
+      callbacks.resolve(CMD.cs_set_uin_info, users);
+      send("setAllUsersInfo", [users, true]);
+    },
     [CMD.sc_all_users_changed]: () =>
       root.SendCMDToServer([
         CMD.cs_get_fresh_users_data,
         ovConst.SessionID,
         0,
         (users) => {
-          if (Array.isArray(users) && users.length) send("setAllUsersInfo", [users, true]);
+          if (users.length) send("setAllUsersInfo", [users, true]);
         },
       ]),
-    [CMD.sc_remove_users]: ({ UINS }: { UINS?: string }) => {
-      if (UINS) send("removeUsers", [UINS]);
+    [CMD.sc_remove_users]: ({ UINS }) => {
+      if (UINS.length) send("removeUsers", [UINS]);
     },
     // The server may have refused a question before, and then the oldest callback waits for somebody else's profile.
-    [CMD.sc_private_info]: unlock((profile: { UIN?: number | string }) => {
-      const fits = ({ uin }: { uin?: number }) => profile.UIN === undefined || uin === Number(profile.UIN);
+    [CMD.sc_private_info]: unlock((profile) => {
+      const fits = ({ uin }: { uin?: number }) => profile.UIN === undefined || uin === profile.UIN;
       callbacks.takeFirst(CMD.cs_get_private_info, fits)?.(profile);
     }),
-    [CMD.sc_users_list]: unlock(answer([CMD.cs_get_users_list])),
-    [CMD.sc_get_uin_info]: unlock(answer([CMD.cs_get_uin_info])),
-    [CMD.sc_get_contacts_list]: unlock(answer([CMD.cs_get_contacts_list])),
-    [CMD.sc_get_common_contacts_list]: unlock(answer([CMD.cs_get_common_contacts_list], tell("newCommonContactList"))),
-    [CMD.sc_caches]: (caches: typeof ovConst.contactsCaches) => {
+    [CMD.sc_users_list]: unlock(answer(CMD.sc_users_list)),
+    [CMD.sc_get_uin_info]: unlock(answer(CMD.sc_get_uin_info)),
+    [CMD.sc_get_contacts_list]: unlock(answer(CMD.sc_get_contacts_list)),
+    [CMD.sc_get_common_contacts_list]: unlock(answer(CMD.sc_get_common_contacts_list, tell("newCommonContactList"))),
+    [CMD.sc_caches]: (caches) => {
       ovConst.contactsCaches = caches;
     },
-    [CMD.sc_get_remote_uin_current_time]: ({ UINFrom, CIDFrom }: { UINFrom: number; CIDFrom: number }) =>
+    [CMD.sc_get_remote_uin_current_time]: ({ UINFrom, CIDFrom }) =>
       root.SendCMDToServer([
         CMD.cs_send_my_current_time,
         ovConst.SessionID,
@@ -145,24 +141,21 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       ]),
 
     // The server and its services
-    [CMD.sc_pong]: answer([CMD.cs_ping2]),
-    [CMD.sc_adm_command_complete]: ({ Cmd }: { Cmd: string }) => callbacks.resolve(Cmd, undefined),
-    [CMD.sc_apply_client_settings]: answer([CMD.cs_get_options_preset], tell("changeUserProfile")),
-    [CMD.sc_common_options]: (options: { MaxSelfMsgEditTime?: number; MaxUploadFileSize?: number }) => {
-      const { MaxSelfMsgEditTime, MaxUploadFileSize } = options;
-      if (MaxSelfMsgEditTime !== undefined) ovConst.UserInfo.MaxSelfMsgEditTime = Number(MaxSelfMsgEditTime);
-      if (MaxUploadFileSize !== undefined) ovConst.UserInfo.MaxUploadFileSize = megabytes(MaxUploadFileSize);
-    },
-    [CMD.sc_web_services_info]: (services: typeof ovConst.pathAliases) => {
+    [CMD.sc_pong]: answer(CMD.sc_pong),
+    [CMD.sc_adm_command_complete]: ({ Cmd }) => callbacks.resolve(Cmd, undefined),
+    [CMD.sc_apply_client_settings]: answer(CMD.sc_apply_client_settings, tell("changeUserProfile")),
+    // What it leaves out stays as it is.
+    [CMD.sc_common_options]: (options) => void Object.assign(ovConst.UserInfo, options),
+    [CMD.sc_web_services_info]: (services) => {
       // File addresses need their part of the path, also from a server that tells only what is special.
       ovConst.pathAliases = { ...ovConst.pathAliases, ...services };
-      tellHost(CMD.ce_web_services_info, services);
+      tellHost(CMD.ce_web_services_info, ovConst.pathAliases);
     },
-    [CMD.sc_server_ports]: (ports: PlainRecord) => {
+    [CMD.sc_server_ports]: (ports) => {
       Object.assign(ovConst.UserInfo, ports);
       tellHost(CMD.ce_server_ports, ports);
     },
-    [CMD.sc_change_server]: (server: NamedServer) =>
+    [CMD.sc_change_server]: (server) =>
       send("addNewServerByConfig", [
         {
           ServHost: server.IP1,
@@ -174,17 +167,17 @@ export function serverHandlers(context: HubContext): ServerHandlers {
           Now: server.Immediately,
         },
       ]),
-    [CMD.sc_set_remote_client_current_place_id]: (place: { Show?: boolean; Place: number; ID: number }) => {
+    [CMD.sc_set_remote_client_current_place_id]: (place) => {
       if (place.Show) tellHost(CMD.ce_show_on_top);
       if (isWriting()) console.warn(`The place ${place.Place} is not opened: the user is writing`);
       else places[place.Place]?.(place.ID);
     },
-    [CMD.sc_token_created]: (token: { Where: string; Token: string; Type?: number | string }) => {
+    [CMD.sc_token_created]: (token) => {
       const waiting = callbacks.takeFirst(
         CMD.cs_create_token,
         ({ tokenWhere = token.Where, tokenType }) =>
           tokenWhere === token.Where &&
-          (tokenType === undefined || token.Type === undefined || tokenType === Number(token.Type)),
+          (tokenType === undefined || token.Type === undefined || tokenType === token.Type),
       );
       if (waiting) waiting(token);
       else if (token.Where.startsWith("ftp_")) openFileArea(token.Where, token.Token);
@@ -193,25 +186,25 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     [CMD.Logs]: unlock(tell("LogsChunk")),
 
     // Broadcasts and the bulletin board
-    [CMD.sc_broadcast]: (broadcast: unknown) => {
-      send("onReceiveBroadcast", [broadcast]);
+    [CMD.sc_broadcast]: (broadcasts) => {
+      send("onReceiveBroadcast", [broadcasts]);
       // The window stays on top, and open, until the broadcast is closed. Without its page nobody could do that.
       if (root.$isAnswered("onReceiveBroadcast")) tellHost(CMD.ce_show_on_top, true, true);
       else console.warn("A broadcast came that this client can't show");
     },
     [CMD.sc_close_broadcast_window]: () => send("closeReceiveBroadcast"),
-    [CMD.sc_broadcast_read_notify]: (read: Record<"ID" | "ReadedCount" | "TotalCount" | "UserNick", string>) => {
+    [CMD.sc_broadcast_read_notify]: (read) => {
       const Msg = ovService.Lang(643, [read.ID, read.ReadedCount, read.TotalCount, read.UserNick]);
       send("addCustomMSG", [{ UIN: ovConst.VerlaUIN, Msg }]);
     },
     [CMD.sc_bbs_changed]: unlock(() => send("receiveBBS")),
 
     // Files
-    [CMD.sc_files_offline_exists]: (files: { UIN: number }) => {
+    [CMD.sc_files_offline_exists]: (files) => {
       ovConst.offlineFiles[files.UIN] = files;
       console.log(`Offline files: ${JSON.stringify(files)}`);
     },
-    [CMD.sc_files_request_transfer]: (request: PlainRecord & { UIN: number; DisplayName: string }) => {
+    [CMD.sc_files_request_transfer]: (request) => {
       send("on_file_request_transfer", [request]);
       send("showNotifyMessage", [true, ovService.Lang(600), request.DisplayName, false, request.UIN]);
     },
@@ -225,7 +218,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     [CMD.sc_files_request_timeout]: stopTransfer,
     [CMD.sc_files_transfer_request_abort]: stopTransfer,
     // The other side can't reach this client; its user learns what to do instead.
-    [CMD.sc_file_internal_send_idx]: ({ UIN }: { UIN: number }) => {
+    [CMD.sc_file_internal_send_idx]: ({ UIN }) => {
       const message = { UIN, Msg: ovService.Lang(620), MsgType: CMD.msgType.TEXT };
       root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify(message)]);
     },
@@ -248,15 +241,14 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     [CMD.sc_media_conf]: tell("sc_media_conf"),
     [CMD.sc_media_conf_leave]: tell("media_conf_leave"),
     [CMD.sc_media_conf_user_joined]: tell("media_conf_user_joined"),
-    [CMD.sc_media_conf_join]: (join: { UID?: number | string }) => {
-      const fits = ({ confUID }: { confUID?: number | string }) =>
-        join.UID === undefined || confUID === undefined || String(confUID) === String(join.UID);
+    [CMD.sc_media_conf_join]: (join) => {
+      const fits = ({ confUID }: { confUID?: number }) =>
+        join.UID === undefined || confUID === undefined || confUID === join.UID;
       callbacks.takeFirst(CMD.cs_media_conf_join, fits)?.(join);
     },
-    [CMD.sc_media_conf_broadcast]: (message: PlainRecord) => {
-      if (ovService.isObjectEmpty(message)) return;
-      if (message.scope === "webinar") send("webinar_action", [webinarAction(message)]);
-      else send("media_conf_broadcast", [message]);
+    [CMD.sc_media_conf_broadcast]: (news) => {
+      if (news.scope === "webinar") send("webinar_action", [webinarAction(news)]);
+      else if (news.cmd) send("media_conf_broadcast", [news]);
     },
   };
 }
@@ -267,17 +259,8 @@ function openFileArea(where: string, token: string): void {
   tellHost(CMD.ce_open_ftp_url, `ftp://${where}:${token}@${address}`);
 }
 
-function webinarAction(message: PlainRecord): PlainRecord {
-  const { scope, ver, UID, action, actionId, UIN, CID, ts, payload } = message;
-  return {
-    scope,
-    ver,
-    confUID: String(UID ?? ""),
-    action,
-    actionId,
-    originUIN: UIN,
-    originCID: CID,
-    ts,
-    payload: payload ?? {},
-  };
+function webinarAction(news: ServerMessages[typeof CMD.sc_media_conf_broadcast]): WebinarAction {
+  const { UID, UIN, CID, ver = 0, action = "", actionId = "", ts = 0, payload } = news;
+  const scope = "webinar";
+  return { scope, ver, confUID: String(UID), action, actionId, originUIN: UIN, originCID: CID, ts, payload };
 }

@@ -1,16 +1,10 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { ovConst, type UserInfo } from "../ovConst.ts";
+import { ovConst } from "../ovConst.ts";
+import type { ServerMessages } from "../serverMessages/index.ts";
+import type { UserRecord } from "../serverMessages/people.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
-import type { UserRecord } from "./serverRecords.ts";
-
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    [CMD.cs_get_fresh_users_data]: UserRecord[];
-    [CMD.cs_get_msgtemplates]: Record<string, string>;
-  }
-}
 
 /**
  * From the server's login record to the finished login. The rights and the end of the login may arrive before the local
@@ -25,7 +19,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
   let chatToShow = false;
   let hadChat = false;
 
-  function startSession(record: Partial<UserInfo> & { CurrentDT?: string }): void {
+  function startSession(record: ServerMessages[typeof CMD.sc_login]): void {
     const { UserInfo, ServerInfo } = ovConst;
     const session = ovConst.SessionID;
     // What was asked while there was no connection stays without an answer, too.
@@ -35,12 +29,10 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     chatToShow = !resumes;
 
     Object.assign(UserInfo, record);
-    for (const field of numbers) UserInfo[field] = Number(UserInfo[field]) || 0;
     UserInfo.onlineState = UserInfo.State;
     setServerClock(record.CurrentDT);
     ServerInfo.ID ??= UserInfo.ServID === undefined ? null : String(UserInfo.ServID);
     UserInfo.DisplayName = UserInfo.Nick;
-    if (record.MaxUploadFileSize !== undefined) UserInfo.MaxUploadFileSize = megabytes(record.MaxUploadFileSize);
     UserInfo.ServID ||= UserInfo.ServerID;
     UserInfo.TechID ||= 0;
 
@@ -62,7 +54,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
 
   function loadUsers(session: string): void {
     const known = root.$broadcast("getMaxUserID") ?? 0;
-    const newest = Number(ovConst.UserInfo.UsersID ?? 0);
+    const newest = ovConst.UserInfo.UsersID ?? 0;
     console.log(`usersID: ${known} maxID: ${newest}`);
     root.$broadcast("loadAllAvatars");
     if (known !== 0 && known >= newest) finishStart(session, []);
@@ -71,8 +63,8 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
 
   function finishStart(session: string, users: UserRecord[]): void {
     const { UserInfo, LoginInfo } = ovConst;
-    if (Array.isArray(users) && users.length) root.$broadcast("setAllUsersInfo", [users, true]);
-    if (UserInfo.UsersID) root.$broadcast("setMaxUserID", [Number(UserInfo.UsersID)]);
+    if (users.length) root.$broadcast("setAllUsersInfo", [users, true]);
+    if (UserInfo.UsersID) root.$broadcast("setMaxUserID", [UserInfo.UsersID]);
     ovService.SaveSessionSettings(LoginInfo.login, LoginInfo.rm);
     root.$broadcast("loadUserStatuses");
     root.SendCMDToServer([CMD.cs_login_done, session]);
@@ -94,8 +86,8 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     UserInfo.onlineState = online;
   }
 
-  function takeRights({ RightsSet }: { RightsSet?: string }): void {
-    ovConst.MyRightsSet = [...(RightsSet ?? "")].map((right) => right !== "0");
+  function takeRights({ RightsSet }: { RightsSet: string }): void {
+    ovConst.MyRightsSet = [...RightsSet].map((right) => right !== "0");
     if (chatToShow) {
       chatToShow = false;
       hadChat = true;
@@ -105,7 +97,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     root.checkAbilityByRights();
   }
 
-  function finishLogin({ RobotNick, CID }: { RobotNick?: string; CID?: number | string }): void {
+  function finishLogin({ RobotNick, CID }: ServerMessages[typeof CMD.sc_login_finish]): void {
     const { UserInfo } = ovConst;
     if (RobotNick) {
       ovConst.VerlaName = RobotNick;
@@ -165,7 +157,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
   }
 
   /** The new account logs in over a connection of its own. */
-  function loginAsRegistered({ UIN }: { UIN: number | string }): void {
+  function loginAsRegistered({ UIN }: { UIN: number }): void {
     const { LoginInfo } = ovConst;
     const { pwd, servPwd, rm } = LoginInfo;
     context.registered = true;
@@ -187,15 +179,8 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
   };
 }
 
-/** What others compare; the server may send it as text. */
-const numbers = ["UIN", "State", "PvDlgIdx", "OptionsPresetCRC32"] as const;
-
 function robot(DisplayName: string): UserRecord {
   return { UIN: ovConst.VerlaUIN, DisplayName, ChangeID: 0, Avatar: 0, Sex: -1, TeamLead: true };
-}
-
-export function megabytes(count: number | string): number {
-  return Number(count) * 1024 * 1024;
 }
 
 /** "dd.mm.yyyy.hh.nn.ss.zzz" in UTC; anything else leaves the clock as it is. */

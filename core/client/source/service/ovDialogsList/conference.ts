@@ -1,5 +1,5 @@
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
-import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
+import type { UserRecord } from "../serverMessages/people.ts";
 import { wholeNumber } from "./messageFields.ts";
 import type { Conference, ConferenceMember } from "./records.ts";
 import type { Timeline } from "./timeline.ts";
@@ -50,5 +50,5 @@ export function newConference(fields: Partial<Conference> & { UID: number }): Co
 }
 
 export function memberFrom(user: UserRecord): ConferenceMember {
-  return { ...user, UIN: Number(user.UIN), id: String(user.UIN), DisplayName: user.DisplayName || user.Nick || "" };
+  return { ...user, id: String(user.UIN), DisplayName: user.DisplayName || user.Nick || "" };
 }

@@ -1,31 +1,21 @@
 import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
-import type { StateReply } from "../../../modules/ovtools/ovService/ovServiceStatusTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
+import type { StateChanges, UserRecord } from "../serverMessages/people.ts";
 import { type HeldConference, memberFrom } from "./conference.ts";
+import type { Kick } from "./events.ts";
 import type { OVConferenceList } from "./ovConferenceList.ts";
 import type { OVStatusesList } from "./ovStatusesList.ts";
 import type { ConferenceMember } from "./records.ts";
 
-/** A member was put out of a conference by a moderator. */
-interface Kick {
-  UID: Numeric;
-  UIN: Numeric;
-  ModerDisplayName?: string;
-  UserDisplayName?: string;
-  History?: boolean;
-}
-
 interface ConferenceMembers {
-  join(uid: Numeric, users: (UserRecord | undefined)[], uins: string | Numeric[], replace?: boolean): void;
-  leave(uid: Numeric, uins: Numeric): void;
-  kick(kick: PlainRecord, quiet?: boolean): void;
+  join(uid: number, users: (UserRecord | undefined)[], uins: number[], replace?: boolean): void;
+  leave(uid: number, uins: number[]): void;
+  kick(kick: Kick, quiet?: boolean): void;
   update(user: UserRecord): void;
   /** People came or went: only conferences that have them count again. */
-  countAgain(changes: StateReply): void;
+  countAgain(changes: StateChanges): void;
   /** All states were loaded anew. */
   countAll(): void;
   list(uid: Numeric): ConferenceMember[];
@@ -50,19 +40,18 @@ export function conferenceMembers(
     return root.GetChatType() === "UID" && (open === uid || open === -1);
   }
 
-  function join(uid: Numeric, users: (UserRecord | undefined)[], uins: string | Numeric[], replace = false): void {
+  function join(uid: number, users: (UserRecord | undefined)[], uins: number[], replace = false): void {
     const conference = conferences.get(uid);
     if (!conference) {
       console.log(`__addUsersToConf: uid=${uid} not in list`);
       return;
     }
-    const numbers = typeof uins === "string" ? uins.split(",") : uins;
     const { members } = conference;
     if (replace) members.clear();
     for (const [index, found] of users.entries()) {
-      const uin = numbers[index];
-      const user = found ?? (Number(uin) === ovConst.VerlaUIN ? root.$broadcast("getUserSmallInfo", [0]) : undefined);
-      if (user) members.set(Number(user.UIN), memberFrom(user));
+      const uin = uins[index];
+      const user = found ?? (uin === ovConst.VerlaUIN ? root.$broadcast("getUserSmallInfo", [0]) : undefined);
+      if (user) members.set(user.UIN, memberFrom(user));
       else console.log(`warning user id: ${index} uin: ${uin}`);
     }
     if (isListed(conference.info.UID)) root.$broadcast("addUserToConf", [list(uid)]);
@@ -70,14 +59,14 @@ export function conferenceMembers(
     count(conference);
   }
 
-  function leave(uid: Numeric, uins: Numeric): void {
+  function leave(uid: number, uins: number[]): void {
     const conference = conferences.get(uid);
     if (!conference) return;
     const { info, members } = conference;
-    for (const uin of new Set(ovService.StringToArray(String(uins), ","))) {
+    for (const uin of new Set(uins)) {
       // The own user may leave before the members are known.
-      if (!members.delete(Number(uin)) && !ovService.IM(uin)) continue;
-      if (isListed(info.UID)) root.$broadcast("removeUserFromConf", [uin]);
+      if (!members.delete(uin) && !ovService.IM(uin)) continue;
+      if (isListed(info.UID)) root.$broadcast("removeUserFromConf", [String(uin)]);
       if (Number(ovConst.ClientSettings.SoundsSndLeave)) root.$broadcast("playSound", ["LeaveConf"]);
       if (ovService.IM(uin)) {
         conferences.drop(conference);
@@ -87,8 +76,8 @@ export function conferenceMembers(
     count(conference);
   }
 
-  function kick(source: PlainRecord, quiet = false): void {
-    const { UID, UIN, ModerDisplayName = "", UserDisplayName = "", History } = source as PlainRecord & Kick;
+  function kick(source: Kick, quiet = false): void {
+    const { UID, UIN, ModerDisplayName = "", UserDisplayName = "", History } = source;
     const isOwn = ovService.IM(UIN);
     const Text = isOwn
       ? ovService.Lang(550, [conferences.getConfName(UID), ModerDisplayName])
@@ -99,7 +88,7 @@ export function conferenceMembers(
     }
     if (!isOwn) root.$broadcast("addCustomMSG", [{ ...source, Text }]);
     else if (!quiet) root.$broadcast("shortErrorMsg", [Text]);
-    leave(UID, UIN);
+    leave(UID, [UIN]);
   }
 
   function list(uid: Numeric): ConferenceMember[] {
@@ -113,17 +102,16 @@ export function conferenceMembers(
     list,
     update(user) {
       for (const { members } of conferences.all()) {
-        const member = members.get(Number(user.UIN));
-        if (member) Object.assign(member, user, { UIN: member.UIN });
+        const member = members.get(user.UIN);
+        if (member) Object.assign(member, user);
       }
     },
     countAll() {
       for (const conference of conferences.all()) if (conference.members.size) count(conference);
     },
     countAgain(changes) {
-      const { Online, Offline } = ovService.getStateStatuses(changes);
-      const came = new Set(Online.map(Number));
-      const went = new Set(Offline.map(Number));
+      const came = new Set(changes.Online);
+      const went = new Set(changes.Offline);
       const isOnline = (uin: number) => !went.has(uin) && (came.has(uin) || states.isOnline(uin));
       const named = [...came, ...went];
       for (const conference of conferences.all()) {

@@ -16,12 +16,6 @@ interface ConferenceHistory {
   Data: unknown;
 }
 
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    [CMD.cs_sync_conf_history]: Partial<ConferenceHistory>;
-  }
-}
-
 const { ADM_DELETE_MESSAGE, BEEP, CONF_TURN_OUT, PRIVATE_REDIRECT, REACTION } = CMD.msgType;
 /** Types that don't count as unread, and those that no list shows as the newest message. */
 const uncounted = new Set<MessageType>([ADM_DELETE_MESSAGE, PRIVATE_REDIRECT, BEEP]);

@@ -1,9 +1,9 @@
 import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
-import type { StateReply } from "../../../modules/ovtools/ovService/ovServiceStatusTools.ts";
 import type { DialogType } from "../dialogIds.ts";
-import type { ConferenceRecord, PrivateMark, UserRecord } from "../ovCmdParser/serverRecords.ts";
+import type { ConferenceRecord, PrivateMark } from "../serverMessages/dialogs.ts";
+import type { StateChanges, UserRecord } from "../serverMessages/people.ts";
 import type {
   ActiveWindow,
   Conference,
@@ -35,6 +35,18 @@ export interface CounterUpdate extends PrivatePreview {
   IDMsgRead?: number;
 }
 
+/** A member was put out of a conference by a moderator. */
+export interface Kick {
+  UID: number;
+  UIN: number;
+  ModerDisplayName?: string | undefined;
+  UserDisplayName?: string;
+  Idx?: number;
+  dtUTC?: string;
+  /** A page of history tells of it. */
+  History?: boolean;
+}
+
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the models of the dialogs. A question about a dialog that is not held gets null, nothing or 0. */
   interface PageEvents {
@@ -48,7 +60,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** Closes the dialog for good: the server takes it off the user's list too. `unasked`: the user did not do that. */
     removeDialogFromList(uin: Numeric, unasked?: boolean): void;
     loadPrivateDialogsList(done?: () => void): void;
-    setPrivatDialogsIdx(index: Numeric): void;
+    setPrivatDialogsIdx(index: number): void;
     clearPrivatesOnReconnect(): void;
     getQuickUserInfo(uin: Numeric, take: (dialog: PrivateDialog | null) => void): void;
     /** The profile as of the given change number, from memory when that is still right. */
@@ -65,10 +77,10 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     OnConfMessage(message: PlainRecord): void;
     addNewConfData(conference: ConferenceRecord): void;
     /** Members who joined; with `replace`, all of them. */
-    confUserList(uid: Numeric, users: (UserRecord | undefined)[], uins: string | Numeric[], replace?: boolean): void;
-    confLeaveUser(who: { UID: Numeric; UIN?: Numeric; UINS?: string }): void;
+    confUserList(uid: number, users: (UserRecord | undefined)[], uins: number[], replace?: boolean): void;
+    confLeaveUser(who: { UID: number; UIN?: number; UINS?: number[] }): void;
     /** Quiet: the user himself was removed, and is not told. */
-    confKickUser(kick: PlainRecord, quiet?: boolean): void;
+    confKickUser(kick: Kick, quiet?: boolean): void;
     confUpdateUserInfo(user: UserRecord): void;
     clearConfOnReconnect(): void;
     getConfUsersList(uid: Numeric, take: (members: ConferenceMember[]) => void): void;
@@ -96,7 +108,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     getConfHistoryMsg(uid: Numeric, index: Numeric): ChatMessageRecord | null;
     on_private_read_notify(mark: PrivateMark): void;
     on_private_got_notify(mark: PrivateMark): void;
-    on_conf_read(mark: { UID: Numeric; ID: Numeric }): void;
+    on_conf_read(mark: { UID: number; ID: number }): void;
     getForwardTargets(take: (targets: ForwardTargets) => void): void;
 
     // People
@@ -104,8 +116,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     getUserState(uin: Numeric, take?: (state: number) => void): number;
     getLastUserStates(take?: (states: StateMap) => void): StateMap;
     loadUserStatuses(): void;
-    changeUserState(change: { UIN: Numeric; State: Numeric }): void;
-    onlineOfflineUsers(changes: StateReply): void;
+    changeUserState(change: { UIN: number; State: number }): void;
+    onlineOfflineUsers(changes: StateChanges): void;
     getIgnoreList(take?: (list: Record<string, IgnoredUser>) => void): void;
     getUserIgnoreInfo(uin: Numeric, take: (ignored: IgnoredUser | null) => void): void;
     loadHistoryDialogsList(): void;

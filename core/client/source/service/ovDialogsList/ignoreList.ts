@@ -3,13 +3,6 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../ovConst.ts";
 import type { IgnoredUser } from "./records.ts";
 
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    /** One text: the number of users, then each one's number, name and what is ignored of him. */
-    [CMD.cs_get_ignores_list]: { Data?: string };
-  }
-}
-
 /** Whom the user ignores. */
 export function ignoreList(root: RootScope): void {
   let ignored = new Map<string, IgnoredUser>();

@@ -80,7 +80,7 @@ export function ovDialogsList(root: RootScope): void {
     members.join(uid, users, uins, replace);
     if (replace) conferences.openJoined(uid);
   });
-  root.$on("confLeaveUser", (_event, [{ UID, UINS, UIN }]) => members.leave(UID, UINS ?? UIN ?? ""));
+  root.$on("confLeaveUser", (_event, [{ UID, UINS, UIN }]) => members.leave(UID, UINS ?? [UIN ?? 0]));
   root.$on("confKickUser", (_event, [kick, quiet]) => members.kick(kick, quiet));
   root.$on("confUpdateUserInfo", (_event, [user]) => members.update(user));
   root.$on("clearConfOnReconnect", () => conferences.clearUserList());
@@ -144,7 +144,7 @@ export function ovDialogsList(root: RootScope): void {
   });
   root.$on("onlineOfflineUsers", (_event, [changes]) => {
     if (!ovConst.LoggedIn) return;
-    const { Online, Offline, States } = ovService.getStateStatuses(changes);
+    const { Online, Offline, States } = changes;
     members.countAgain(changes);
     for (const [index, uin] of Online.entries()) privates.setState(uin, States[index] ?? ovConst.states.online);
     for (const uin of Offline) if (!ovService.IM(uin)) privates.setState(uin, ovConst.states.offline);

@@ -11,19 +11,6 @@ const { offline, online, away, dnd } = ovConst.states;
 /** For more people than this it takes less time to go through all icons of the page than to look for each. */
 const few = 20;
 
-interface StateLists {
-  Free?: string;
-  Away?: string;
-  DND?: string;
-}
-
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    /** Users by state, their numbers joined by ",". */
-    [CMD.cs_get_online_users_states]: StateLists;
-  }
-}
-
 /** Who is online. */
 export class OVStatusesList {
   readonly #root: RootScope;
@@ -73,14 +60,14 @@ export class OVStatusesList {
       ovConst.SessionID,
       ({ Free, Away, DND }) => {
         this.#states.clear();
-        const lists: [users: string | undefined, state: number][] = [
+        const lists: [users: number[], state: number][] = [
           [Free, online],
           [Away, away],
           [DND, dnd],
-          [String(ovConst.VerlaUIN), online],
+          [[ovConst.VerlaUIN], online],
         ];
         for (const [users, state] of lists) {
-          for (const uin of ovService.StringToArray(users, ",")) this.#states.set(Number(uin), state);
+          for (const uin of users) this.#states.set(uin, state);
         }
         ovService.setStatusForEverybody((uin) => this.getUserState(uin));
         this.#root.$broadcast("allUsersOnlineStatusesChanged", [this.getAllState()]);

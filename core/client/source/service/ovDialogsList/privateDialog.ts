@@ -1,6 +1,6 @@
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
-import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
+import type { UserRecord } from "../serverMessages/people.ts";
 import { wholeNumber } from "./messageFields.ts";
 import type { PrivateDialog, UserProfile } from "./records.ts";
 import type { Timeline } from "./timeline.ts";

@@ -3,8 +3,8 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { within } from "../../../modules/ovtools/other/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
+import type { UserRecord } from "../serverMessages/people.ts";
 import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
 import { type DialogFields, dialogFields, userFields } from "./privateDialog.ts";
@@ -16,12 +16,6 @@ interface SentList {
   DlgIdx?: Numeric;
   /** The latest dialog comes first. */
   Data?: PlainRecord[];
-}
-
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    [CMD.cs_get_private_dialogs]: SentList;
-  }
 }
 
 /** The dialogs in the order in which they came about. */

@@ -3,8 +3,8 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { isOfKind } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
+import type { UserRecord } from "../serverMessages/people.ts";
 import { messageFrom, messagesOf, previewOf } from "./messageFields.ts";
 import type { OVPrivatesList, RouteMessage } from "./ovPrivatesList.ts";
 import { copyOf, dialogFields, type HeldPrivate, userFields } from "./privateDialog.ts";
@@ -15,13 +15,6 @@ import type { TimelineDoor } from "./timeline.ts";
 interface PrivateHistory {
   UINWith: Numeric;
   Data: unknown;
-}
-
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    [CMD.cs_sync_private_history]: Partial<PrivateHistory>;
-    [CMD.cs_sync_private_history_last]: Partial<PrivateHistory>;
-  }
 }
 
 type DialogChanged = (uin: number, listIndex?: number) => void;

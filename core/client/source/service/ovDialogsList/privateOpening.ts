@@ -4,20 +4,13 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isLookingAt, isWriting } from "../looking.ts";
-import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
+import type { UserRecord } from "../serverMessages/people.ts";
 import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
 import { type DialogFields, dialogFields, type HeldPrivate, userFields } from "./privateDialog.ts";
 import type { OpenedCallback } from "./records.ts";
 import { isHistoryWanted } from "./wantedHistory.ts";
-
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    /** How far the partner has received and read the own messages. */
-    [CMD.cs_private_get_dialog_msg_states]: { UIN?: Numeric; IDMsgGot?: Numeric; IDMsgRead?: Numeric };
-  }
-}
 
 /** What the server has not granted yet. It answers the requests for a person in their order. */
 interface Request {

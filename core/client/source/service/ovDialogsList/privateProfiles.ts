@@ -1,21 +1,12 @@
 import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
-import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
 import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
 import type { HeldPrivate } from "./privateDialog.ts";
-import type { ActiveWindow, UserProfile } from "./records.ts";
-
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    [CMD.cs_get_private_info]: PlainRecord;
-    [CMD.cs_get_uin_foto]: unknown;
-    [CMD.cs_get_active_window_caption]: ActiveWindow;
-  }
-}
+import type { UserProfile } from "./records.ts";
 
 interface PrivateProfiles {
   get(uin: Numeric, changeId: Numeric | undefined, take: (profile: UserProfile) => void): void;

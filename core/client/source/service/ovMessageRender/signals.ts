@@ -29,10 +29,9 @@ const beep: Signal = (root, message) => {
 const turnOut: Signal = (root, message) => {
   const member = readConfTurnOut(message.Msg);
   if (message.History || !member) return;
-  const { UID, UIN, Nick, Idx, ClientType, dtUTC = message.dt } = message;
-  const kicker = { UINKicker: UIN, ModerDisplayName: Nick };
-  const kicked = { UIN: member.UIN, UserDisplayName: member.DisplayName };
-  root.$broadcast("confKickUser", [{ History: false, UID, ...kicker, ...kicked, dtUTC, Idx, ClientType }]);
+  const { UID = 0, Nick, Idx, dtUTC = message.dt } = message;
+  const names = { ModerDisplayName: Nick, UserDisplayName: member.DisplayName };
+  root.$broadcast("confKickUser", [{ UID, UIN: member.UIN, ...names, dtUTC, Idx }]);
 };
 
 const newConference: Signal = (root, message) => {

@@ -2,7 +2,7 @@ import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { LocalDb } from "../localDb.ts";
 import type { MembersRow } from "../localTables.ts";
-import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
+import type { UserRecord } from "../serverMessages/people.ts";
 import { deletedChange, KnownUsers, type NamedUser, rowOf } from "./knownUsers.ts";
 import { userLookups } from "./lookups.ts";
 import { openDirectory } from "./openDirectory.ts";

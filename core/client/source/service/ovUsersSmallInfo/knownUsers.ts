@@ -1,7 +1,7 @@
 import { unknownName } from "../../ui/person.ts";
 import type { UserRow } from "../localTables.ts";
-import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
+import type { UserRecord } from "../serverMessages/people.ts";
 
 export type NamedUser = UserRecord & { DisplayName: string };
 

@@ -1,14 +1,8 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { UserRecord } from "../ovCmdParser/serverRecords.ts";
 import { ovConst } from "../ovConst.ts";
+import type { UserRecord } from "../serverMessages/people.ts";
 import type { KnownUsers, NamedUser } from "./knownUsers.ts";
-
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    [CMD.cs_get_users_changeid_data]: UserRecord[];
-  }
-}
 
 interface Lookups {
   /** Answers at once when everybody is known; else the server is asked for the others, or for all with `force`. */

@@ -1,0 +1,131 @@
+/** What the server tells of dialogs and their messages. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import {
+  bodyOf,
+  entriesOf,
+  flag,
+  listOf,
+  number,
+  numbers,
+  openRecordOf,
+  optional,
+  optionalNumber,
+  raw,
+  recordOf,
+  text,
+} from "../../../modules/ovtools/other/fields.ts";
+
+/** A message was received or read, and with it every earlier one of its dialog. */
+const readMark = recordOf({ UIN: number, ID: number });
+export type PrivateMark = ReturnType<typeof readMark> & {
+  /** The user read it himself, here or in another client of his. */
+  iRead?: boolean;
+};
+
+/** A private dialog, as it is listed and as it is granted. */
+const readDialog = openRecordOf({ UIN: optionalNumber, HelloMsg: optional(text) });
+
+/** A page of history. What a refused question gets has no dialog. */
+const history = { Data: raw, What: optional(text) };
+
+/** A text conference that the user has joined. */
+export type ConferenceRecord = ReturnType<typeof readConference>;
+const readConference = recordOf({
+  UID: optionalNumber,
+  ConfName: optional(text),
+  ConfTopic: optional(text),
+  ConfType: optionalNumber,
+  /** The voice or video conference inside it. */
+  State: number,
+  Type: optionalNumber,
+  Invoker: optionalNumber,
+  Data: raw,
+  /** The newest message; how far the user has received and read them. */
+  ConvID: optionalNumber,
+  IDMsgGot: optionalNumber,
+  IDMsgRead: optionalNumber,
+  LastMsgType: optionalNumber,
+  LastMsgCutText: optional(text),
+  LastSpeaker: optionalNumber,
+  dtUTCLastMsg: optional(text),
+  UserListCRC32: optionalNumber,
+  OpenNow: optional(flag),
+});
+
+/** Somebody left, alone or with others. */
+const readLeaving = recordOf({ UID: number, UIN: optionalNumber, UINS: optional(numbers) });
+
+export const dialogMessages = {
+  // Messages. Their own reader stands with the models of the dialogs, since history brings them too.
+  [CMD.sc_private]: openRecordOf({}),
+  [CMD.sc_put_msg2txt_channel]: openRecordOf({}),
+  [CMD.sc_sync_private_history]: recordOf({ UINWith: optionalNumber, ...history }),
+  [CMD.sc_sync_conf_history]: recordOf({ UID: optionalNumber, ...history }),
+  [CMD.sc_channel_history_messages]: recordOf({ UID: optionalNumber, ...history }),
+  [CMD.sc_search_history]: recordOf({
+    /** "error" when nothing could be found out, for the reason in `Message`. */
+    Status: text,
+    Message: text,
+    Items: listOf(
+      bodyOf({
+        MsgID: number,
+        SenderUIN: number,
+        DateUTC: text,
+        SnippetParts: listOf(bodyOf({ Text: text, Hit: flag })),
+        Snippet: text,
+        NormalizedMessage: recordOf({ RenderText: text }),
+        MessageText: text,
+        MsgType: number,
+      }),
+    ),
+    HasMore: flag,
+    NextCursor: text,
+  }),
+  [CMD.sc_typing_notify]: recordOf({ UIN: number, UID: optionalNumber }),
+  [CMD.sc_typing_notify_conf]: recordOf({ UIN: number, UID: optionalNumber }),
+  /** A notice of the server's technicians, in the dialog that `Place` (1 private, 2 conference) and `ID` name. */
+  [CMD.sc_tech_message]: recordOf({
+    Place: number,
+    ID: number,
+    StayOnTop: flag,
+    Text: optional(text),
+    Msg: optional(text),
+    dt: optional(text),
+    dtUTC: optional(text),
+    Idx: optionalNumber,
+    noBlink: optional(flag),
+    noNotify: optional(flag),
+  }),
+  [CMD.sc_remove_conversations]: recordOf({ Private: flag, Conf: flag }),
+
+  // Private dialogs
+  [CMD.sc_grant_private_access]: readDialog,
+  /** The version of the list, and the dialogs, the latest first. */
+  [CMD.sc_private_dialogs]: recordOf({ DlgIdx: optionalNumber, Data: optional(listOf(readDialog)) }),
+  [CMD.sc_del_private_dialog]: recordOf({ UIN: optionalNumber }),
+  [CMD.sc_private_read]: readMark,
+  [CMD.sc_private_got]: readMark,
+  [CMD.sc_private_read_notify]: readMark,
+  [CMD.sc_private_got_notify]: readMark,
+  /** How far the partner has received and read the own messages. */
+  [CMD.sc_private_dialog_msg_states]: recordOf({
+    UIN: optionalNumber,
+    IDMsgGot: optionalNumber,
+    IDMsgRead: optionalNumber,
+  }),
+
+  // Conferences
+  [CMD.sc_join_txt_channel]: readConference,
+  /** Ranges of numbers ("5-7,9") may stand in place of the numbers. */
+  [CMD.sc_conf_user_list]: recordOf({ UID: number, UserListCRC32: number, UINS: numbers, Ranges: text }),
+  [CMD.sc_join_newbies_to_txt_conf]: recordOf({ UID: number, UINS: numbers }),
+  [CMD.sc_leave_txt_channel]: readLeaving,
+  [CMD.sc_kill_txt_ch]: recordOf({ UID: number }),
+  [CMD.sc_tech_kick]: recordOf({ UID: number, ModerDisplayName: optional(text) }),
+  [CMD.sc_conf_read]: recordOf({ UID: number, ID: number }),
+  [CMD.sc_txt_channel_give_grant]: openRecordOf({ UID: number }),
+  [CMD.sc_get_channels_list]: entriesOf(
+    "UID",
+    bodyOf({ UID: number, Name: text, Topic: text, UsersCount: number, ConfType: number, Secured: flag }),
+  ),
+};

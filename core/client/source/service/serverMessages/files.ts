@@ -1,0 +1,54 @@
+/** What the server tells of files: those that lie on it, and those that users send each other directly. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import {
+  flag,
+  hash,
+  number,
+  openRecordOf,
+  optional,
+  optionalNumber,
+  raw,
+  recordOf,
+  text,
+} from "../../../modules/ovtools/other/fields.ts";
+
+const readPeer = recordOf({ UIN: number });
+
+export const fileMessages = {
+  [CMD.sc_file_exists]: recordOf({ Present: flag, Hash: hash, FileName: text, MsgType: number }),
+  /** The picture is a JPEG in base64; where it is empty, the file service has one. */
+  [CMD.sc_image_thumbs]: recordOf({ Hash: hash, FileName: text, Exists: flag, Body: text }),
+  [CMD.sc_files_bundle_check]: openRecordOf({ BundleID: text }),
+  [CMD.sc_files_offline_exists]: openRecordOf({ UIN: number }),
+  [CMD.sc_public_ftp_info]: raw,
+
+  /** The files are one text. */
+  [CMD.sc_files_request_transfer]: recordOf({
+    UIN: number,
+    DisplayName: text,
+    FilesSize: number,
+    FilesCount: number,
+    List: text,
+  }),
+  [CMD.sc_files_transfer_accept]: recordOf({
+    UIN: number,
+    Port: number,
+    Interfaces: text,
+    BufSize: optionalNumber,
+    UncheckFiles: optional(text),
+  }),
+  [CMD.sc_files_transfer_progress]: recordOf({
+    UIN: optionalNumber,
+    Percents: number,
+    TotalSize: number,
+    CurrentTransfer: number,
+  }),
+  [CMD.sc_files_transfer_deny]: readPeer,
+  [CMD.sc_files_transfer_abort]: readPeer,
+  [CMD.sc_files_request_timeout]: readPeer,
+  [CMD.sc_files_transfer_request_abort]: readPeer,
+  /** The other side can't reach this client. */
+  [CMD.sc_file_internal_send_idx]: readPeer,
+  [CMD.sc_file_internal_sended_ok_idx]: raw,
+  [CMD.sc_files_success_recieved]: raw,
+};

@@ -1,0 +1,102 @@
+/** What the server tells of calls, and of conferences with sound or picture. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import {
+  bodyOf,
+  flag,
+  listOf,
+  number,
+  optional,
+  optionalNumber,
+  raw,
+  readRecord,
+  recordOf,
+  text,
+} from "../../../modules/ovtools/other/fields.ts";
+
+/** The relay for those who can't reach each other. The credential belongs in no log. */
+const relay = { TURNPort: optionalNumber, UserName: optional(text), Credential: optional(text) };
+
+/** A step of a one-to-one call: the other user, and the number that the server gave the call. */
+const step = { UIN: number, MID: number };
+const readCall = recordOf({
+  ...step,
+  CallType: number,
+  Nick: optional(text),
+  ScreenID: optional(text),
+  ...relay,
+});
+const readCallEnd = recordOf({ ...step, ErrorNum: optionalNumber, ErrorDesc: optional(text) });
+
+/** Connections have numbers or texts as their names, which are only compared. */
+const connection = text;
+const participant = {
+  UIN: number,
+  CID: connection,
+  /** Only an express "false" says that the microphone is off. */
+  Audio: (value: unknown) => value === undefined || flag(value),
+  Video: flag,
+  Creator: flag,
+};
+
+/** What a member tells the others: one of the state codes, or an action of a webinar. */
+const readNews = recordOf({
+  UID: number,
+  UIN: number,
+  CID: connection,
+  cmd: text,
+  /** The member whose large picture is wanted, or no longer. */
+  Target: optionalNumber,
+  mid: optional(text),
+
+  /** "webinar" for an action. */
+  scope: optional(text),
+  ver: optionalNumber,
+  action: optional(text),
+  actionId: optional(text),
+  ts: optionalNumber,
+  payload: (value: unknown) => readRecord(value) ?? {},
+});
+
+export const mediaMessages = {
+  [CMD.sc_media_call]: readCall,
+  [CMD.sc_media_call_start_ok]: readCall,
+  [CMD.sc_media_call_accept]: readCall,
+  [CMD.sc_media_call_reject]: readCallEnd,
+  [CMD.sc_media_call_close]: readCallEnd,
+  [CMD.sc_media_call_error]: readCallEnd,
+  [CMD.sc_media_call_busy]: readCallEnd,
+  [CMD.sc_media_incoming_call_missed]: readCallEnd,
+  [CMD.sc_media_incoming_call_accepted_by_another_cid]: recordOf({}),
+  [CMD.sc_media_ready]: recordOf(step),
+  /** Descriptions and candidates are JSON texts. */
+  [CMD.sc_media_offer]: recordOf({ ...step, SDP: text }),
+  [CMD.sc_media_answer]: recordOf({ ...step, SDP: text }),
+  [CMD.sc_media_ice_candidate]: recordOf({ ...step, CANDIDATE: text }),
+  [CMD.sc_media_change_settings]: recordOf({ ...step, cmd: text }),
+
+  /** 0 without one, else it runs; `Type` may be left out and is then the state itself. */
+  [CMD.sc_conf_status_change]: recordOf({
+    UID: number,
+    State: number,
+    Type: optionalNumber,
+    Invoker: optionalNumber,
+    CID: optional(connection),
+    Data: raw,
+  }),
+  /** Signalling of the media service. */
+  [CMD.sc_media_conf]: recordOf({ UID: number, cmd: text, Data: (value: unknown) => readRecord(value) ?? {} }),
+  [CMD.sc_media_conf_join]: recordOf({
+    UID: optionalNumber,
+    IPList: raw,
+    ...relay,
+    ConfMediaType: optionalNumber,
+    Type: optionalNumber,
+    State: optionalNumber,
+    Invoker: optionalNumber,
+    Share: optional(flag),
+  }),
+  [CMD.sc_media_conf_user_list]: recordOf({ Users: listOf(bodyOf(participant)) }),
+  [CMD.sc_media_conf_user_joined]: recordOf({ ...participant, UID: number }),
+  [CMD.sc_media_conf_leave]: recordOf({ UID: number, UIN: number, CID: connection }),
+  [CMD.sc_media_conf_broadcast]: readNews,
+};
