@@ -1,6 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import type { Server } from "node:net";
+import { pathToFileURL } from "node:url";
 import * as shell from "electron";
 import { app, type BrowserWindow, dialog, ipcMain, safeStorage } from "electron";
 import type { HostToPage } from "./client/modules/cmd/bridge.ts";
@@ -158,6 +159,7 @@ function registerChannels(): void {
   ipcMain.handle("get-chat-backgrounds", () =>
     readdir(`${OVPathes.Index}/client/modules/ovtools/chatImages/backgrounds`),
   );
+  ipcMain.handle("get-profile-address", () => pathToFileURL(getProfilePath()).href);
   ipcMain.handle("getWindowWH", () => mainWindow?.getSize());
   ipcMain.handle("get-desktop-sources", (_event, kinds) => desktopSources(kinds));
 }

@@ -72,6 +72,28 @@ const phrases: Record<string, { length: number; notes: Note[] }> = {
       [G5, 0.24, 0.9, 0.35],
     ],
   },
+  "broadcast.mp3": {
+    length: 1.5,
+    notes: [
+      [G5, 0, 0.4, 0.35],
+      [E5, 0.16, 0.4, 0.35],
+      [C6, 0.32, 1, 0.4],
+    ],
+  },
+  "filesrequest.mp3": {
+    length: 0.9,
+    notes: [
+      [D5, 0, 0.3, 0.32],
+      [A5, 0.12, 0.6, 0.32],
+    ],
+  },
+  "filesdone.mp3": {
+    length: 0.9,
+    notes: [
+      [A5, 0, 0.3, 0.32],
+      [D5, 0.12, 0.6, 0.32],
+    ],
+  },
   "join.mp3": {
     length: 0.6,
     notes: [

@@ -2,6 +2,7 @@
 import "../modules/ovtools/ovService/viewMembers.ts";
 import "./ui/widgetKit.ts";
 import { readUsers } from "../modules/controllers/endSession.ts";
+import { ovPlaySound } from "../modules/ovtools/media/playSound.ts";
 import type { RootScope } from "../modules/ovtools/other/ovComponents.ts";
 import { emojiOfUser } from "../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { chatFiles } from "./components/chatFiles/chatFiles.ts";
@@ -23,6 +24,7 @@ import { ovUsersSmallInfo } from "./service/ovUsersSmallInfo/index.ts";
 import { ovPluginClient } from "./service/plugins/index.ts";
 
 export function startSessionUnits(root: RootScope): void {
+  ovPlaySound(root);
   const emojiList = emojiOfUser(root);
   ovUsersSmallInfo(root);
   void readUsers(root);

@@ -36,6 +36,8 @@ export interface HostQuestions {
   ce_CMD: { args: [command: HostCommand]; answer: HostOutcome };
   /** The names of the files that can lie behind a conversation. */
   "get-chat-backgrounds": { args: []; answer: string[] };
+  /** The profile's folder as an address, from which the page can load what lies there. */
+  "get-profile-address": { args: []; answer: string };
   getWindowWH: { args: []; answer: [width: number, height: number] };
   "get-desktop-sources": { args: [kinds?: ("screen" | "window")[]]; answer: DesktopSource[] };
 }

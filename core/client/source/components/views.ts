@@ -72,7 +72,7 @@ const hasMedia = (root: RootScope) =>
 /** The left column shows one of them. */
 export const panels: { [P in PanelName]: ViewRow<P> } = {
   Dialogs: {},
-  MainMenu: {},
+  MainMenu: { load: () => import("./mainMenu/index.ts") },
   Search: { rights: [RS.QAllowFindUsersTool] },
 };
 

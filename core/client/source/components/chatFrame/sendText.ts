@@ -4,7 +4,6 @@ import type { OpenDialog } from "../../service/dialogIds.ts";
 import { type Body, bodyOf, plainBody, replyTo } from "../../service/outbox/bodies.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import type { Manner } from "../../service/outbox/sentMessages.ts";
-import { ovConst } from "../../service/ovConst.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /** Sends what was written to the open dialog; false when it can't be sent now. */
@@ -27,7 +26,7 @@ export function sender(
     const { dialog } = conversation;
     if (!dialog || !outbox.sendText(dialog.id, text, bodyFor(dialog, text, manner), manner)) return false;
     emojiList.trackEmojisInText(text);
-    if (Number(ovConst.ClientSettings.SoundsSndChatRet)) root.$broadcast("playSound", ["EnterBtn"]);
+    root.$broadcast("playSound", ["EnterBtn"]);
     return true;
   };
 }

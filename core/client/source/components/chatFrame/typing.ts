@@ -40,12 +40,10 @@ export function typing(conversation: Conversation): Typing {
   });
 
   function playKey({ ctrlKey, altKey, keyCode }: KeyboardEvent): void {
-    const { SoundsSndChatType, SoundsSndChatBS } = ovConst.ClientSettings;
     const { PrintSymbols, backspace, delete: del } = ovConst.keyCodes;
     if (ctrlKey || altKey) return;
-    if (PrintSymbols.includes(keyCode)) Number(SoundsSndChatType) && root.$broadcast("playSound", ["Typing"]);
-    else if ((keyCode === backspace || keyCode === del) && input.value && Number(SoundsSndChatBS))
-      root.$broadcast("playSound", ["DeleteAct"]);
+    if (PrintSymbols.includes(keyCode)) root.$broadcast("playSound", ["Typing"]);
+    else if ((keyCode === backspace || keyCode === del) && input.value) root.$broadcast("playSound", ["DeleteAct"]);
   }
 
   root.$on("onTypingNotify", (_event, [{ UIN, UID }]) => {

@@ -9,7 +9,7 @@ import { icon } from "../../ui/pieces.ts";
 
 const { online, away, dnd } = ovConst.states;
 
-/** The user himself at the head of the left column. Behind it: his presence, and the ways out. */
+/** The user himself at the head of the left column. Behind it: his presence. */
 export function ownHead(root: RootScope): TemplateResult {
   const { UIN, Nick, DisplayName, onlineState } = ovConst.UserInfo;
   const name = DisplayName || Nick;
@@ -30,22 +30,11 @@ export function ownHead(root: RootScope): TemplateResult {
 
 function entries(root: RootScope): MenuEntry[] {
   const { onlineState } = ovConst.UserInfo;
-  const presence = [online, away, dnd].map(
-    (state): MenuEntry => ({
-      label: ovService.getMyStatusTxt(state) ?? "",
-      icon: `${state === onlineState ? "check-circle" : "circle"} ${ovService.getColorForStatus(state)}`,
-      run: () => setPresence(root, state),
-    }),
-  );
-  const out: MenuEntry[] = [];
-  if (ovService.checkRights(CMD.RS.QAllowAccountsManager)) {
-    out.push({ label: ovService.Lang(536), icon: "user-circle-o", run: () => void root.$broadcast("logoutUser") });
-  }
-  if (ovService.checkRights(CMD.RS.QAllowCloseProgram)) {
-    out.push({ label: ovService.Lang(47), icon: "power-off", run: () => void root.$broadcast("quitFromProgram") });
-  }
-  if (out[0]) out[0].apart = true;
-  return [...presence, ...out];
+  return [online, away, dnd].map((state) => ({
+    label: ovService.getMyStatusTxt(state) ?? "",
+    icon: `${state === onlineState ? "check-circle" : "circle"} ${ovService.getColorForStatus(state)}`,
+    run: () => setPresence(root, state),
+  }));
 }
 
 function setPresence(root: RootScope, state: number): void {

@@ -55,7 +55,8 @@ export function conferenceMembers(
       else console.log(`warning user id: ${index} uin: ${uin}`);
     }
     if (isListed(conference.info.UID)) root.$broadcast("addUserToConf", [list(uid)]);
-    if (Number(ovConst.ClientSettings.SoundsSndJoin)) root.$broadcast("playSound", ["JoinConf"]);
+    // The list of a conference that the user has joined himself, or is in since long, is no news of others.
+    if (!replace) root.$broadcast("playSound", ["JoinConf"]);
     count(conference);
   }
 
@@ -67,7 +68,7 @@ export function conferenceMembers(
       // The own user may leave before the members are known.
       if (!members.delete(uin) && !ovService.IM(uin)) continue;
       if (isListed(info.UID)) root.$broadcast("removeUserFromConf", [String(uin)]);
-      if (Number(ovConst.ClientSettings.SoundsSndLeave)) root.$broadcast("playSound", ["LeaveConf"]);
+      root.$broadcast("playSound", ["LeaveConf"]);
       if (ovService.IM(uin)) {
         conferences.drop(conference);
         return;

@@ -21,10 +21,8 @@ export interface News {
 
 export function notify(root: RootScope, { text, title = "", isConference, id, noBlink = false }: News): void {
   const settings = ovConst.ClientSettings;
-  const [sound, isHeard, isShown] = isConference
-    ? (["ConfMsg", settings.SoundsSndChat, settings.EventsTrayChMsg] as const)
-    : (["Private", settings.SoundsSndPrivate, settings.EventsTrayPvMsg] as const);
-  if (Number(isHeard)) root.$broadcast("playSound", [sound]);
+  root.$broadcast("playSound", [isConference ? "ConfMsg" : "Private"]);
+  const isShown = isConference ? settings.EventsTrayChMsg : settings.EventsTrayPvMsg;
   const dialog = id === undefined ? "" : `${isConference ? "UID" : "UIN"}-${id}`;
   if (Number(isShown) !== 1 || isLookingAt(root, dialog)) return;
   const shownText = cut(plainText(text), 100, "...", " ");

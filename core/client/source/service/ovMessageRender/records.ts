@@ -52,8 +52,6 @@ export interface RenderedMessage {
 }
 
 /** Sounds that are played once. */
-type Sound = "Private" | "ConfMsg" | "JoinConf" | "LeaveConf" | "EnterBtn" | "Typing" | "DeleteAct" | "BBS" | "BEEP";
-
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the renderer. */
   interface PageEvents {
@@ -73,8 +71,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
   /** Sent by the renderer to units whose code does not declare them yet. */
   interface PageEvents {
-    /** Plays a sound from its start. */
-    playSound(sound: Sound): void;
     /** The record of a call that has ended. */
     mediaCallMessage(message: ChatMessageRecord): void;
     "pluginClient.messageRendered"(message: RenderedMessage): void;

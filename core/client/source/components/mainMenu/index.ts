@@ -1,0 +1,118 @@
+import { html, render, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { menuActions } from "../../service/contributionPoints.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { FrameName, View } from "../../service/views.ts";
+import { icon } from "../../ui/pieces.ts";
+import { viewButtons } from "../openView.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /** The user may want to know of a newer client: asks the server, unless that is under way. */
+    checkUpdate(): void;
+  }
+}
+
+interface Entry {
+  id: string;
+  icon: string;
+  label: string;
+  isAllowed: boolean;
+  /** Its frame is the one in view. */
+  isOpen?: boolean;
+  run(button: Element): void;
+}
+
+const { QAllowAccountsManager, QAllowCloseProgram } = CMD.RS;
+
+/** The pages of the client beside its conversations, and the ways out. It stands in place of the dialogs. */
+export function createView(root: RootScope): View<"MainMenu"> {
+  let place: HTMLElement | undefined;
+  const draw = () => place?.hidden === false && render(menu(), place);
+
+  const open = (frame: FrameName) => {
+    const params = frame === "UserProfile" ? { params: ovConst.UserInfo.UIN } : {};
+    root.$broadcast("setChatViewAndTools", [{ frame, ...params } as { frame: "Settings" }]);
+  };
+
+  function pages(): Entry[] {
+    const shown = root.visibleFrame();
+    return viewButtons(root, "menu").map(({ frame, ...button }) => ({
+      ...button,
+      id: `menu${frame}`,
+      isOpen: frame === shown,
+      run: () => open(frame),
+    }));
+  }
+
+  const added = (): Entry[] =>
+    menuActions.offered(undefined).map((action) => ({
+      id: action.id,
+      icon: action.icon,
+      label: action.label(undefined),
+      isAllowed: !action.isDisabled?.(undefined),
+      run: (button) => action.run?.(undefined, button),
+    }));
+
+  function waysOut(): Entry[] {
+    const mayChange = ovService.checkRights(QAllowAccountsManager);
+    const quit: Entry = {
+      id: "menuQuit",
+      icon: "power-off",
+      label: ovService.Lang(47),
+      isAllowed: ovService.checkRights(QAllowCloseProgram),
+      run: () => void root.$broadcast("quitFromProgram"),
+    };
+    if (!mayChange) return [quit];
+    const logOut = () => void root.$broadcast("logoutUser");
+    return [
+      { id: "menuLogOut", icon: "user-circle-o", label: ovService.Lang(536), isAllowed: true, run: logOut },
+      quit,
+    ];
+  }
+
+  const menu = (): TemplateResult => html`<nav class="ov-main-menu" aria-label=${ovService.Lang(706)}>
+    ${[...pages(), ...added()].map(button)}
+    <span class="ov-main-menu-space"></span>
+    ${waysOut().map(button)}
+  </nav>`;
+
+  menuActions.addEventListener("change", draw);
+  root.registerRightsCheck("setRightsMainMenu", draw);
+  // Another page may be in view.
+  root.$on("contextDirty", draw);
+
+  return {
+    show(element) {
+      place = element;
+      draw();
+      const close = () => void root.$broadcast("showHideMenu", [false]);
+      root.hotKeyDispatcher.addPreset(
+        "MAIN_MENU",
+        [{ key: ovConst.keyCodes.esc, func: close, lockPrev: true }],
+        document,
+      );
+      root.$broadcast("checkUpdate");
+      root.$broadcast("focusToEnterChat");
+    },
+    hide() {
+      root.hotKeyDispatcher.removePreset("MAIN_MENU");
+      root.$broadcast("focusToEnterChat");
+    },
+  };
+}
+
+function button({ id, icon: sign, label, isAllowed, isOpen = false, run }: Entry): TemplateResult {
+  return html`<button
+    type="button"
+    id=${id}
+    class="ov-item"
+    aria-current=${isOpen ? "page" : "false"}
+    ?disabled=${!isAllowed}
+    @click=${({ currentTarget }: Event) => run(currentTarget as Element)}
+  >
+    ${icon(`${sign} fa-fw`)}<span class="ov-cut">${label}</span>
+  </button>`;
+}
