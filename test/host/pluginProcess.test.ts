@@ -21,6 +21,12 @@ test("a plugin's process starts for the first message, answers, and ends when it
   assert.equal(client.host.health.get(id)?.state, "running");
   const { state, lastError } = (await endOf(client, id)) ?? {};
   assert.deepEqual([state, lastError], ["inactive", ""]);
+
+  client.say(id, "again");
+  await client.hears(id, "heard");
+  void client.host.processes.stop(id, 5000);
+  client.say(id, "just while it ends");
+  assert.deepEqual(await client.hears(id, "heard"), ["just while it ends", undefined]);
 });
 
 test("a process that has to stay, or says that it is busy, is not stopped as idle", async (t) => {

@@ -32,6 +32,7 @@ export class PluginActivator {
     const gate = this.#host.requireRunnable(id);
     if (!gate) return;
     const { manifest, meta } = gate;
+    processes.forgive(id);
     health.setContract(id, manifest.diagnostics);
     if (manifest.kind === "ui+bg" && !manifest.diagnostics && !this.#warned.has(id)) {
       this.#warned.add(id);
@@ -65,7 +66,6 @@ export class PluginActivator {
     info(`[plugin:${id}] enabled=${enabled}`);
     if (!enabled) await this.deactivate(id);
     this.#host.registry.upsert(id, { enabled });
-    this.#host.processes.forgive(id);
     // Records "disabled" for one that was switched off.
     this.activate(id, lang);
   }

@@ -49,7 +49,6 @@ async function pickAndInstall(host: PluginHost): Promise<PluginManagerRow | null
   });
   if (!filePaths[0]) return null;
   const { id } = await host.packages.install(filePaths[0]);
-  host.processes.forgive(id);
   if (host.registry.get(id)?.enabled) host.activator.activate(id);
   return managerRow(host, id);
 }

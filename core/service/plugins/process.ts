@@ -31,6 +31,8 @@ export class PluginProcess {
   readonly output: ProcessOutput;
   readonly #id: string;
   readonly #child: Electron.UtilityProcess;
+  /** It has been asked to end, and hears nothing more. */
+  isStopping = false;
   #hasExited = false;
   #fault = "";
   #heard = 0;
@@ -62,6 +64,7 @@ export class PluginProcess {
   /** Asks the process to end, and ends it when it has not done so in time. */
   async stop(graceMs: number): Promise<void> {
     if (this.#hasExited) return;
+    this.isStopping = true;
     this.send({ type: ovPluginMsg.std.shutdown, payload: {} });
     await Promise.race([this.exited, wait(graceMs, undefined, { ref: false })]);
     if (this.#hasExited) return;

@@ -27,6 +27,8 @@ interface Running {
   followsContext: boolean;
   /** It has said itself how it does. */
   hasReported: boolean;
+  /** What came while it was ending, for the next one. */
+  late: PluginEnvelope[];
 }
 
 /** The plugins' processes: started when there is something for them, stopped when they are idle, ended when they hang. */
@@ -37,6 +39,7 @@ export class PluginProcesses {
   /** Plugins whose process failed soon after its start, and when they may try again. */
   readonly #failures = new Map<string, { count: number; restUntil: number }>();
   #requestCount = 0;
+  #isClosing = false;
 
   constructor(host: PluginHost) {
     this.#host = host;
@@ -79,6 +82,7 @@ export class PluginProcesses {
       isBusy: false,
       followsContext: false,
       hasReported: false,
+      late: [],
     };
     this.#running.set(id, running);
     health.set(id, { state: "running", bgAlive: true, lastOutput: "" });
@@ -94,7 +98,9 @@ export class PluginProcesses {
       throw new Error(reason || state || "blocked");
     }
     if (gate.manifest.kind === "ui") return;
-    this.ensure(id, gate).process.send(envelope);
+    const { process, late } = this.ensure(id, gate);
+    if (process.isStopping) late.push(envelope);
+    else process.send(envelope);
     this.touchIdle(id);
   }
 
@@ -145,7 +151,9 @@ export class PluginProcesses {
     await running?.process.stop(graceMs);
   }
 
+  /** Ends all processes for good: the client is about to end. */
   async stopAll(graceMs: number): Promise<void> {
+    this.#isClosing = true;
     await Promise.all([...this.#running.keys()].map((id) => this.stop(id, graceMs)));
   }
 
@@ -191,6 +199,8 @@ export class PluginProcesses {
       // An older reason has nothing to do with this end; the plugin's own may well tell it.
       ...((fault || !running.hasReported) && { reason: fault }),
     });
+    if (this.#isClosing || this.#host.activator.isLeaving(id)) return;
+    for (const envelope of running.late) this.#host.routing.deliver(id, envelope);
   }
 
   /** One more try is free. After that, whatever wakes the plugin must not start a process every moment. */

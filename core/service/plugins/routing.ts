@@ -33,7 +33,7 @@ export class PluginRouting {
     if (type === messageRendered && !this.#mayRead(pluginId)) {
       info(`[plugin:${pluginId}] message.rendered dropped`, logLevel.L_Extended);
     } else if (dst === "bg") {
-      this.#deliver(pluginId, envelope);
+      this.deliver(pluginId, envelope);
     } else {
       void this.#answer(envelope, this.#workForWindow(pluginId, envelope), (answer) =>
         this.#host.options.toRender({ pluginId, src: "host", dst: "ui", ...answer }),
@@ -123,8 +123,8 @@ export class PluginRouting {
     }
   }
 
-  /** An answer that comes too late for its process is lost; anything else that can't be delivered is a fault. */
-  #deliver(id: string, envelope: PluginEnvelope): void {
+  /** Takes an envelope to a plugin's process. An answer may come too late for it; anything else that fails is a fault. */
+  deliver(id: string, envelope: PluginEnvelope): void {
     try {
       this.#host.processes.send(id, envelope);
     } catch (failure) {
@@ -147,7 +147,7 @@ export class PluginRouting {
         running.process.send(envelope);
       } else {
         info(`[plugin:${id}] context.changed wakes bg (message stream)`, logLevel.L_Extended);
-        this.#deliver(id, envelope);
+        this.deliver(id, envelope);
       }
     }
   }

@@ -30,14 +30,19 @@ const problemStates = ["blocked", "error"];
 export function pluginCardView(row: PluginManagerRow, isBusy: boolean, actions: CardActions): TemplateResult {
   const { id, name, version, kind, iconDataUri, capabilities, enabled, keepAlive, hasSettings } = row;
   const readsMessages = html`<span class="ov-plugin-badge reader">${icon("eye")} ${ovService.Lang(1144)}</span>`;
-  const toggle = (label: number, isOn: boolean, change: (isOn: boolean) => void) => html`<vaadin-checkbox
+  const toggle = (
+    label: number,
+    isOn: boolean,
+    change: (isOn: boolean) => void,
+    isDisabled = false,
+  ) => html`<vaadin-checkbox
     .label=${ovService.Lang(label)}
     .checked=${live(isOn)}
-    .disabled=${isBusy}
+    .disabled=${isBusy || isDisabled}
     @change=${(event: Event) => change((event.target as HTMLInputElement).checked)}
   ></vaadin-checkbox>`;
   const button = (label: number, run: () => void, isDisabled = false) => html`<vaadin-button
-    theme="small"
+    theme="tertiary small"
     ?disabled=${isBusy || isDisabled}
     @click=${run}
   >
@@ -54,10 +59,11 @@ export function pluginCardView(row: PluginManagerRow, isBusy: boolean, actions: 
     ${problemLine(row)}
     <footer class="ov-plugin-foot">
       ${toggle(1086, enabled, (isOn) => actions.enable(row, isOn))}
-      ${toggle(1087, keepAlive, (isOn) => actions.keepAlive(row, isOn))}
-      <span class="ov-space"></span>
+      ${toggle(1087, keepAlive, (isOn) => actions.keepAlive(row, isOn), kind === "ui")}
+      <span class="ov-plugin-actions">
       ${button(15, () => actions.settings(row), !hasSettings)} ${button(1088, () => actions.check(row))}
       ${button(1103, () => actions.diagnose(row))} ${button(1085, () => actions.remove(row))}
+      </span>
     </footer>
   </article>`;
 }

@@ -1,14 +1,23 @@
+import type { WindowServedCalls } from "../../../modules/cmd/pluginMsg.ts";
+
+/** What the user can't help noticing. */
+const disturbing: readonly string[] = [
+  "composer.insert",
+  "notify",
+  "alert",
+  "client.reload",
+  "panel.open",
+] satisfies (keyof WindowServedCalls)[];
+
 const mostAtOnce = 10;
 const pause = 10_000;
 
-/**
- * Lets a plugin call for the user's attention, or change what he is writing, only so often: nobody can work in a window
- * that is full of messages.
- */
+/** Lets a plugin's process disturb the user only so often: nobody can work in a window that is full of messages. */
 export class Attention {
   readonly #calls = new Map<string, number>();
 
-  demand(pluginId: string): void {
+  demand(pluginId: string, type: string): void {
+    if (!disturbing.includes(type)) return;
     const calls = this.#calls.get(pluginId) ?? 0;
     if (calls >= mostAtOnce) throw new Error("the user is disturbed too often");
     this.#calls.set(pluginId, calls + 1);

@@ -22,11 +22,11 @@ export class PluginClient {
   readonly root: RootScope;
   readonly renderer: OvMessageRender;
   readonly active = new Map<string, ActivePlugin>();
-  readonly attention = new Attention();
   readonly downloads = new PluginDownloads();
   readonly contributions = new PluginContributions(this);
   readonly panels = new PluginPanels(this);
   readonly stream: MessageStream;
+  readonly #attention = new Attention();
   #lastContext: DialogContext | undefined;
   #isStarted = false;
 
@@ -107,6 +107,7 @@ export class PluginClient {
     const answer: PluginEnvelope = { pluginId, src: "ui", dst: "bg", type: ack, ...(reqId !== undefined && { reqId }) };
     try {
       if (!isWindowCall(type)) throw new Error(`unsupported renderer Host API: ${type}`);
+      this.#attention.demand(pluginId, type);
       const result = await windowCalls[type](this, pluginId, (payload ?? {}) as object, false);
       tellPluginHost({ ...answer, payload: result });
     } catch (failure) {

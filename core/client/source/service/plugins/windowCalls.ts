@@ -18,8 +18,7 @@ type WindowCalls = {
 
 /** What the window does for plugins. Whatever fails is told to the plugin by its text. */
 export const windowCalls: WindowCalls = {
-  "composer.insert": ({ root, attention }, id, { text, opts }, byUser) => {
-    attention.demand(id);
+  "composer.insert": ({ root }, _id, { text, opts }, byUser) => {
     const { dialogId } = (opts ?? {}) as { dialogId?: unknown };
     const refusal = root.$broadcast("pluginComposerInsert", [String(text ?? ""), { dialogId, byUser }]);
     if (refusal) throw new Error(refusal);
@@ -27,30 +26,24 @@ export const windowCalls: WindowCalls = {
   "context.get": (client) => client.context(),
   "context.ensureFile": async ({ downloads }, id, { fileRef }) =>
     downloads.start(id, "download.serverFile", { fileRef }).result,
-  notify: ({ attention }, id, { level, text }) => {
-    attention.demand(id);
+  notify: (_client, id, { level, text }) => {
     if (level === "error") console.error(`[plugin:${id}] ${text}`);
     toast(String(text ?? ""), level === "error" ? "error" : "info");
   },
-  alert: ({ root, attention }, id, { text, ok }) => {
-    attention.demand(id);
+  alert: ({ root }, id, { text, ok }) => {
     console.error(`[plugin:${id}] ${text}`);
     const button = typeof ok === "string" && ok ? ok : undefined;
     return new Promise((closed) => {
       root.$broadcast("ErrorMsg", [-1, String(text ?? ""), undefined, closed, button]);
     });
   },
-  "client.reload": async ({ attention }, id): Promise<false> => {
-    attention.demand(id);
+  "client.reload": async (_client, id): Promise<false> => {
     console.warn(`[plugin:${id}] client reload requested`);
     // Nobody is left to answer when the window has gone.
     if (await ovService.reloadClientDialog()) await new Promise(() => {});
     return false;
   },
-  "panel.open": async ({ attention, panels }, id, { name }, byUser) => {
-    attention.demand(id);
-    await panels.open(id, String(name), byUser);
-  },
+  "panel.open": ({ panels }, id, { name }, byUser) => panels.open(id, String(name), byUser),
   "panel.close": ({ panels }, id, { name }) => panels.close(id, String(name)),
   "contribution.setState": ({ contributions }, id, { id: item, state }) =>
     contributions.setState(id, String(item), (state ?? {}) as object),
