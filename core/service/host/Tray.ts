@@ -44,8 +44,13 @@ export class Tray {
     this.#icon = new shell.Tray(this.#images.orvane);
     this.#icon.setIgnoreDoubleClickEvents(true);
     this.#icon.setPressedImage(this.#images.orvane);
-    this.#icon.setToolTip("Orvane Client");
+    this.showHint();
     this.#icon.on("click", onClick);
+  }
+
+  /** What the icon says when the pointer rests on it. */
+  showHint(text?: unknown): void {
+    this.#icon?.setToolTip(String(text || "Orvane Client"));
   }
 
   trayMenu(items: TrayItem[]): void {

@@ -42,6 +42,8 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
       if (loadTexts(language)) tray.trayMenu(trayItems(program, send));
     },
   };
+  const showTrayHint = () => tray.showHint(host.settings.client_settings.AdditionalSystemTrayText);
+  showTrayHint();
   log(`Hardware ID: ${host.settings.hardware_id}`);
 
   const uin = (): number | undefined => Number(GetConnection()?.UserInfo.UIN) || undefined;
@@ -64,7 +66,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
   const handlers: HostHandlers = {
     ...windowHandlers(shell, window, program, tray, notices),
     ...sessionHandlers(host, onDisconnect, watchIdleTime(shell.powerMonitor, send), openLink),
-    ...settingsHandlers(host),
+    ...settingsHandlers(host, showTrayHint),
     ...serverHandlers(host),
     ...storageHandlers(host, liveLogin),
     ...fileHandlers(useFiles),

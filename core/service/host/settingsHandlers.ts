@@ -10,7 +10,7 @@ import { StringToObj } from "../text.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 
 /** The client's settings, its language and the remembered login. */
-export function settingsHandlers({ settings, setLanguage }: HostContext): HostHandlers {
+export function settingsHandlers({ settings, setLanguage }: HostContext, changed = () => {}): HostHandlers {
   return {
     [CMD.ce_set_language]: (language) => setLanguage(language),
 
@@ -30,6 +30,7 @@ export function settingsHandlers({ settings, setLanguage }: HostContext): HostHa
         DbWork.do.system.downloadFolder.set(settings.download_folder);
         DbWork.do.system.setSettingsCRC32(settings.settings_crc32);
       });
+      changed();
     },
 
     [CMD.ce_save_autoconnect_server]: (password, remember, serverPassword, uin, login) => {

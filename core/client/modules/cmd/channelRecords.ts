@@ -52,6 +52,8 @@ export interface WindowSettings {
   SendFilesBasePort?: Numeric;
   /** How the window shows after an automatic login: 1 hidden, 2 maximised. */
   GeneralMainWindow?: Numeric;
+  /** What the icon in the tray says. */
+  AdditionalSystemTrayText?: string;
   EventsShowPopupTrayWindow?: Numeric;
   EventsTrayBlinkOnTaskBar?: Numeric;
   /** 1 once the user has allowed previews from social networks. */

@@ -12,8 +12,9 @@ export function applySettings(): void {
   fontRule.replaceSync(size ? `${messageTexts.join()} { font-size: ${size}; }` : "");
   if (!document.adoptedStyleSheets.includes(fontRule)) document.adoptedStyleSheets.push(fontRule);
 
-  const sendButton = document.getElementById("btnSendText");
-  if (sendButton) sendButton.hidden = !settings.GeneralShowSendButton;
+  // The fields take it from here.
+  document.body.spellcheck = Boolean(Number(settings.GeneralSpellCheck));
+  document.body.classList.toggle("withoutSendButton", !Number(settings.GeneralShowSendButton));
   document.body.classList.toggle("blobMode", settings.GeneralMessageViewStyle === "blob");
   document.body.classList.toggle("separateMessages", Boolean(Number(settings.GeneralSeparateMyMessages)));
 

@@ -90,7 +90,13 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
     rights: [RS.QWEBAllowViewSystemLog],
     over: true,
   },
-  Settings: { button: { in: "menu", icon: "cog", label: 15 }, rights: [RS.QAllowOptionsChange], over: true },
+  Settings: {
+    button: { in: "menu", icon: "cog", label: 15 },
+    rights: [RS.QAllowOptionsChange],
+    over: true,
+    load: () => import("./settings/index.ts"),
+    hears: ["changeUserProfile"],
+  },
   Terminal: { button: { in: "menu", icon: "terminal", label: "Terminal" }, over: true },
   PluginManager: {
     button: { in: "menu", icon: "plug", label: 1083 },

@@ -45,7 +45,8 @@ const mostPictures = 500;
 
 /** Puts pictures in the place of emoji, one for each character. */
 export function drawEmoji(html: Markup): Markup {
-  if (!emojiRange.test(html.text)) return html;
+  // Who wants no pictures among the words has set it so.
+  if (Number(ovConst.ClientSettings.SysEventsEnableEmotions) || !emojiRange.test(html.text)) return html;
   let left = mostPictures;
   const draw = (found: string, emoji?: string, tone?: string) => {
     const code = emoji?.codePointAt(0);

@@ -1,0 +1,155 @@
+import { html, type TemplateResult } from "lit";
+import { live } from "lit/directives/live.js";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { ClientSettings } from "../../service/clientSettings.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { View } from "../../service/views.ts";
+import { drawFramePage } from "../../ui/framePage.ts";
+import { countField, radioField, switchField } from "../../ui/settingFields.ts";
+import { type ChoiceItem, type Item, sections } from "./items.ts";
+
+type Key = keyof ClientSettings;
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /** The user wants other facts of people on their cards. */
+    refreshInfoFields(): void;
+  }
+}
+
+/** Not every key is worth a save. */
+const typingPause = 500;
+
+/** The settings. Each change is kept and felt at once; there is nothing to confirm. */
+export function createView(root: RootScope): View<"Settings"> {
+  let place: HTMLElement | undefined;
+  let saving: ReturnType<typeof setTimeout> | undefined;
+  const settings: Record<string, unknown> = ovConst.ClientSettings;
+
+  const draw = () => {
+    if (place?.hidden !== false) return;
+    drawFramePage(place, {
+      title: ovService.Lang(15),
+      close: () => void root.$broadcast("setChatViewAndTools", [{}]),
+      body: html`${sections.map(
+        ({ title, items }) => html`<section class="ov-card">
+          <h3>${title()}</h3>
+          ${items.map(drawItem)}
+        </section>`,
+      )}`,
+    });
+  };
+
+  function change(key: Key, value: string | number | boolean): void {
+    if (isSame(settings[key], value)) return;
+    settings[key] = value;
+    if (key === "GeneralUITheme") setTheme(String(value));
+    save();
+    if (key === "AdditionalPrivateInfoFields") tellOfFields();
+    draw();
+  }
+
+  function save(): void {
+    clearTimeout(saving);
+    saving = undefined;
+    root.$broadcast("saveClientSettings");
+  }
+
+  /** What is typed holds from the first key, and is stored when it has become a word. */
+  function type(key: Key, value: string): void {
+    if (isSame(settings[key], value)) return;
+    settings[key] = value;
+    clearTimeout(saving);
+    saving = setTimeout(() => {
+      save();
+      if (key === "AdditionalPrivateInfoFields") tellOfFields();
+    }, typingPause);
+  }
+
+  function tellOfFields(): void {
+    root.$broadcast("invalidateProfilesFields");
+    root.$broadcast("refreshInfoFields");
+  }
+
+  function drawItem(item: Item): TemplateResult {
+    switch (item.kind) {
+      case "folded":
+        return html`<details class="ov-folded">
+          <summary>${item.label()}</summary>
+          ${item.items.map(drawItem)}
+        </details>`;
+      case "switch":
+        return switchField(idOf(item.key), item.label(), isOn(settings[item.key]), (on) => change(item.key, on));
+      case "count":
+        return countField(idOf(item.key), item.label(), Number(settings[item.key]) || 0, item.range, (value) =>
+          change(item.key, value),
+        );
+      case "text":
+        return html`<label id=${idOf(item.key)} class="ov-setting ov-setting-tall">
+          <span>${item.label()}</span>
+          <span class="ov-input">
+            <input
+              .value=${live(String(settings[item.key] ?? ""))}
+              spellcheck="false"
+              @input=${({ target }: Event) => type(item.key, (target as HTMLInputElement).value)}
+            />
+          </span>
+        </label>`;
+      default:
+        return choices(item);
+    }
+  }
+
+  function choices({ kind, key, label, choices }: ChoiceItem): TemplateResult {
+    const shown = choices.map(([value, label]) => ({ value: String(value), label: label() }));
+    const chosen = shown.find(({ value }) => isSame(settings[key], value))?.value ?? "";
+    const choose = (value: string) => change(key, choices.find(([other]) => String(other) === value)?.[0] ?? value);
+    return radioField({
+      id: idOf(key),
+      label: label(),
+      choices: shown,
+      value: chosen,
+      choose,
+      folded: kind === "list",
+    });
+  }
+
+  return {
+    show(element) {
+      place = element;
+      draw();
+    },
+    hide() {
+      if (saving) save();
+      root.$broadcast("setClientTitle");
+    },
+    events: {
+      /** The administrators have settings for everybody. */
+      changeUserProfile(pushed) {
+        const { AdditionalPrivateInfoFields: before } = ovConst.ClientSettings;
+        Object.assign(settings, pushed);
+        save();
+        draw();
+        if (ovConst.ClientSettings.AdditionalPrivateInfoFields !== before) tellOfFields();
+      },
+    },
+  };
+}
+
+const idOf = (key: Key) => `rcitm_${key}`;
+
+const isOn = (value: unknown) => value === true || Number(value) === 1;
+
+/** A setting may have been stored as a number, its text, or a yes or no. */
+function isSame(stored: unknown, value: unknown): boolean {
+  const plain = (one: unknown) => String(typeof one === "boolean" ? Number(one) : (one ?? ""));
+  return plain(stored) === plain(value);
+}
+
+/** The page reads it at its start, before there are any settings. */
+function setTheme(theme: string): void {
+  document.body.classList.toggle("dark", theme === "dark");
+  document.body.classList.toggle("light", theme !== "dark");
+  ovService.storage.put("cliTheme", theme);
+}
