@@ -10,8 +10,11 @@ import { BORIS, holds, message, open, write } from "./fixtures/talk.ts";
 
 const samples = join(import.meta.dirname, "../../plugins");
 
-const showManager = ({ page }: Client): Promise<void> =>
-  page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "PluginManager" }]));
+async function showManager({ page }: Client): Promise<void> {
+  await page.locator("#btn_MainMenu").click();
+  await page.getByRole("button", { name: "Plugins" }).click();
+}
+const leaveManager = ({ page }: Client) => page.locator("#btn_MainMenu").click();
 const card = ({ page }: Client, id: string) => page.locator(`#plugin-${id}`);
 
 async function install(client: Client, folder: string): Promise<void> {
@@ -37,7 +40,7 @@ test("the sample plugins are installed, used, updated, broken and removed", asyn
     await card(ann, id).getByText("Active").waitFor();
   }
 
-  await open(ann, BORIS);
+  await leaveManager(ann);
   await page.getByRole("button", { name: "Ready answers" }).click();
   await page.getByText("Thank you, I will look into it today.").click();
   await holds(ann, "Thank you, I will look into it today.");
@@ -73,7 +76,7 @@ test("the sample plugins are installed, used, updated, broken and removed", asyn
   await page.locator("vaadin-confirm-dialog").getByRole("button", { name: "Remove" }).click();
   await card(ann, "glossary").waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Glossary" }).waitFor({ state: "detached" });
-  await open(ann, BORIS);
+  await leaveManager(ann);
   await write(ann, "still here");
   await message(ann, "still here").locator(".messageSend, .messageGot").waitFor();
 });
@@ -94,7 +97,7 @@ test("the first plugin of the manual works as it stands there", async (t) => {
   await install(ann, folder);
   await card(ann, "hello").getByLabel("Enable").check();
   await card(ann, "hello").getByText("Active").waitFor();
-  await open(ann, BORIS);
+  await leaveManager(ann);
   await ann.page.getByRole("button", { name: "Say hello" }).click();
   await ann.page.getByRole("button", { name: "Hello!" }).click();
   await holds(ann, "Hello!");

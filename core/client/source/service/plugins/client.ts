@@ -16,6 +16,8 @@ import { PluginPanels } from "./panels.ts";
 import { windowCalls } from "./windowCalls.ts";
 
 const { ack, contextChanged, health, messageStream } = ovPluginMsg.std;
+// The plugins' screens can call messages by their names, too.
+Object.assign(globalThis, { ovPluginMsg });
 
 /** The window's end of the plugin system. */
 export class PluginClient {
