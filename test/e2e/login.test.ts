@@ -6,7 +6,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { createAuthority } from "../session/certificates.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
-import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
+import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
 
 for (const secured of [false, true]) {
   const way = secured ? "over TLS" : "in the clear";
@@ -46,6 +46,9 @@ test("a newcomer changes the language, registers, and is logged in", async () =>
   await using server = await startServer();
   await using client = await startClient({ server });
   const { page } = client;
+  // A domain login needs its password. That it was refused concerns no other attempt.
+  await enter(client, "office/ann", "");
+  await page.locator("#passwordField[data-wrong]").waitFor();
   await page.getByRole("tab", { name: "Registration" }).click();
   await page.locator("#regLoginField input").focus();
   await page.keyboard.type("Ni<n>a");

@@ -230,13 +230,22 @@ test("an automatic login is forgotten when the server refuses it, not when the n
   }
 });
 
-test("an update that can't be installed keeps nobody from logging in", () => {
-  root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
-  loginSteps[0]?.();
-  push(CMD.sc_error, { ErrNum: 147, Params: [] });
-  for (const step of loginSteps.slice(1)) step();
-  assert.equal(ovConst.LoggedIn, true);
-  assert.deepEqual(raised("ErrorMsg"), []);
+test("neither an update that can't be installed nor a refused side question keeps anybody from logging in", () => {
+  const accessDenied = 279;
+  for (const restoreConnection of [false, true]) {
+    Object.assign(root, { restoreConnection, loginFormHidden: true });
+    root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
+    loginSteps[0]?.();
+    push(CMD.sc_error, { ErrNum: 147, Params: [] });
+    assert.deepEqual(raised("ErrorMsg"), []);
+    loginSteps[1]?.();
+    push(CMD.sc_error, { ErrNum: accessDenied, Params: [] });
+    for (const step of loginSteps.slice(2)) step();
+    assert.equal(ovConst.LoggedIn, true);
+    assert.deepEqual(raised("showLogin"), []);
+    root.$broadcast("StopPingTimer");
+    events = [];
+  }
 });
 
 test("a session that an error ends takes its connection along, and leaves nothing to the next user", (t) => {

@@ -122,6 +122,8 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     async submit(): Promise<void> {
       if (isSubmitting) return;
       isSubmitting = true;
+      // What was wrong on the other page, or with another login, says nothing about this one.
+      state.wrong.clear();
       await (state.page === "enter" ? enter() : register()).finally(() => {
         isSubmitting = false;
       });

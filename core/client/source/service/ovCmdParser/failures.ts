@@ -10,7 +10,7 @@ type ServerError = ServerMessages[typeof CMD.sc_error];
 
 const { NetworkError, Disconnected, WrongServerVersion, ConnectionLimit } = CMD.Errors;
 
-/** Errors that end a session that is under way; before the login is through, every error does. */
+/** Errors that end a session that is under way; before the login is accepted, every error does. */
 const fatalErrors = new Set([3, 4, 14, 15, 21, 23, 24, 44, 60, 71, 79, 80, 81, 82, 92]);
 
 /** Told in passing: a message was not forwarded, or the update that the server offers can't be installed here. */
@@ -32,8 +32,9 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       return;
     }
 
-    // Until the local database is open a finished login does not count as logged in; to the user it is one.
-    const inSession = ovConst.LoggedIn || (root.LoginIsFinished && !root.restoreConnection);
+    // A login that the server has accepted does not fail with what it asks for on its way, only with its connection.
+    const isAccepted = ovConst.SessionID !== "" && ovConst.SessionID === context.accepted;
+    const inSession = ovConst.LoggedIn || (isAccepted && number !== NetworkError);
     const isTheEnd = act() || !inSession || fatalErrors.has(number);
     if (isTheEnd) root.$broadcast("StopPingTimer");
     const show = (closed: () => void) => root.$broadcast("ErrorMsg", [number, text, params, closed]);
@@ -45,7 +46,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     };
 
     // The action may have brought the login form back.
-    if (root.restoreConnection && !ovConst.LoggedIn) {
+    if (root.restoreConnection && !ovConst.LoggedIn && isTheEnd) {
       const inVain = !root.loginFormHidden || number === WrongServerVersion || number === ConnectionLimit;
       if (!inVain) {
         showReconnectNotice(root, false);

@@ -18,6 +18,8 @@ export interface HubContext {
   callbacks: PendingCallbacks;
   /** An account was just made and its own login is on the way: what becomes of the first connection is no news. */
   registered: boolean;
+  /** The session whose login the server has accepted; from then on only few errors can end it. */
+  accepted?: string;
   statistics?: LoginStatistics | undefined;
 }
 

@@ -24,6 +24,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     const session = ovConst.SessionID;
     // What was asked while there was no connection stays without an answer, too.
     context.callbacks.forgetAll();
+    context.accepted = session;
     root.skipInitialDialogOpen = true;
     resumes = root.restoreConnection && hadChat;
     chatToShow = !resumes;
