@@ -10,6 +10,8 @@ interface PlayerOptions {
   /** The address of the media, from where it can also be downloaded. */
   href: string;
   hash?: string;
+  /** Of the file. */
+  name?: string;
   msgIdx?: number | string;
   /** Seconds, shown until the media tells its own. */
   duration?: number;
@@ -28,13 +30,14 @@ interface PlayerOptions {
 }
 
 export function buildMediaPlayer(options: PlayerOptions): Markup {
-  const { kind, href, hash = "", msgIdx = "", duration = 0, nick = "", uin = "", width } = options;
+  const { kind, href, hash = "", name = "", msgIdx = "", duration = 0, nick = "", uin = "", width } = options;
   const { compact, volumePosition = "top", removeAfterListening } = options;
   const isFilm = kind === "video";
   const id = `link_${hash}${msgIdx}`.replace(/[^\w-]/g, "_");
   const classes = `ovPlayer ovPlayer--${kind} ovPlayer--volume-${volumePosition}${compact ? " ovPlayer--compact" : ""}`;
   const size = width && markup` style="max-width:${width}px; width:100%"`;
-  const source = markup`id="${id}" class="ovPlayer__el" src="${href}" hash="${hash}" nick="${nick}" uin="${uin}"`;
+  const source = markup`id="${id}" class="ovPlayer__el" src="${href}" hash="${hash}" fileName="${name}" nick="${nick}"
+    uin="${uin}"`;
   const bar = controlBar(options, duration);
   // Of a sound nothing is loaded before somebody wants to hear it.
   return isFilm

@@ -95,8 +95,9 @@ function fileText(name: string): Markup {
 
 function player(kind: "audio" | "video", file: FileMessageBody, { msgIdx, nick, uin }: DrawContext): Markup {
   const { Hash: hash, FileName, Duration: duration, RemoveAfterListening: removeAfterListening } = file;
-  const href = ovService.getFileDownloadUrl(hash, ovService.extractFileName(FileName));
-  const about = { hash, msgIdx, duration, removeAfterListening, nick, uin };
+  const name = ovService.extractFileName(FileName);
+  const href = ovService.getFileDownloadUrl(hash, name);
+  const about = { hash, name, msgIdx, duration, removeAfterListening, nick, uin };
   // To the side: above the first message there is no room for it.
   return buildMediaPlayer({ kind, href, ...about, width: 450, volumePosition: "left" });
 }

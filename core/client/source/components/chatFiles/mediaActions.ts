@@ -69,6 +69,11 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
       event.preventDefault();
       open(link);
     },
+    ovPlayer__download(button: Element, event: MouseEvent) {
+      const media = button.closest(".ovPlayer")?.querySelector(".ovPlayer__el");
+      event.preventDefault();
+      if (media) download(media);
+    },
     downloadFile: (button: Element) => download(linkBeside(button)),
     openInFolder: (button: Element) => showInFolder(linkBeside(button)),
     openFolder: (link: Element) => tellHost(CMD.ce_file_open_folder, link.getAttribute("filepath") ?? ""),

@@ -98,7 +98,7 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
   output.addEventListener("contextmenu", (event) => {
     const target = event.target as Element;
     // There the browser's own menu has something to offer.
-    if (event.shiftKey || target.closest("._messageUserName, audio, video")) return;
+    if (event.shiftKey || target.closest("._messageUserName, .ovPlayer")) return;
     if (menu.open(target, { x: event.clientX, y: event.clientY })) event.preventDefault();
   });
 }
