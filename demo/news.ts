@@ -152,6 +152,4 @@ export const newsCommands: Commands = {
       {},
     );
   },
-
-  [CMD.cs_get_user_gps_history]: answer(CMD.sc_user_gps_history, () => ({ Data: [] })),
 };

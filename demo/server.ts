@@ -15,6 +15,7 @@ import { mediaConferenceCommands } from "./mediaConferences.ts";
 import { messageCommands } from "./messages.ts";
 import { newsCommands, sendBroadcasts } from "./news.ts";
 import { addPerson, type NewPerson } from "./people.ts";
+import { positionCommands } from "./positions.ts";
 import { privateCommands } from "./privates.ts";
 import { hello, type SessionOptions, sessionCommands } from "./session.ts";
 import { Store } from "./store.ts";
@@ -119,6 +120,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     ...conferenceCommands,
     ...messageCommands(session.editMinutes),
     ...newsCommands,
+    ...positionCommands,
     ...callCommands(),
     ...directFileCommands,
     ...media.commands,

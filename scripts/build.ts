@@ -5,6 +5,7 @@
 //   NAME.worker.js      each core/client/**/NAME.worker.ts: new Worker("build/NAME.worker.js")
 //   preload.js          core/preload.ts: the bridge between page and host
 //   picture.js          core/picture.ts: the window of a single picture
+//   viewgeo.js, map.css the map, a page of its own: core/client/viewgeo.html
 //   shell.js            shell/page/main.ts: what the page needs where Electron is not installed
 // and, when it is missing, the template of new profiles (profileTemplate.ts).
 // `--watch` builds again after each change.
@@ -51,6 +52,8 @@ const others: BuildOptions = {
     main: "core/client/styles/main.css",
     preload: "core/preload.ts",
     picture: "core/picture.ts",
+    viewgeo: "core/client/viewgeo.ts",
+    map: "core/client/styles/map.css",
     shell: "shell/page/main.ts",
     ...Object.fromEntries(
       globSync("**/*.worker.ts", { cwd: client }).map((file) => [basename(file, ".ts"), join(client, file)]),

@@ -10,6 +10,7 @@ import { changeText, eraseMessage, react } from "../messages.ts";
 import { findPerson, type NewPerson } from "../people.ts";
 import { fillFileArea } from "./area.ts";
 import type { Said } from "./bodies.ts";
+import { driveAround } from "./driver.ts";
 import { colleagues, leads, trialLogins } from "./people.ts";
 import { type Talk, talks } from "./talk.ts";
 
@@ -47,6 +48,7 @@ export async function fillOrganisation(hub: Hub, files: FileStore): Promise<void
   for (const talk of talks) await hold(hub, files, talk, now, uin);
 
   await fillFileArea(store, files, trialLogins.map(uin));
+  driveAround(store, uin("yurii"), now);
   for (const login of trialLogins) {
     const group = addGroup(store, uin(login), login === "ann" ? "Next door" : "Поруч");
     for (const friend of ["maya", "ingrid", "samuel"]) addContact(store, uin(login), group, uin(friend));

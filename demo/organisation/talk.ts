@@ -315,6 +315,13 @@ export const talks: Talk[] = [
     ],
   },
   {
+    people: ["ann", "yurii"],
+    lines: [
+      ["1d 10:20", "ann", "Yurii, is the van already on its way with the boards?"],
+      ["1d 10:26", "yurii", "Yes, three more stops. The menu above shows you where I am."],
+    ],
+  },
+  {
     people: ["ann", "samuel"],
     lines: [
       ["12d 10:00", "ann", "My screen stays dark after lunch."],

@@ -12,10 +12,6 @@ test("requests go to the chat server and to the few hosts that the client needs"
     ["wss://chat.firm:9000/x", "chat.firm", false, true],
     ["http://[FE80::1]:8080/", "fe80::1", false, true],
     ["http://chat.firm.evil.org/", "chat.firm", true, false],
-    ["https://a.tile.openstreetmap.org/1/2/3.png", "", false, true],
-    ["http://a.tile.openstreetmap.org/1/2/3.png", "", false, false],
-    ["https://tile.openstreetmap.org/1/2/3.png", "", false, false],
-    ["https://a.tile.openstreetmap.org.evil.org/", "", true, false],
     ["https://dl.google.com/edgedl/chrome/dict/en.bdic", "", false, true],
     ["https://dl.google.com/other", "", false, false],
     ["https://platform.twitter.com/widgets.js", "", false, false],
@@ -26,7 +22,26 @@ test("requests go to the chat server and to the few hosts that the client needs"
     ["http://", "", true, false],
   ];
   for (const [url, server, embeds, allowed] of cases) {
-    assert.equal(isAllowedRequest(url, server, embeds), allowed, `${url} with the server "${server}"`);
+    const isAllowed = isAllowedRequest(url, { server, embeds, mapTiles: "" });
+    assert.equal(isAllowed, allowed, `${url} with the server "${server}"`);
+  }
+});
+
+test("maps get their pictures from where the user has said, and from nowhere else", () => {
+  const cases: [url: string, mapTiles: string | undefined, allowed: boolean][] = [
+    ["https://a.maps.org/1/2/3.png", "", false],
+    ["https://a.maps.org/1/2/3.png", undefined, false],
+    ["https://a.maps.org/1/2/3.png", "https://{s}.Maps.org/{z}/{x}/{y}.png", true],
+    ["http://a.maps.org/1/2/3.png", "https://{s}.maps.org/{z}/{x}/{y}.png", false],
+    ["https://maps.org/1/2/3.png", "https://{s}.maps.org/{z}/{x}/{y}.png", false],
+    ["https://a.maps.org.evil.org/", "https://{s}.maps.org/{z}/{x}/{y}.png", false],
+    ["https://evil.org/?.maps.org/", "https://{s}.maps.org/{z}/{x}/{y}.png", false],
+    ["http://maps.lan:8080/1/2/3.png", "http://maps.lan:8080/{z}/{x}/{y}.png", true],
+    ["http://maps.lan/1/2/3.png", "http://maps.lan:8080/{z}/{x}/{y}.png", false],
+    ["https://evil.org/", "{s}", false],
+  ];
+  for (const [url, mapTiles, allowed] of cases) {
+    assert.equal(isAllowedRequest(url, { server: "", embeds: false, mapTiles }), allowed, `${url} for ${mapTiles}`);
   }
 });
 

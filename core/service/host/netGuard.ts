@@ -3,25 +3,41 @@
  * for closed networks has no business with any host but its chat server and the few named here.
  */
 const NET_PROTOCOLS = ["http:", "https:", "ws:", "wss:"];
-/** The map of a shared place loads its tiles from sub-domains of this one. */
-const MAP_TILE_SUFFIX = ".tile.openstreetmap.org";
 /** Where Chromium gets the dictionaries of its spell checker: the redirector, its caches and the final host. */
 const DICT_HOST_SUFFIX = ".gvt1.com";
 const DICT_HOST = "dl.google.com";
 const DICT_PATH = "/edgedl/chrome/dict/";
 const EMBED_DOMAINS = ["twitter.com", "x.com", "twimg.com", "instagram.com", "cdninstagram.com", "fbcdn.net"];
 
-/** Whether a request may leave the window. The server's host is empty until the client has connected. */
-export function isAllowedRequest(address: string, serverHost: string | undefined, allowEmbeds: boolean): boolean {
+interface Allowed {
+  /** Empty until the client has connected. */
+  server: string | undefined;
+  /** Posts of social networks. */
+  embeds: boolean;
+  /** The address of the pictures of maps, as the user has set it. */
+  mapTiles: string | undefined;
+}
+
+/** Whether a request may leave the window. */
+export function isAllowedRequest(address: string, { server: serverHost, embeds, mapTiles }: Allowed): boolean {
   const url = URL.parse(address);
   if (!url) return false;
   if (!NET_PROTOCOLS.includes(url.protocol)) return true;
   const host = stripHost(url.hostname);
   const server = stripHost(serverHost);
   if (server && host === server) return true;
+  if (isMapTile(url, mapTiles)) return true;
   if (url.protocol !== "https:") return false;
-  if (allowEmbeds && isEmbedUrl(address)) return true;
-  return hasSuffix(host, MAP_TILE_SUFFIX) || isDictionaryUrl(host, url.pathname);
+  return (embeds && isEmbedUrl(address)) || isDictionaryUrl(host, url.pathname);
+}
+
+/** "{s}" stands for the names of hosts that share the work. */
+function isMapTile({ origin }: URL, template = ""): boolean {
+  const [, wanted = ""] = /^(https?:\/\/[^/?#@]+)\//.exec(template.toLowerCase()) ?? [];
+  const [start = "", end] = wanted.split("{s}");
+  if (end === undefined) return origin === wanted;
+  const isAround = origin.startsWith(start) && origin.endsWith(end);
+  return isAround && /^[a-z\d-]+$/.test(origin.slice(start.length, origin.length - end.length));
 }
 
 export const isNetworkUrl = (address: string): boolean => NET_PROTOCOLS.includes(URL.parse(address)?.protocol ?? "");

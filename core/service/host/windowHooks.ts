@@ -28,7 +28,8 @@ export function guardRequests(window: BrowserWindow, host: HostContext, myUIN: (
   const embedsAllowed = (): boolean => Number(host.settings.client_settings.EmbedSocialSnippets) === 1;
 
   const judgeRequest = (url: string): { cancel?: boolean; redirectURL?: string } => {
-    if (!isAllowedRequest(url, OVServer.ipNode, embedsAllowed())) {
+    const mapTiles = host.settings.client_settings.MapTiles;
+    if (!isAllowedRequest(url, { server: OVServer.ipNode, embeds: embedsAllowed(), mapTiles })) {
       logGuardOnce(url, "host");
       return { cancel: true };
     }

@@ -58,6 +58,7 @@ export interface WindowSettings {
   EventsTrayBlinkOnTaskBar?: Numeric;
   /** 1 once the user has allowed previews from social networks. */
   EmbedSocialSnippets?: Numeric;
+  MapTiles?: string;
   /** Row of the saved server that the user works with. */
   ServID?: Numeric | null;
   CRC32?: Numeric;

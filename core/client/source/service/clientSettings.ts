@@ -189,6 +189,9 @@ export const clientSettingsDefaults = {
   BackgroundBlurSinglePerson: 0,
   VideoResolution: "auto",
 
+  /** Host: where the pictures of maps come from, with {z}, {x} and {y}; without an address maps have a plain ground. */
+  MapTiles: "",
+
   // Voice messages
   AudioMsgFormat: "mp3",
   AudioMsgBitRate: 96,

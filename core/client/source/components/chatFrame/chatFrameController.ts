@@ -9,6 +9,7 @@ import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { closeMenu } from "../../ui/overlays.ts";
 import { composingAids } from "../composing/composingAids.ts";
+import { addGeoposition } from "../geoposition/mapAction.ts";
 import { addVoiceMessages } from "../voiceMessage/voiceAction.ts";
 import { addAttachMenu } from "./attachMenu.ts";
 import { listenToClicks } from "./chatClicks.ts";
@@ -161,6 +162,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   addDialogActions(root, background);
   addAttachMenu();
   addVoiceMessages(root, () => dialog);
+  addGeoposition(root, () => dialog);
   composingAids(conversation, { emojiList, drafts: outbox.drafts });
   letPluginsWrite(conversation);
   const menu = messageMenu(conversation);

@@ -33,6 +33,7 @@ export function addDialogActions(root: RootScope, backgrounds: OvChatBackground)
   dialogActions.add({
     id: "chatBackgroundBtn",
     group: "view",
+    order: 2,
     icon: "picture-o",
     label: () => ovService.Lang(994),
     run: ({ id }) => void root.$broadcast("showChatBackground", [{ dialog: id, backgrounds }]),

@@ -1,0 +1,145 @@
+import "@vaadin/button";
+import "@vaadin/select";
+import { html, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { MapPoints } from "../../../viewgeo.ts";
+import { strips } from "../../service/contributionPoints.ts";
+import type { OpenDialog } from "../../service/dialogIds.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { closeMenu } from "../../ui/overlays.ts";
+import { resizer } from "../../ui/resizer.ts";
+import { text } from "../../ui/texts.ts";
+import { periods } from "./periods.ts";
+
+declare module "../../../modules/ovtools/other/commands.ts" {
+  interface ServerAnswers {
+    [CMD.cs_get_user_gps_history]: { Data?: { Latitude: number; Longitude: number; dtUTC: string }[] };
+  }
+}
+
+const smallest = 190;
+const { ALL, ANDROID, IOS } = CMD.ClientType;
+
+/** Shows above the messages where the partner of the open dialog has been. */
+export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): void } {
+  let opened: { dialog: OpenDialog; frame: HTMLIFrameElement; end: AbortController } | undefined;
+  let height = 0;
+  let application: string = ALL;
+  let period = 1;
+  let isEmpty = false;
+
+  function open(dialog: OpenDialog): void {
+    if (opened) return;
+    const frame = document.createElement("iframe");
+    frame.id = "geoIframe";
+    frame.title = ovService.Lang(733);
+    const theme = document.body.classList.contains("dark") ? "dark" : "light";
+    frame.src = `viewgeo.html#${new URLSearchParams({ theme, tiles: ovConst.ClientSettings.MapTiles })}`;
+    const end = new AbortController();
+    const { signal } = end;
+    opened = { dialog, frame, end };
+    isEmpty = false;
+    height ||= Math.max(smallest, Math.round(innerHeight / 3));
+    addEventListener("message", ({ source, data }) => source === frame.contentWindow && hear(data), { signal });
+    root.$on("fillChatFrame", () => root.GetChatTypeID() !== dialog.id && close(), { signal });
+    root.$on("hideChatFrame", close, { signal });
+    strips.changed();
+  }
+
+  function hear(news: unknown): void {
+    if (news === "geo_ready") refresh();
+    if (news === "geo_anyClick") closeMenu();
+  }
+
+  function close(): void {
+    opened?.end.abort();
+    opened = undefined;
+    strips.changed();
+  }
+
+  function refresh(): void {
+    const asked = opened;
+    if (!asked) return;
+    const { number } = asked.dialog;
+    const [from, to] = (periods[period] ?? periods[1])![1](new Date()).map((time) => ovService.utcTime(time, true));
+    const question = `${application} ${period}`;
+    root.SendCMDToServer([CMD.cs_get_user_gps_position, ovConst.SessionID, number]);
+    root.SendCMDToServer([
+      CMD.cs_get_user_gps_history,
+      ovConst.SessionID,
+      number,
+      from ?? "",
+      to ?? "",
+      application,
+      ({ Data }) => {
+        // The map may show somebody else by now, or another time.
+        if (opened !== asked || question !== `${application} ${period}` || !Array.isArray(Data)) return;
+        const coords = Data.map(({ Latitude, Longitude, dtUTC }): MapPoints["coords"][number] => ({
+          coords: [Number(Latitude), Number(Longitude)],
+          title: ovService.utcTime(dtUTC, false, "dd.mm.yyyy hh:nn"),
+        }));
+        isEmpty = !coords.length;
+        strips.changed();
+        const points: MapPoints = { name: "orvaneGeoCoords", coords };
+        asked.frame.contentWindow?.postMessage(points, "*");
+      },
+    ]);
+  }
+
+  function choice(
+    id: string,
+    label: string,
+    items: [value: string, label: string][],
+    value: string,
+    choose: (value: string) => void,
+  ) {
+    return html`<vaadin-select
+      id=${id}
+      accessible-name=${label}
+      .items=${items.map(([value, label]) => ({ value, label }))}
+      .value=${value}
+      @change=${({ currentTarget }: Event) => {
+        choose((currentTarget as HTMLSelectElement).value);
+        refresh();
+      }}
+    ></vaadin-select>`;
+  }
+
+  function draw(): TemplateResult {
+    const applications: [string, string][] = [
+      [ALL, ovService.Lang(741)],
+      [ANDROID, "Android"],
+      [IOS, "iOS"],
+    ];
+    const times = periods.map(([label], index): [string, string] => [String(index), ovService.Lang(label)]);
+    return html`<div id="googleMapsContainer" style="height: ${height}px">
+        ${opened?.frame}
+        <span class="ov-map-empty" ?hidden=${!isEmpty}>${text("map.empty")}</span>
+      </div>
+      <div class="ov-map-foot">
+        ${choice("geoClientType", text("map.application"), applications, application, (value) => {
+          application = value;
+        })}
+        ${choice("geoTimeLine", text("map.period"), times, String(period), (value) => {
+          period = Number(value);
+        })}
+        <vaadin-button @click=${refresh}>${ovService.Lang(734)}</vaadin-button>
+        <vaadin-button @click=${close}>${ovService.Lang(12)}</vaadin-button>
+      </div>
+      ${resizer({
+        id: "mapsResizer",
+        axis: "y",
+        label: text("map.resize"),
+        sized: () => document.getElementById("googleMapsContainer"),
+        resize(wanted) {
+          height = Math.max(smallest, Math.min(wanted, innerHeight - 330));
+          strips.changed();
+        },
+      })}`;
+  }
+
+  strips.add({ id: "geopositionWrapper", group: "above", order: 5, fits: () => opened !== undefined, draw });
+  return { open };
+}

@@ -1,0 +1,29 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { late } from "../../../modules/ovtools/other/late.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { dialogActions } from "../../service/contributionPoints.ts";
+import type { OpenDialog } from "../../service/dialogIds.ts";
+import { ovConst } from "../../service/ovConst.ts";
+
+/** Offers the map of where a person has been, in the head of his dialog and in his card. */
+export function addGeoposition(root: RootScope, getDialog: () => OpenDialog | undefined): void {
+  const withPanel = late(async () => (await import("./index.ts")).geopositionPanel(root));
+  const right = CMD.RS.QAllowViewUserGeoPosition;
+  const fits = ({ isConference, number }: OpenDialog) => !isConference && number !== ovConst.VerlaUIN;
+  const open = (dialog: OpenDialog) => withPanel((panel) => panel.open(dialog));
+  dialogActions.add({
+    id: "getGeopositionBtn",
+    group: "view",
+    order: 1,
+    icon: "map-marker",
+    right,
+    label: () => ovService.Lang(733),
+    fits,
+    run: open,
+  });
+  root.$on("showUserGeoposition", () => {
+    const dialog = getDialog();
+    if (dialog && fits(dialog) && ovService.checkRights(right)) open(dialog);
+  });
+}

@@ -1,0 +1,26 @@
+/** The times that can be chosen at the map, with the numbers of their texts. Each counts from the moment of the question. */
+
+const minute = 60_000;
+const day = 24 * 60 * minute;
+
+/** Midnight so many days ago. The clock may have been changed in between. */
+const midnight = (now: Date, ago = 0) => new Date(now.getFullYear(), now.getMonth(), now.getDate() - ago);
+
+/** The same day of the month before, or its last one. */
+function monthAgo(now: Date): Date {
+  const before = new Date(now);
+  before.setMonth(now.getMonth() - 1);
+  if (before.getDate() !== now.getDate()) before.setDate(0);
+  return before;
+}
+
+type Span = (now: Date) => [from: Date, to: Date];
+
+export const periods: [label: number, span: Span][] = [
+  [735, (now) => [new Date(now.getTime() - 15 * minute), now]],
+  [736, (now) => [midnight(now), now]],
+  [737, (now) => [midnight(now, 1), new Date(midnight(now).getTime() - 1)]],
+  [738, (now) => [new Date(now.getTime() - 3 * day), now]],
+  [739, (now) => [new Date(now.getTime() - 7 * day), now]],
+  [740, (now) => [monthAgo(now), now]],
+];

@@ -1,0 +1,35 @@
+import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { addPosition } from "../../demo/positions.ts";
+import { startServer } from "../../demo/server.ts";
+import { startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+import { BORIS, OLENA, open } from "./fixtures/talk.ts";
+
+test("the map shows where the partner of the open dialog is, and never somebody else", async () => {
+  await using server = await startServer();
+  for (const login of ["boris", "olena"]) server.say(login, "ann", "Hello!");
+  const place = { time: Date.now(), longitude: 24, application: "ios" };
+  addPosition(server.hub.store, server.uin("boris"), { ...place, latitude: 49.5 });
+  addPosition(server.hub.store, server.uin("olena"), { ...place, latitude: 49.5, time: place.time - 86_400_000 });
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  const { page } = ann;
+  const show = async () => {
+    await page.locator("#btnTopContextMenu").click();
+    await page.getByRole("menuitem", { name: "Location request" }).click();
+  };
+  const map = page.frameLocator("#geoIframe");
+
+  // The answer comes when its dialog is not the open one any more.
+  server.delay(CMD.cs_get_user_gps_history, 1500);
+  await open(ann, BORIS);
+  await show();
+  await map.locator(".leaflet-control-scale").waitFor();
+  await open(ann, OLENA);
+  await show();
+  await page.getByText("No positions in this time").waitFor();
+  await open(ann, BORIS);
+  await show();
+  await map.locator(".leaflet-tooltip").waitFor();
+});
