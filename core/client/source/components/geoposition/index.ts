@@ -13,12 +13,6 @@ import { resizer } from "../../ui/resizer.ts";
 import { text } from "../../ui/texts.ts";
 import { periods } from "./periods.ts";
 
-declare module "../../../modules/ovtools/other/commands.ts" {
-  interface ServerAnswers {
-    [CMD.cs_get_user_gps_history]: { Data?: { Latitude: number; Longitude: number; dtUTC: string }[] };
-  }
-}
-
 const smallest = 190;
 const { ALL, ANDROID, IOS } = CMD.ClientType;
 
@@ -75,9 +69,9 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
       application,
       ({ Data }) => {
         // The map may show somebody else by now, or another time.
-        if (opened !== asked || question !== `${application} ${period}` || !Array.isArray(Data)) return;
+        if (opened !== asked || question !== `${application} ${period}`) return;
         const coords = Data.map(({ Latitude, Longitude, dtUTC }): MapPoints["coords"][number] => ({
-          coords: [Number(Latitude), Number(Longitude)],
+          coords: [Latitude, Longitude],
           title: ovService.utcTime(dtUTC, false, "dd.mm.yyyy hh:nn"),
         }));
         isEmpty = !coords.length;
