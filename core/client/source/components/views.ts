@@ -84,7 +84,11 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
   HistorySearch: { over: true },
   Important: { over: true },
 
-  UserProfile: { button: { in: "menu", icon: "user", label: 45 }, over: true },
+  UserProfile: {
+    button: { in: "menu", icon: "user", label: 45 },
+    over: true,
+    load: () => import("./userProfile/index.ts"),
+  },
   ViewLogs: {
     button: { in: "menu", icon: "file-text-o", label: 586 },
     rights: [RS.QWEBAllowViewSystemLog],

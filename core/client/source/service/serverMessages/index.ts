@@ -33,6 +33,7 @@ export const answeredBy = {
 
   [CMD.cs_get_users_changeid_data]: CMD.sc_users_changeid_data,
   [CMD.cs_get_fresh_users_data]: CMD.sc_users_changeid_data,
+  [CMD.cs_set_account_password]: CMD.sc_change_password,
   [CMD.cs_set_uin_info]: CMD.sc_users_changeid_data,
   [CMD.cs_get_user_avatars]: CMD.sc_users_avatars,
   [CMD.cs_get_online_users_states]: CMD.sc_online_users_states,

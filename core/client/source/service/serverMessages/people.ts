@@ -112,6 +112,8 @@ export const peopleMessages = {
   [CMD.sc_get_common_contacts_list]: readContacts,
   /** One text: the number of users, then each one's number, name and what is ignored of him. */
   [CMD.sc_ignores_list]: recordOf({ Data: text }),
+  /** Says that the password is another one now. */
+  [CMD.sc_change_password]: raw,
   [CMD.sc_users_live_search]: raw,
   [CMD.sc_dept_list]: raw,
   [CMD.sc_web_user_foto_file]: raw,

@@ -1,0 +1,77 @@
+import "@vaadin/button";
+import { html } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { checkbox, textField } from "../../ui/fields.ts";
+import { toast } from "../../ui/overlays.ts";
+import { PageWindow } from "../../ui/pageWindow.ts";
+import { toolButton } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
+
+/** Asks for the old and the new password, and gives both to the server. What it refuses comes as its error. */
+export function changePassword(root: RootScope): void {
+  const typed = { old: "", new: "" };
+  let isShown = false;
+  const box = new PageWindow({ id: "changePasswordWindow", width: 340, leave: () => box.close(), submit });
+
+  function submit(): void {
+    if (!typed.old.trim() || !typed.new.trim()) return;
+    const changed = () => toast(text("profile.passwordChanged"));
+    root.SendCMDToServer([CMD.cs_set_account_password, ovConst.SessionID, typed.old, typed.new, changed]);
+    box.close();
+  }
+
+  function draw(): void {
+    const field = (name: keyof typeof typed, label: number) =>
+      textField({
+        id: `${name}Password`,
+        label: ovService.Lang(label),
+        value: typed[name],
+        secret: !isShown,
+        autocomplete: name === "old" ? "current-password" : "new-password",
+        change(value) {
+          typed[name] = value;
+          draw();
+        },
+      });
+    const generate = () => {
+      typed.new = newPassword();
+      isShown = true;
+      draw();
+    };
+    box.draw({
+      title: ovService.Lang(662),
+      body: html`${field("old", 663)}
+        <div class="ov-form-row">
+          ${field("new", 664)}
+          ${toolButton({ icon: "key", label: ovService.Lang({ id: 1816, from: "admin" }), run: generate })}
+        </div>
+        ${checkbox("showPasswords", ovService.Lang({ id: 1817, from: "admin" }), isShown, (checked) => {
+          isShown = checked;
+          draw();
+        })}`,
+      buttons: html`<vaadin-button @click=${() => box.close()}>${ovService.Lang(33)}</vaadin-button>
+        <vaadin-button theme="primary" ?disabled=${!typed.old.trim() || !typed.new.trim()} @click=${submit}>
+          ${ovService.Lang(77)}
+        </vaadin-button>`,
+    });
+  }
+  draw();
+}
+
+/** Without the letters and digits that people take for each other. */
+const signs = "ABCDEFGHJKLMNPQRSTUVWXYZabcdefghijkmnpqrstuvwxyz123456789-._!@#%$&*";
+const passwordLength = 12;
+
+function newPassword(): string {
+  let password = "";
+  const bytes = new Uint8Array(1);
+  while (password.length < passwordLength) {
+    const [byte = 0] = crypto.getRandomValues(bytes);
+    // The last, shorter round would favour the first signs.
+    if (byte < 256 - (256 % signs.length)) password += signs[byte % signs.length];
+  }
+  return password;
+}

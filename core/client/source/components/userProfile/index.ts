@@ -1,0 +1,280 @@
+import "@vaadin/date-picker";
+import { html, nothing, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { ServerMessages } from "../../service/serverMessages/index.ts";
+import type { View } from "../../service/views.ts";
+import { selectField } from "../../ui/fields.ts";
+import { drawFramePage } from "../../ui/framePage.ts";
+import { ask, toast } from "../../ui/overlays.ts";
+import { readPictureFile } from "../../ui/pictureFile.ts";
+import { type Content, icon } from "../../ui/pieces.ts";
+import { changePassword } from "./changePassword.ts";
+import { accountFields, companyFields, labelOf, type ProfileField, personalFields } from "./fields.ts";
+
+type Profile = ServerMessages[typeof CMD.sc_get_uin_info];
+type Computers = ServerMessages[typeof CMD.sc_user_computer_info]["Data"];
+
+interface Shown {
+  profile: Profile;
+  name: string;
+  isEditable: boolean;
+  computers: Computers;
+  /** A data address; empty without a picture. */
+  picture: string;
+  isChanged: boolean;
+}
+
+const { RS } = CMD;
+const pictureKinds = ["jpg", "jpeg", "png"];
+/** They part the fields of a line on its way to the server. */
+const separators = new Set([ovConst.terminator, ovConst.terminator2, ovConst.terminator3, ovConst.newLine, "\r", "\n"]);
+
+/** What a colleague tells of himself; one's own profile can be changed. */
+export function createView(root: RootScope): View<"UserProfile"> {
+  let place: HTMLElement | undefined;
+  /** Grows with each profile that is asked for: an answer for an earlier one comes too late. */
+  let wanted = 0;
+  let shown: Shown | undefined;
+
+  const leave = () => void root.$broadcast("setChatViewAndTools", [{}]);
+
+  async function load(uin: number): Promise<void> {
+    const mine = ++wanted;
+    shown = undefined;
+    draw();
+    const { SessionID, UserInfo } = ovConst;
+    const isOwn = ovService.IM(uin);
+    const profile = await new Promise<Profile>((take) =>
+      root.SendCMDToServer([CMD.cs_get_uin_info, SessionID, uin, take]),
+    );
+    if (mine !== wanted) return;
+    shown = {
+      profile,
+      name: String(profile.DisplayNick || UserInfo.Nick),
+      isEditable: isOwn && ovService.checkRights(RS.QUserDetailsChange),
+      computers: [],
+      picture: "",
+      isChanged: false,
+    };
+    draw();
+    const add = <K extends "picture" | "computers">(name: K, value: Shown[K]) => {
+      if (mine !== wanted || !shown) return;
+      shown[name] = value;
+      draw();
+    };
+    root.SendCMDToServer([
+      CMD.cs_get_uin_foto,
+      SessionID,
+      uin,
+      ({ CRC32, Foto }) => add("picture", CRC32 ? `data:image/jpeg;base64,${Foto}` : ""),
+    ]);
+    if (!isOwn) {
+      root.SendCMDToServer([CMD.cs_get_user_computer_info, SessionID, uin, ({ Data }) => add("computers", Data)]);
+    }
+  }
+
+  function change(name: string, typed: string): void {
+    if (!shown) return;
+    const value = [...typed]
+      .filter((sign) => !separators.has(sign))
+      .join("")
+      .trim();
+    // Nobody is without a name.
+    if (name === "Nick" && !value) return;
+    shown.profile[name] = value;
+    shown.isChanged = true;
+    draw();
+  }
+
+  function save(): void {
+    if (!shown) return;
+    const page = shown;
+    const { profile } = page;
+    const Birthday = plain(profile.Birthday);
+    const record = Birthday ? { ...profile, Birthday: ovService.toNormalDate(Birthday) } : profile;
+    root.SendCMDToServer([
+      CMD.cs_set_uin_info,
+      ovConst.SessionID,
+      JSON.stringify(record),
+      (users) => {
+        const me = users.find(({ UIN }) => ovService.IM(UIN));
+        const name = me?.DisplayName;
+        if (name) {
+          page.name = name;
+          ovConst.UserInfo.Nick = name;
+          root.$broadcast("changeMyName", [name]);
+          root.$broadcast("confUpdateUserInfo", [me]);
+        }
+        page.isChanged = false;
+        toast(ovService.Lang(117));
+        draw();
+      },
+    ]);
+  }
+
+  async function upload(input: HTMLInputElement): Promise<void> {
+    const [file] = input.files ?? [];
+    input.value = "";
+    const page = shown;
+    if (!file || !page) return;
+    try {
+      const picture = await readPictureFile(file, { kinds: pictureKinds, fit: pictureSize });
+      sendPicture(page, picture);
+    } catch (failure) {
+      root.$broadcast("ErrorMsg", ["client", (failure as Error).message]);
+    }
+  }
+
+  async function clearPicture(): Promise<void> {
+    const page = shown;
+    const question = { message: ovService.Lang(553), confirm: ovService.Lang(519), cancel: ovService.Lang(33) };
+    if (!page || !(await ask({ ...question, danger: true }))) return;
+    sendPicture(page, "");
+    toast(ovService.Lang(554));
+  }
+
+  function sendPicture(page: Shown, picture: string): void {
+    page.picture = picture;
+    root.SendCMDToServer([CMD.cs_set_uin_foto, ovConst.SessionID, picture.slice(picture.indexOf(",") + 1)]);
+    draw();
+  }
+
+  function draw(): void {
+    if (place?.hidden !== false) return;
+    const saveButton = html`<button type="button" id="saveProfile" class="ov-primary" @click=${save}>${ovService.Lang(77)}</button>`;
+    drawFramePage(place, {
+      title: shown?.name ?? ovService.Lang(721),
+      tools: shown?.isChanged ? saveButton : nothing,
+      close: leave,
+      body: shown ? content(shown) : nothing,
+    });
+  }
+
+  function content(page: Shown): TemplateResult {
+    const { profile, isEditable, computers } = page;
+    const fields = (list: readonly ProfileField[]) => list.map((field) => row(field, profile, isEditable));
+    return html`<section class="ov-card ov-profile-head">
+        <div class="ov-profile-fields">${fields(accountFields)}</div>
+        ${picture(page)}
+      </section>
+      <section class="ov-card">
+        <h3>${ovService.Lang(127)}</h3>
+        ${fields(companyFields)}
+      </section>
+      ${group(ovService.Lang(148), fields(personalFields))}
+      ${computers.map((computer) => html`<pre class="ov-card ov-computer">${describe(computer)}</pre>`)}`;
+  }
+
+  function picture({ picture, isEditable }: Shown): TemplateResult {
+    const mayChangePassword = ovService.checkRights(RS.QAllowChangeAccountPassword);
+    return html`<div class="ov-profile-picture">
+      ${picture ? html`<img src=${picture} alt="" />` : html`<span>${icon("user")}</span>`}
+      ${
+        isEditable
+          ? html`<label class="ov-file-button">
+                ${ovService.Lang(78)}
+                <input
+                  type="file"
+                  id="uploadPhoto"
+                  accept=".jpg,.jpeg,.png"
+                  @change=${({ currentTarget }: Event) => void upload(currentTarget as HTMLInputElement)}
+                />
+              </label>
+              <button type="button" class="ov-plain" ?disabled=${!picture} @click=${clearPicture}>${ovService.Lang(79)}</button>
+              <button
+                type="button"
+                id="changePassword"
+                class="ov-plain"
+                ?disabled=${!mayChangePassword}
+                @click=${() => changePassword(root)}
+              >
+                ${ovService.Lang(662)}
+              </button>`
+          : nothing
+      }
+    </div>`;
+  }
+
+  function row(field: ProfileField, profile: Profile, isEditable: boolean): Content {
+    const { name, choices, isDate, fixed, always } = field;
+    const value = plain(profile[name]);
+    const label = labelOf(field);
+    if (!isEditable || fixed) {
+      const isEmpty = value === "" || value === "0";
+      if (isEmpty && (!always || fixed)) return nothing;
+      const said = choices?.().find(({ id }) => id === value)?.value ?? value;
+      return html`<div id="up${name}" class="ov-setting"><span>${label}</span><span class="ov-value">${said}</span></div>`;
+    }
+    const id = `up${name}`;
+    if (choices) {
+      const all = choices().map(({ id, value }) => ({ value: id, label: value }));
+      const listed = all.some((choice) => choice.value === value) ? all : [{ value: "", label: "" }, ...all];
+      const chosen = listed.some((choice) => choice.value === value) ? value : "";
+      return html`<div class="ov-setting">
+        <span aria-hidden="true">${label}</span>
+        ${selectField({ id, label, choices: listed, value: chosen, choose: (chosen) => change(name, chosen) })}
+      </div>`;
+    }
+    if (isDate) {
+      return html`<div class="ov-setting">
+        <span aria-hidden="true">${label}</span>
+        <vaadin-date-picker
+          id=${id}
+          accessible-name=${label}
+          .i18n=${ovService.datePickerTexts()}
+          .value=${ovService.formatDate(value, "yyyy-mm-dd")}
+          @change=${({ target }: Event) => change(name, ovService.formatDate((target as HTMLInputElement).value.split("-").reverse().join("."), "dd.mm.yyyy"))}
+        ></vaadin-date-picker>
+      </div>`;
+    }
+    return html`<label id=${id} class="ov-setting">
+      <span>${label}</span>
+      <span class="ov-input">
+        <input
+          .value=${value}
+          placeholder=${ovService.Lang(118)}
+          spellcheck="false"
+          @input=${({ target }: Event) => change(name, (target as HTMLInputElement).value)}
+        />
+      </span>
+    </label>`;
+  }
+
+  root.registerRightsCheck("setRightsUserProfile", draw);
+
+  return {
+    show(element, uin) {
+      place = element;
+      void load(Number(uin) || ovConst.UserInfo.UIN);
+    },
+    hide() {
+      wanted++;
+      shown = undefined;
+    },
+  };
+}
+
+const plain = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
+
+function group(title: string, fields: readonly Content[]): Content {
+  if (fields.every((field) => field === nothing)) return nothing;
+  return html`<section class="ov-card">
+    <h3>${title}</h3>
+    ${fields}
+  </section>`;
+}
+
+/** Pictures are shown small everywhere, so they are sent small. */
+function pictureSize(width: number, height: number): [width: number, height: number] {
+  const { w, h } = ovConst.userFoto;
+  if (width <= w && height <= h) return [width, height];
+  return height <= width ? [w, (height * w) / width] : [(width * h) / height, h];
+}
+
+const facts = ["Client", "MAC", "CID", "NetName", "Reflink", "IP", "UserAgent", "HardwareID"] as const;
+
+const describe = (computer: Computers[number]) =>
+  facts.map((name) => `${name.padEnd(10)}: ${computer[name]}`).join("\n");
