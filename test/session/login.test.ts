@@ -139,16 +139,25 @@ test("of two logins at once the page hears only the later one", async (t) => {
   assert.deepEqual(page.unread, []);
 });
 
-test("a line that slept with the computer is given up at the next word", async (t) => {
-  const server = await start(t);
-  const page = new HostClient(t);
-  page.login({ UIN: "ann", Port: server.port });
-  await page.next(CMD.sc_get_all_rights);
-  t.mock.timers.enable({ apis: ["Date"], now: Date.now() + 150_000 });
-  page.send(CMD.cs_ping2);
-  await page.next(CMD.sc_pong);
-  t.mock.timers.setTime(Date.now() + 250_000);
-  page.send(CMD.Ping);
-  assert.match(await networkError(page), /timeout/);
-  assert.equal(page.send(CMD.Ping), `${CMD.Ping}\r{"${CMD.sc_drop_connect}":{}}`);
-});
+for (const Secured of [false, true]) {
+  const kind = Secured ? "secured" : "plain";
+  test(`a ${kind} line that slept with the computer is given up at the next word, with all that it still held`, async (t) => {
+    const authority = createAuthority();
+    const server = await start(t, { tls: authority.issue("IP:127.0.0.1") });
+    const page = new HostClient(t);
+    writeFileSync(`${page.folder}/ca.pem`, authority.ca);
+    page.login({ UIN: "ann", Port: server.port, Secured });
+    await page.next(CMD.sc_get_all_rights);
+    const reset = new Promise<NodeJS.ErrnoException>((resolve) =>
+      server.clients("ann")[0]?.socket.once("error", resolve),
+    );
+    t.mock.timers.enable({ apis: ["Date"], now: Date.now() + 150_000 });
+    page.send(CMD.cs_ping2);
+    await page.next(CMD.sc_pong);
+    t.mock.timers.setTime(Date.now() + 250_000);
+    page.send(CMD.Ping);
+    assert.match(await networkError(page), /timeout/);
+    assert.equal(page.send(CMD.Ping), `${CMD.Ping}\r{"${CMD.sc_drop_connect}":{}}`);
+    assert.equal((await reset).code, "ECONNRESET");
+  });
+}

@@ -69,6 +69,8 @@ export class ClientConnect {
   /** Nothing more of this session may reach the page. */
   private isDropped = false;
   private socket: Socket | undefined;
+  /** The bare connection, which a secured socket lies on. */
+  private wire: Socket | undefined;
   /** Lines may be sent: the opening, and the handshake behind it, are through. */
   private isOpen = false;
   private readonly lines = new LineCutter();
@@ -139,6 +141,7 @@ export class ClientConnect {
       },
     };
     const socket = connect(Secured ? { host, port } : { host, port, onread });
+    this.wire = socket;
     this.attach(socket);
     socket.once("connect", () => {
       if (this.isClosed) return;
@@ -166,11 +169,8 @@ export class ClientConnect {
   private attach(socket: Socket): void {
     this.socket = socket;
     socket.setNoDelay(true);
-    socket.setTimeout(silenceTime, () => this.giveUp(socket));
-    socket.on("error", (failure) => {
-      this.closeOnError(failureText(failure));
-      important(`Socket error: ${failureText(failure)}`);
-    });
+    socket.setTimeout(silenceTime, () => this.giveUp());
+    socket.on("error", (failure) => this.fail(failureText(failure)));
     socket.on("end", () => important('"End" connections to Orvane server'));
     socket.on("close", () => {
       important(`Client disconnected. Close sID: ${this.UserInfo.sessionID}`);
@@ -178,8 +178,18 @@ export class ClientConnect {
     });
   }
 
-  private giveUp(socket: Socket): void {
-    socket.destroy(new Error("setHandlers: connection timeout"));
+  /**
+   * The server is silent. What the system still holds for it must not arrive when the line recovers: by then the user has
+   * it in his hands again.
+   */
+  private giveUp(): void {
+    this.wire?.resetAndDestroy();
+    this.fail("setHandlers: connection timeout");
+  }
+
+  private fail(text: string): void {
+    this.closeOnError(text);
+    important(`Socket error: ${text}`);
   }
 
   private read(socket: Socket, chunk: Uint8Array): void {
@@ -231,7 +241,7 @@ export class ClientConnect {
     // The socket's own clock stands still while the computer sleeps. Without an answer from the other side, which may be
     // out of reach now, it would take the system a quarter of an hour to notice.
     if (Date.now() - this.lastTraffic > silenceTime) {
-      this.giveUp(this.socket);
+      this.giveUp();
       return;
     }
     this.lastTraffic = Date.now();
@@ -248,7 +258,7 @@ export class ClientConnect {
   ping(): void {
     const kind = this.watch.nextPing();
     if (kind !== "dead") this.SendDataToServer(commandLine(kind === "question" ? CMD.cs_ping2 : CMD.cs_ping));
-    else if (this.socket) this.giveUp(this.socket);
+    else if (this.socket) this.giveUp();
   }
 
   /** Hands a command of the server to the page as it came. */
