@@ -129,8 +129,17 @@ export const tools: { [T in ToolName]: ToolRow<T> } = {
     pinnable: true,
   },
   HistoryDialogs: { button: { icon: "history", label: 578 }, pinnable: true },
-  PrivateInfo: { button: { icon: "comment", label: 46 }, fits: isPerson },
-  ConfUserList: { button: { icon: "comments", label: 26 }, rights: [RS.QViewTextConfMembersList], fits: isConference },
+  PrivateInfo: {
+    button: { icon: "comment", label: 46 },
+    fits: isPerson,
+    load: () => import("./privateInfo/index.ts"),
+  },
+  ConfUserList: {
+    button: { icon: "comments", label: 26 },
+    rights: [RS.QViewTextConfMembersList],
+    fits: isConference,
+    load: () => import("./confUserList/index.ts"),
+  },
   MediaConfUsers: { button: { icon: "headphones", label: 768 }, fits: hasMedia },
   CommonFiles: {
     button: { icon: "server", label: 658 },

@@ -77,10 +77,16 @@ function FilterFiled(options: FilterOptions): FilterField {
     if (timer) apply();
     if (act() === true) event.preventDefault();
   });
+  /** In an empty field Esc means the window around it, if there is one. */
+  const giveUp = () => {
+    const wasEmpty = field.value === "";
+    clearFilter();
+    return wasEmpty;
+  };
   // Esc belongs to the field while it has the focus: else it would close the panel that holds the list.
   const preset = ovService.RandomHash(10);
   field.addEventListener("focusin", () => {
-    ovService._hotkeys?.addPreset(preset, [{ key: 27, func: clearFilter }], field);
+    ovService._hotkeys?.addPreset(preset, [{ key: 27, func: giveUp }], field);
   });
   field.addEventListener("focusout", () => ovService._hotkeys?.removePreset(preset));
   return { element: field, clearFilter };

@@ -65,6 +65,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     getQuickUserInfo(uin: Numeric, take: (dialog: PrivateDialog | null) => void): void;
     /** The profile as of the given change number, from memory when that is still right. */
     getUserProfile(uin: Numeric, changeId: Numeric | undefined, take: (profile: UserProfile) => void): void;
+    /** A partner tells something else of himself than before. */
+    profileChanged(uin: number): void;
     /** Other profile fields are wanted from now on. */
     invalidateProfilesFields(): void;
     getActiveProcess(uin: Numeric): void;

@@ -9,8 +9,11 @@ export function partnerNews(list: OVPrivatesList): void {
       const info = list.get(UIN)?.info;
       if (!info) continue;
       const news = userFields(root.$broadcast("getUserSmallInfo", [info.UIN]));
-      if (news.DisplayName === info.DisplayName && news.Avatar === info.Avatar) continue;
-      list.merge({ ...news, UIN: info.UIN });
+      const isNewProfile = news.ChangeID !== undefined && news.ChangeID !== info.ChangeID;
+      const isSeen = news.DisplayName !== info.DisplayName || news.Avatar !== info.Avatar;
+      if (isSeen) list.merge({ ...news, UIN: info.UIN });
+      else if (isNewProfile) info.ChangeID = Number(news.ChangeID);
+      if (isNewProfile) root.$broadcast("profileChanged", [info.UIN]);
     }
   });
 }

@@ -83,7 +83,7 @@ export interface MediaStatus {
 }
 
 /** The fields of a user's profile by their upper-case names, and the picture as the server sends it. */
-export type UserProfile = Record<string, unknown> & { DISPLAYNAME?: string; Photo?: unknown };
+export type UserProfile = Record<string, unknown> & { DISPLAYNAME?: string; Photo?: { CRC32: number; Foto: string } };
 
 export interface IgnoredUser {
   UIN: string;

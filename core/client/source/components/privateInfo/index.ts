@@ -1,0 +1,249 @@
+import { html, nothing, render, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { ActiveWindow, UserProfile } from "../../service/ovDialogsList/records.ts";
+import type { UserOptions } from "../../service/ovUsersCustomOptions.ts";
+import type { View } from "../../service/views.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
+import { tabs } from "../../ui/fields.ts";
+import { personPicture } from "../../ui/person.ts";
+import { type Content, icon } from "../../ui/pieces.ts";
+import { switchField } from "../../ui/settingFields.ts";
+import { canOpenProfile } from "../main/userActions.ts";
+import { signOf, valueOfFact } from "./facts.ts";
+import { redirectPartner } from "./redirect.ts";
+
+interface Card {
+  uin: number;
+  /** Nothing until the profile is there. */
+  profile?: UserProfile;
+  /** What is ignored of him. */
+  isIgnored: boolean;
+  /** His clock at the moment when he was asked. */
+  time: string;
+  active?: ActiveWindow;
+}
+
+const { RS } = CMD;
+const typingTime = 4000;
+/** A signal is loud: nobody sends the next one before this many seconds. */
+const signalPause = 60;
+const hidden: ReadonlySet<string> = new Set(["DISPLAYNAME", "SEX", "UIN"]);
+
+/** Who the partner of the open dialog is, and what can be done with him. */
+export function createView(root: RootScope): View<"PrivateInfo"> {
+  let place: HTMLElement | undefined;
+  let card: Card | undefined;
+  let side = 1;
+  let isTyping: ReturnType<typeof setTimeout> | undefined;
+  /** Seconds until a signal may be sent again. */
+  let pause = 0;
+
+  const draw = drawSoon(() => place?.hidden === false && card && render(view(card), place));
+  const isShown = (uin: number) => place?.hidden === false && card?.uin === uin;
+
+  function open(uin: number): void {
+    const shown: Card = { uin, isIgnored: false, time: "" };
+    card = shown;
+    clearTimeout(isTyping);
+    isTyping = undefined;
+    draw();
+    load(shown);
+    root.$broadcast("getUserIgnoreInfo", [
+      uin,
+      (ignored) => {
+        // Its second sign stands for the private dialog.
+        shown.isIgnored = ignored?.Ignores[1] === "1";
+        draw();
+      },
+    ]);
+    root.SendCMDToServer([
+      CMD.cs_get_remote_uin_current_time,
+      ovConst.SessionID,
+      uin,
+      ({ DateTime }) => {
+        shown.time = DateTime && ovService.formatDate(DateTime, "hh:nn:ss");
+        draw();
+      },
+    ]);
+  }
+
+  /** A slow answer is for the card that asked, which may be another one's by now. */
+  function load(shown: Card): void {
+    const { uin } = shown;
+    let change: number | undefined;
+    root.$broadcast("getQuickUserInfo", [
+      uin,
+      (dialog) => {
+        change = dialog?.ChangeID;
+      },
+    ]);
+    root.$broadcast("getUserProfile", [
+      uin,
+      change,
+      (profile) => {
+        shown.profile = profile;
+        if (card !== shown) return;
+        draw();
+        root.$broadcast("getActiveProcess", [uin]);
+      },
+    ]);
+  }
+
+  function sendSignal(uin: number): void {
+    if (pause) return;
+    const signal = { UIN: uin, Msg: "", MsgType: CMD.msgType.BEEP };
+    root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify(signal)]);
+    pause = signalPause;
+    const ticking = setInterval(() => {
+      pause--;
+      if (!pause) clearInterval(ticking);
+      draw();
+    }, 1000);
+    draw();
+  }
+
+  function setOption(uin: number, name: keyof UserOptions, value: boolean): void {
+    if (name === "notifyOnline") {
+      root.SendCMDToServer([CMD.cs_set_user_online_notify, ovConst.SessionID, uin, value]);
+    }
+    root.customUserOptions.setUserOption(uin, name, value);
+    draw();
+  }
+
+  function view(shown: Card): TemplateResult {
+    const { uin, profile } = shown;
+    const isGuest = Boolean(ovConst.UserInfo.hasInvite);
+    const name = String(profile?.DISPLAYNAME ?? root.getDisplayName(uin)).trim();
+    const state = root.$broadcast("getUserState", [uin]) ?? ovConst.states.offline;
+    return html`<div class="ov-panel ov-person">
+      <header>
+        ${profile?.Photo?.CRC32 ? html`<img src="data:image/jpeg;base64,${profile.Photo.Foto}" alt="" />` : personPicture(uin, name, state, "large")}
+        <button
+          type="button"
+          class="ov-person-name"
+          ?disabled=${!canOpenProfile(root)}
+          @click=${() => root.userActions.openUserProfile(uin)}
+        >
+          ${icon({ 1: "male", 2: "female" }[Number(profile?.SEX)] ?? "user-o")} ${name}
+        </button>
+        <span class="ov-person-state">
+          ${isTyping ? html`${icon("pencil")} ${ovService.Lang(49)}` : ovService.getMyStatusTxt(state)}
+        </span>
+      </header>
+      ${
+        isGuest
+          ? nothing
+          : tabs([ovService.Lang(538), ovService.Lang(537)], side, (next) => {
+              side = next;
+              draw();
+            })
+      }
+      ${side || isGuest ? information(shown) : actions(shown)}
+    </div>`;
+  }
+
+  function information({ uin, profile, isIgnored, time, active }: Card): TemplateResult {
+    const fact = (name: string, value: Content) => {
+      const sign = signOf(name);
+      return html`<li title=${sign.label}>${icon(`${sign.icon} fa-fw`)}<span class="ov-hidden">${sign.label}: </span><span>${value}</span></li>`;
+    };
+    const wanted = ovConst.ClientSettings.AdditionalPrivateInfoFields.split(",").map((name) => name.trim());
+    const facts = wanted.flatMap((name) => {
+      const value = hidden.has(name) ? "" : valueOfFact(name, profile?.[name]);
+      return value ? fact(name, value) : [];
+    });
+    const app = active?.AppName.includes(".") ? active.AppName.replace(/\.[^.]*$/, "") : "";
+    return html`<ul class="ov-facts">
+      ${fact("UIN", uin)} ${profile ? facts : nothing} ${isIgnored ? fact("IGNORE", ovService.Lang(50)) : nothing}
+      ${time ? html`<li id="userCurrentTime-${uin}">${icon("clock-o fa-fw")}<span>${time}</span></li>` : nothing}
+      ${
+        ovService.checkRights(RS.QAllowViewRemoteUserActiveProcess)
+          ? html`<li id="userActiveProcess-${uin}">
+              <button
+                type="button"
+                aria-label=${ovService.Lang(682)}
+                @click=${({ currentTarget }: Event) => {
+                  const sign = (currentTarget as Element).firstElementChild;
+                  if (sign) root.userActions.refreshUserProcess(sign);
+                }}
+              >
+                ${icon("refresh fa-fw")}
+              </button>
+              <span>${app ? html`<b>${app}</b>: ` : nothing}${active?.Caption}</span>
+            </li>`
+          : nothing
+      }
+      ${
+        ovService.checkRights(RS.QAllowViewUserGeoPosition)
+          ? html`<li>
+              ${icon("map-marker fa-fw")}<button type="button" class="ov-link" @click=${() => root.userActions.showUserGeolocation()}>
+                ${ovService.Lang(733)}
+              </button>
+            </li>`
+          : nothing
+      }
+    </ul>`;
+  }
+
+  function actions({ uin }: Card): TemplateResult {
+    const { autoReceive = false, notifyOnline = false } = root.customUserOptions.getUser(uin);
+    const button = (id: string, sign: string, label: string, run: () => void, isDisabled = false) =>
+      html`<button type="button" id=${id} class="ov-item" ?disabled=${isDisabled} @click=${run}>
+        ${icon(`${sign} fa-fw`)}<span class="ov-cut">${label}</span>
+      </button>`;
+    const may = (right: number, entry: () => Content) => (ovService.checkRights(right) ? entry() : nothing);
+    return html`<div class="ov-person-actions">
+      ${may(RS.QFilesSend, () =>
+        button("btnSendFiles", "files-o", ovService.Lang(582), () => void root.$broadcast("sendFilesToUser", [uin])),
+      )}
+      ${may(RS.QAllowRedirectDialogs, () =>
+        button("btnRedirect", "random", ovService.Lang(618), () => redirectPartner(root, uin)),
+      )}
+      ${may(RS.QEnableWakeUpBeep, () => {
+        const label = `${ovService.Lang(708)}${pause ? ` (${pause})` : ""}`;
+        return button("btnSendSignal", "bell-o", label, () => sendSignal(uin), pause > 0);
+      })}
+      ${switchField("autoReceive", ovService.Lang(602), autoReceive, (on) => setOption(uin, "autoReceive", on))}
+      ${switchField("notifyOnline", ovService.Lang(704), notifyOnline, (on) => setOption(uin, "notifyOnline", on))}
+      <span class="ov-space"></span>
+      ${button("btnCloseDialog", "sign-out", ovService.Lang(552), () => void root.$broadcast("removeDialogFromList", [uin]))}
+    </div>`;
+  }
+
+  root.$on("changeStateForUser", (_event, [uin]) => isShown(uin) && draw());
+  root.$on("allUsersOnlineStatusesChanged", draw);
+  root.$on("updateUserActiveProcess", (_event, [uin, active]) => {
+    if (!card || card.uin !== uin) return;
+    card.active = active;
+    draw();
+  });
+  root.$on("onTypingNotify", (_event, [{ UIN, UID }]) => {
+    if (UID || !isShown(Number(UIN)) || isTyping) return;
+    isTyping = setTimeout(() => {
+      isTyping = undefined;
+      draw();
+    }, typingTime);
+    draw();
+  });
+  /** The partner has changed his profile, or the user wants to see other facts. */
+  const reload = () => card && place?.hidden === false && load(card);
+  root.$on("profileChanged", (_event, [uin]) => isShown(uin) && reload());
+  root.$on("refreshInfoFields", () => void reload());
+  root.registerRightsCheck("setRightsPrivateInfo", draw);
+
+  return {
+    show(element) {
+      place = element;
+      const uin = Number(root.GetChatID());
+      if (root.GetChatType() !== "UIN") return;
+      if (card?.uin === uin) draw();
+      else open(uin);
+    },
+    hide() {
+      card = undefined;
+    },
+  };
+}

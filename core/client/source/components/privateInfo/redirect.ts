@@ -1,0 +1,80 @@
+import { html } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { LongList } from "../../ui/longList.ts";
+import { PageWindow } from "../../ui/pageWindow.ts";
+import { personPicture } from "../../ui/person.ts";
+import { emptyState } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
+
+interface Candidate {
+  UIN: number;
+  name: string;
+}
+
+const rowHeight = 40;
+
+/** Hands the partner over to a colleague, with whom he goes on. */
+export function redirectPartner(root: RootScope, uin: number): void {
+  const { SessionID, lockInterface } = ovConst;
+  root.SendCMDToServer([
+    lockInterface,
+    CMD.cs_get_users_for_redirect_dialog,
+    SessionID,
+    uin,
+    ({ Users, WebSupport }) => {
+      const people = Users.map(({ UIN, DisplayName, Nick }) => ({ UIN, name: DisplayName || Nick || String(UIN) }));
+      choose(people, ({ UIN }) => {
+        root.SendCMDToServer([CMD.cs_redirect_private_talk, SessionID, uin, UIN]);
+        // A visitor of the web page is the colleague's guest from now on.
+        if (WebSupport) root.$broadcast("removeDialogFromList", [uin]);
+      });
+    },
+  ]);
+}
+
+function choose(people: readonly Candidate[], chosen: (person: Candidate) => void): void {
+  const { enter, adown } = ovConst.keyCodes;
+  const close = () => box.close();
+  const box = new PageWindow({ id: "redirectWindow", width: 340, leave: close });
+  const take = (person: Candidate | undefined) => {
+    if (!person) return;
+    close();
+    chosen(person);
+  };
+  const list = new LongList<Candidate>(
+    rowHeight,
+    (person) => html`<button type="button" class="ov-item ov-person-row" @click=${() => take(person)}>
+      ${personPicture(person.UIN, person.name, undefined, "small")}
+      <span class="ov-cut">${person.name} [${person.UIN}]</span>
+    </button>`,
+    ({ UIN }) => UIN,
+  );
+  list.items = people;
+  const { element: field } = ovService.FilterFiled({
+    id: "FilterRedirectUser",
+    filter(typed) {
+      list.items = people.filter(({ name, UIN }) => `${name} ${UIN}`.toLowerCase().includes(typed));
+      draw();
+    },
+    keyEvents: {
+      [enter]: () => take(list.items[0]),
+      [adown]: () => {
+        list.element.querySelector("button")?.focus();
+        return true;
+      },
+    },
+  });
+  const draw = () =>
+    box.draw({
+      title: ovService.Lang(618),
+      body: html`${field}
+        <div class="ov-short-list">
+          ${list.items.length ? list.element : emptyState("search", text("contacts.notFound"))}
+        </div>`,
+      buttons: html`<vaadin-button @click=${close}>${ovService.Lang(33)}</vaadin-button>`,
+    });
+  draw();
+}
