@@ -1,24 +1,15 @@
 import assert from "node:assert/strict";
-import { createHash } from "node:crypto";
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join, relative } from "node:path";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { LineClient } from "../session/lineClient.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
+import { contentOf } from "./fixtures/folders.ts";
 import { logIn } from "./fixtures/session.ts";
 
 const env = { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/loopbackNetwork.ts")}` };
-
-/** The files below a folder, each by the hash of its content. */
-function contentOf(folder: string): Record<string, string> {
-  const files = readdirSync(folder, { withFileTypes: true, recursive: true }).filter((entry) => entry.isFile());
-  const paths = files.map(({ parentPath, name }) => join(parentPath, name)).sort();
-  return Object.fromEntries(
-    paths.map((path) => [relative(folder, path), createHash("sha1").update(readFileSync(path)).digest("hex")]),
-  );
-}
 
 const openPrivate = ({ page }: Client, uin: number): Promise<unknown> =>
   page.evaluate((uin) => ovComponents.root.$broadcast("OpenPrivate", [uin]), uin);

@@ -2,12 +2,13 @@ import assert from "node:assert/strict";
 import { createHash } from "node:crypto";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { type FileRoad, findContents } from "../../core/client/modules/ovtools/files/bundleRoads.ts";
 import {
   buildBundleFiles,
   collectFileList,
   routeMsgType,
 } from "../../core/client/modules/ovtools/files/ovBundleFilesAssembler.ts";
-import { BundleSender, type FileRoad } from "../../core/client/modules/ovtools/files/ovBundleFilesSender.ts";
+import { BundleSender } from "../../core/client/modules/ovtools/files/ovBundleFilesSender.ts";
 import { isSafeRelPath } from "../../core/client/modules/ovtools/files/ovPathSecurity.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { readBundle } from "../../core/client/modules/ovtools/ovRenderer/messageBodies.ts";
@@ -43,7 +44,7 @@ test("only paths that stay in their folder on every system are safe", () => {
   for (const path of unsafe) assert.ok(!isSafeRelPath(path), path);
 });
 
-test("a chosen folder becomes one bundle, a single file stays a file", () => {
+test("a chosen folder becomes one bundle, a single file stays a file", async () => {
   const { BUNDLE_FILES, IMAGE_NEW, FILE_NEW } = CMD.msgType;
   const folder = collectFileList([chosen("Top/sub/x.txt", "one"), chosen("Top/con/y.txt"), chosen("Top/sub/z")]);
   const bundle = buildBundleFiles(folder);
@@ -61,6 +62,16 @@ test("a chosen folder becomes one bundle, a single file stays a file", () => {
       ["Top/sub", "sub"],
     ],
   );
+  const askedFor: string[] = [];
+  const contents = await findContents(bundle.Files, folder.sources, async ({ name }) => {
+    askedFor.push(name);
+    return `C:\\Users\\ann\\Top\\sub\\${name}`;
+  });
+  assert.deepEqual(
+    contents.map(({ path }) => path),
+    ["C:/Users/ann/Top/sub/x.txt", "C:/Users/ann/Top/sub/z"],
+  );
+  assert.deepEqual(askedFor, ["x.txt"]);
   const cases: [File[], number][] = [
     [[chosen("Top/x.txt")], BUNDLE_FILES],
     [[chosen("a"), chosen("b")], BUNDLE_FILES],
@@ -72,24 +83,29 @@ test("a chosen folder becomes one bundle, a single file stays a file", () => {
 
 test("a bundle goes out once, without what the server has, also when a question is lost and a file fails", async () => {
   await using server = await startServer();
-  const page = new PageSession();
+  const session = new PageSession();
   const { root } = ovComponents;
   ovDialogsList(root);
   outbox(root);
-  await page.login(server, "ann");
+  await session.login(server, "ann");
 
   const uploaded: string[] = [];
-  const road: FileRoad = {
-    hashFile: async (file) =>
-      createHash("sha1")
-        .update(await file.bytes())
-        .digest("hex"),
-    uploadHashedFile: async (_hash, file) => {
-      if (file.name === "broken") throw new Error("no way");
-      uploaded.push(file.name);
+  const page: FileRoad = {
+    hash: (contents) =>
+      Promise.all(
+        contents.map(async ({ file }) =>
+          createHash("sha1")
+            .update(await file.bytes())
+            .digest("hex"),
+        ),
+      ),
+    upload: async (contents) => {
+      const sent = contents.filter(({ file }) => file.name !== "broken");
+      uploaded.push(...sent.map(({ file }) => file.name));
+      return contents.map((content) => sent.includes(content));
     },
   };
-  const sender = new BundleSender(root, road, 500);
+  const sender = new BundleSender(root, { page, placeOf: async () => "" }, 500);
   await server.addFile("known", Buffer.from("known"));
   server.lose(CMD.cs_files_bundle_check);
   const boris = server.uin("boris");
@@ -105,8 +121,8 @@ test("a bundle goes out once, without what the server has, also when a question 
   await Promise.all([send(files), send([chosen("a", "second"), chosen("b", "bundle")])]);
   assert.deepEqual(uploaded.sort(), ["a", "b", "new"]);
 
-  const arrived = () => page.shown.filter(({ MsgType }) => MsgType === CMD.msgType.BUNDLE_FILES);
-  await page.until(() => arrived().length === 2);
+  const arrived = () => session.shown.filter(({ MsgType }) => MsgType === CMD.msgType.BUNDLE_FILES);
+  await session.until(() => arrived().length === 2);
   const bundles = arrived().map(({ Msg }) => readBundle(Msg));
   const { Files, FailedFileCount } = bundles.find((bundle) => bundle?.Files?.length === 4) ?? {};
   assert.equal(FailedFileCount, 1);
@@ -123,5 +139,5 @@ test("a bundle goes out once, without what the server has, also when a question 
   await assert.rejects(send([chosen("Top/broken", "broken")]), { message: text("bundle.nothingSent") });
   await assert.rejects(send(files, AbortSignal.abort()));
   await send([chosen("Top/last", "last")]);
-  await page.until(() => arrived().length === 3);
+  await session.until(() => arrived().length === 3);
 });

@@ -25,10 +25,14 @@ export function fileHandlers(use: UseFiles): HostHandlers {
     // To the server
     [CMD.ce_file_upload_start]: (paths, options) => use(({ uploads }) => uploads.check(paths, options)),
     [CMD.ce_file_check_exist]: (exists, options) => use(({ uploads }) => uploads.Upload(exists, options)),
-    [CMD.ce_file_upload_abort]: (owner) => use(({ uploads }) => uploads.abortUpload(owner)),
+    [CMD.ce_file_upload_abort]: (owner) =>
+      use(({ uploads, bundles }) => {
+        uploads.abortUpload(owner);
+        if (owner) bundles.abort(owner);
+      }),
     [CMD.ce_file_upload_prepare_abort]: (owner) => use(({ uploads }) => uploads.abortUpload(owner)),
-    [CMD.ce_file_hash]: (path, owner) => use(({ uploads }) => uploads.hash(path, owner)),
-    [CMD.ce_file_send]: (file, owner) => use(({ uploads }) => uploads.send(file, owner)),
+    [CMD.ce_bundlefiles_hash]: (files, owner) => use(({ bundles }) => bundles.hash(files, owner)),
+    [CMD.ce_bundlefiles_upload]: (files, owner) => use(({ bundles }) => bundles.upload(files, owner)),
 
     // From the server
     [CMD.ce_file_download_url]: (url, file, automatic) =>

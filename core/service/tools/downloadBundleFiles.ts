@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { BundleDownload } from "../../client/modules/cmd/channelRecords.ts";
 import { WriteFile } from "../files.ts";
 import { makeFolderInside, placeInside, plainName } from "./safeNames.ts";
@@ -36,7 +37,7 @@ export async function downloadBundleFiles(
     if (!target) continue;
     await makeFolderInside(root, dirname(target));
     const report = (bytes: number): void => onProgress({ name: Name, total, done: done + bytes });
-    if (Size) await fetchFile(Url, target, report);
+    if (Size) await patiently(() => fetchFile(Url, target, report));
     else if (!(await WriteFile(target, ""))) throw new Error(`${target} can't be written`);
     done += Size;
     report(0);
@@ -47,3 +48,22 @@ export async function downloadBundleFiles(
 /** Always a folder directly inside the chosen one. */
 const rootName = ({ Caption, BundleID }: BundleDownload): string =>
   (Caption !== "." && Caption !== ".." && plainName(Caption, "")) || plainName(`bundle_${BundleID}`);
+
+/** Before a file is asked for again, in milliseconds. */
+const pauses = [1000, 3000, 10_000];
+const networkFaults =
+  "ECONNRESET ECONNREFUSED EPIPE ETIMEDOUT EHOSTUNREACH ENETUNREACH ERR_STREAM_PREMATURE_CLOSE".split(" ");
+
+/** One connection that breaks among thousands must not cost all the other files. */
+async function patiently(work: () => Promise<void>): Promise<void> {
+  for (const pause of pauses) {
+    try {
+      return await work();
+    } catch (failure) {
+      const { code = "", cause } = failure as NodeJS.ErrnoException;
+      if (!networkFaults.includes(code || String((cause as NodeJS.ErrnoException | undefined)?.code))) throw failure;
+      await wait(pause);
+    }
+  }
+  return work();
+}

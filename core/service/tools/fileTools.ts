@@ -14,6 +14,7 @@ import { fileDialogs } from "./fileDialogs.ts";
 import { ImageCache } from "./imageCache.ts";
 import { MediaWriter } from "./mediaWriter.ts";
 import { Pacer, progressInfo } from "./progress.ts";
+import { BundleUploads } from "./sendBundle.ts";
 import { Uploads } from "./uploadFile.ts";
 import { UserDownloads } from "./userDownloads.ts";
 
@@ -25,15 +26,13 @@ export function makeFileTools(host: HostContext, shell: Shell, window: BrowserWi
   const uin = () => Number(loginKey()[1]) || undefined;
   const dialogs = fileDialogs(shell, window);
   const downloads = new Downloads(send);
-  const uploads = new Uploads({
-    send,
-    session() {
-      const { SID: sid, CID: cid } = OVServer;
-      const me = uin();
-      return sid && cid && me ? { server: ovServerURL(), keys: { sid, cid, uin: me } } : undefined;
-    },
-    mode: () => settings.client_settings.SendFilesUploadMode,
-  });
+  const session = () => {
+    const { SID: sid, CID: cid } = OVServer;
+    const me = uin();
+    return sid && cid && me ? { server: ovServerURL(), keys: { sid, cid, uin: me } } : undefined;
+  };
+  const uploads = new Uploads({ send, session, mode: () => settings.client_settings.SendFilesUploadMode });
+  const bundles = new BundleUploads({ send, session });
   const freshLink = (url: string): string | undefined => refreshFilesSid(url, settings.webPath.AliasFiles, uin());
   const userDownloads = new UserDownloads({
     host,
@@ -63,5 +62,6 @@ export function makeFileTools(host: HostContext, shell: Shell, window: BrowserWi
   }
 
   const pictures = new Pictures({ shell, mainWindow: window, cache: new ImageCache(), downloads, freshLink });
-  return { dialogs, downloads, uploads, userDownloads, downloadBundle, pictures, recordings: new MediaWriter() };
+  const recordings = new MediaWriter();
+  return { dialogs, downloads, uploads, bundles, userDownloads, downloadBundle, pictures, recordings };
 }

@@ -33,8 +33,6 @@ export class Uploads {
   readonly #around: Surroundings;
   #queue: UnsentFile[] = [];
   #running: { file: UnsentFile; abort: AbortController } | undefined;
-  /** Work on single files that the page waits for. */
-  readonly #single = new Map<string, AbortController>();
   /** By the hash of the file that waits. */
   readonly #answers = new EventEmitter<Record<string, [isPresent: boolean]>>();
 
@@ -57,7 +55,6 @@ export class Uploads {
   /** Ends what the owner has begun, whatever its stage; without an owner all that is on its way. */
   abortUpload(owner?: string): void {
     const isMeant = ({ options }: UnsentFile): boolean => owner === undefined || options.owner === owner;
-    this.#single.get(owner ?? "")?.abort();
     const waiting = this.#takeWaiting(isMeant);
     if (this.#running && isMeant(this.#running.file)) this.#running.abort.abort();
     else if (waiting[0]) this.#around.send(CMD.ec_file_upload_aborted, waiting[0].options);
@@ -101,27 +98,6 @@ export class Uploads {
     await this.#send(file, options.owner, signal);
     log(`[UPLOADING] ${path} is on the server`);
     send(CMD.ec_file_upload_complete, options);
-  }
-
-  /** Gives the SHA-1 of a file that the page sends together with others. */
-  async hash(path: string, owner: string): Promise<string> {
-    const { hash } = await this.#begin(owner, (signal) => this.#prepare(path, owner, signal));
-    return hash;
-  }
-
-  /** Sends one of them. */
-  send(file: HashedFile, owner: string): Promise<void> {
-    return this.#begin(owner, (signal) => this.#send(file, owner, signal));
-  }
-
-  async #begin<Result>(owner: string, work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
-    const abort = new AbortController();
-    this.#single.set(owner, abort);
-    try {
-      return await work(abort.signal);
-    } finally {
-      this.#single.delete(owner);
-    }
   }
 
   async #prepare(path: string, owner: string | undefined, signal: AbortSignal): ReturnType<typeof hashFile> {

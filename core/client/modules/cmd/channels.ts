@@ -133,10 +133,10 @@ export interface HostCommands {
   [ECMD.ce_file_upload_abort](owner?: string): void;
   [ECMD.ce_file_upload_prepare_abort](owner?: string): void;
   [ECMD.ce_file_check_exist](exists: boolean, options: UploadOptions): void;
-  /** The SHA-1 of a file. `owner` names the work: progress tells it, and by it the work can be aborted. */
-  [ECMD.ce_file_hash](path: string, owner: string): string;
-  /** Sends a file that the server lacks, as it was when it was hashed. */
-  [ECMD.ce_file_send](file: HashedFile, owner: string): void;
+  /** The hash of each file, empty where it can't be read. `ce_file_upload_abort` with the owner's name ends it. */
+  [ECMD.ce_bundlefiles_hash](files: Omit<HashedFile, "hash">[], owner: string): string[];
+  /** Which of the files have come to the server. */
+  [ECMD.ce_bundlefiles_upload](files: HashedFile[], owner: string): boolean[];
   [ECMD.ce_bundlefiles_download](bundle: BundleDownload): void;
   [ECMD.ce_bundlefiles_show_in_folder](path: string): void;
   [ECMD.ce_get_user_folder](uin: UserKey, displayName: string): string;

@@ -10,14 +10,14 @@ import { CMD } from "../../cmd/cmd.ts";
 import { flag, hash, number, readRecord, text as textOf } from "../other/fields.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
+import { type Content, type FileRoad, findContents, hostRoad, pageRoad, sizeOf } from "./bundleRoads.ts";
 import { buildBundleFiles, type Collected } from "./ovBundleFilesAssembler.ts";
 
-/** How single files come to the server. */
-export interface FileRoad {
-  /** The SHA-1 of a file's content. */
-  hashFile(file: File, onPercent: (percent: number) => void, signal: AbortSignal): Promise<string>;
-  /** Uploads a file that the server lacks. */
-  uploadHashedFile(hash: string, file: File, onPercent: (percent: number) => void, signal: AbortSignal): Promise<void>;
+interface Roads {
+  /** Where a file lies on the disk; empty when only the page has it. */
+  placeOf(file: File): Promise<string>;
+  host: FileRoad;
+  page: FileRoad;
 }
 
 export interface BundleProgress {
@@ -33,16 +33,17 @@ const questions = 4;
 
 export class BundleSender {
   readonly #root: RootScope;
-  readonly #road: FileRoad;
+  readonly #roads: Roads;
   readonly #patience: number;
   /** Answers come in order, so one question is under way at a time. */
   #asking: Promise<unknown> = Promise.resolve();
   /** Who waits for an answer, by bundle. */
   readonly #answers = new Map<string, (answer: Record<string, unknown>) => void>();
 
-  constructor(root: RootScope, road: FileRoad, patience = usualPatience) {
+  constructor(root: RootScope, roads: Partial<Roads> = {}, patience = usualPatience) {
     this.#root = root;
-    this.#road = road;
+    const placeOf = (file: File) => window.orvaneHost.pathForFile(file);
+    this.#roads = { placeOf, host: hostRoad(root), page: pageRoad, ...roads };
     this.#patience = patience;
   }
 
@@ -57,56 +58,53 @@ export class BundleSender {
     signal: AbortSignal,
   ): Promise<void> {
     const bundle = buildBundleFiles(collected);
-    const { sources } = collected;
-    await this.#hash(bundle, sources, onProgress, signal);
+    // An empty file has no content to move.
+    const filled = bundle.Files.filter(({ Size }) => Size > 0);
+    const contents = await findContents(filled, collected.sources, this.#roads.placeOf);
+    const read = await this.#move(contents, "hash", onProgress, signal);
+    for (const [content, hash] of read) {
+      content.item.Hash = hash;
+      if (!hash) content.item.Failed = true;
+    }
+
     const answer = await this.#check(bundle, dialog, signal);
-    await this.#upload(bundle, sources, answer, onProgress, signal);
+    for (const item of filled) item.Hash = answer.hashOf(item) || item.Hash;
+    const missing = contents.filter(({ item }) => !item.Failed && answer.isMissing(item));
+    // Equal files have one content.
+    const first = new Map(missing.toReversed().map((content) => [content.item.Hash, content]));
+    const sent = await this.#move([...first.values()], "upload", onProgress, signal);
+    const lost = new Set(sent.filter(([, isThere]) => !isThere).map(([{ item }]) => item.Hash));
+    for (const { item } of missing) if (lost.has(item.Hash)) item.Failed = true;
+
+    bundle.FailedFileCount = bundle.Files.filter(({ Failed }) => Failed).length;
+    if (bundle.FailedFileCount === bundle.Files.length) throw new Error(text("bundle.nothingSent"));
     this.#root.sendMessage(dialog, { Msg: JSON.stringify(bundle), MsgType: CMD.msgType.BUNDLE_FILES });
   }
 
-  async #hash(
-    { Files }: BundleRecord,
-    sources: Collected["sources"],
+  /** Has all contents read or uploaded, and gives what became of each. */
+  async #move<Stage extends BundleProgress["stage"]>(
+    contents: readonly Content[],
+    stage: Stage,
     onProgress: (progress: BundleProgress) => void,
     signal: AbortSignal,
-  ): Promise<void> {
-    const total = sizeOf(Files);
+  ): Promise<[Content, Awaited<ReturnType<FileRoad[Stage]>>[number]][]> {
+    const results: [Content, Awaited<ReturnType<FileRoad[Stage]>>[number]][] = [];
+    const total = sizeOf(contents);
     let done = 0;
-    for (const file of Files) {
-      if (!file.Size) continue;
-      const report = (percent: number) =>
-        onProgress({ stage: "hash", total, done: done + (file.Size * percent) / 100 });
-      file.Hash = await this.#road.hashFile(sources.get(file.ItemID)!, report, signal);
-      done += file.Size;
+    for (const [road, mine] of [
+      [this.#roads.host, contents.filter(({ path }) => path)],
+      [this.#roads.page, contents.filter(({ path }) => !path)],
+    ] as const) {
+      if (!mine.length) continue;
+      const size = sizeOf(mine);
+      const onPercent = (percent: number) => onProgress({ stage, total, done: done + (size * percent) / 100 });
+      onPercent(0);
+      const answers = await road[stage](mine, { signal, onPercent });
+      signal.throwIfAborted();
+      for (const [index, content] of mine.entries()) results.push([content, answers[index] as never]);
+      done += size;
     }
-  }
-
-  async #upload(
-    bundle: BundleRecord,
-    sources: Collected["sources"],
-    answer: CheckAnswer,
-    onProgress: (progress: BundleProgress) => void,
-    signal: AbortSignal,
-  ): Promise<void> {
-    for (const file of bundle.Files) file.Hash = answer.hashOf(file) || file.Hash;
-    const missing = bundle.Files.filter((file) => file.Size > 0 && answer.isMissing(file));
-    const total = sizeOf(missing);
-    let done = 0;
-    for (const file of missing) {
-      const report = (percent: number) =>
-        onProgress({ stage: "upload", total, done: done + (file.Size * percent) / 100 });
-      report(0);
-      try {
-        await this.#road.uploadHashedFile(file.Hash, sources.get(file.ItemID)!, report, signal);
-        done += file.Size;
-      } catch (failure) {
-        signal.throwIfAborted();
-        console.warn(`A file of a bundle was not uploaded: ${failure}`);
-        file.Failed = true;
-      }
-    }
-    bundle.FailedFileCount = bundle.Files.filter(({ Failed }) => Failed).length;
-    if (bundle.Files.every(({ Failed }) => Failed)) throw new Error(text("bundle.nothingSent"));
+    return results;
   }
 
   /** Asks the server which files it lacks. */
@@ -148,8 +146,6 @@ export class BundleSender {
     });
   }
 }
-
-const sizeOf = (files: BundleFile[]): number => files.reduce((sum, { Size }) => sum + Size, 0);
 
 /** What the server said of the files, in the forms that its versions have for it. */
 class CheckAnswer {

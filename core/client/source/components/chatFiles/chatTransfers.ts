@@ -8,7 +8,6 @@ import {
   routeMsgType,
 } from "../../../modules/ovtools/files/ovBundleFilesAssembler.ts";
 import { BundleSender } from "../../../modules/ovtools/files/ovBundleFilesSender.ts";
-import { fileRoad } from "../../../modules/ovtools/files/ovFileUploading.ts";
 import type { PageFile, Target } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -80,7 +79,7 @@ export function chatTransfers(root: RootScope) {
     await uploads.uploadPageFile({ file, Type, resolution, Desc }, targetOf(dialog));
   }
 
-  const bundles = new BundleSender(root, fileRoad(root));
+  const bundles = new BundleSender(root);
 
   function sendTogether(collected: Collected, dialog: string): void {
     const { files, folders } = collected;

@@ -1,0 +1,107 @@
+import type { HashedFile } from "../../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { type UploadKeys, UploadRefusal, uploadUrl } from "../../client/modules/cmd/uploadProtocol.ts";
+import type { SendToPage } from "../host/handlers.ts";
+import { messageOf, warn } from "../quorlConsole.ts";
+import { hashFile } from "./hashFile.ts";
+import { UnreadableFile } from "./postFile.ts";
+import { Pacer, percentOf } from "./progress.ts";
+import { sendFile } from "./sendFile.ts";
+
+interface Surroundings {
+  send: SendToPage;
+  /** Nothing while nobody is logged in. */
+  session(): { server: string; keys: UploadKeys } | undefined;
+}
+
+type SourceFile = Omit<HashedFile, "hash">;
+type Work<Result> = (file: HashedFile, signal: AbortSignal, onDone: (bytes: number) => void) => Promise<Result>;
+
+/** Small files are on their way sooner than the server answers, so several go at once. */
+const lanes = 4;
+
+/**
+ * The files of bundles, which may be thousands: the page gives them all at once, for reading and then for sending. One that
+ * can't be read or that the server refuses doesn't hold up the others; without the server nothing goes on.
+ */
+export class BundleUploads {
+  readonly #around: Surroundings;
+  readonly #running = new Map<string, AbortController>();
+
+  constructor(around: Surroundings) {
+    this.#around = around;
+  }
+
+  /** The hash of each file; the empty text for one that is not as the page has seen it. */
+  hash(files: readonly SourceFile[], owner: string): Promise<string[]> {
+    return this.#each(files, owner, "", async ({ path, size, lastModified }, signal, onDone) => {
+      const file = await hashFile(path, signal, onDone);
+      return file.size === size && file.lastModified === lastModified ? file.hash : "";
+    });
+  }
+
+  /** Which of the files have come to the server. */
+  upload(files: readonly HashedFile[], owner: string): Promise<boolean[]> {
+    return this.#each(files, owner, false, async (file, signal, onProgress) => {
+      const login = this.#around.session();
+      if (!login) throw new Error("session is not ready");
+      await sendFile(uploadUrl(login.server, login.keys, file.hash), file, "block", { signal, onProgress });
+      return true;
+    });
+  }
+
+  /** The page has no more use for what it began under this name. */
+  abort(owner: string): void {
+    this.#running.get(owner)?.abort();
+  }
+
+  async #each<Result>(
+    files: readonly (SourceFile & { hash?: string })[],
+    owner: string,
+    failed: Result,
+    work: Work<Result>,
+  ): Promise<Result[]> {
+    const abort = new AbortController();
+    this.#running.set(owner, abort);
+    const total = files.reduce((sum, { size }) => sum + size, 0);
+    const progress = new Pacer((done: number) =>
+      this.#around.send(CMD.ec_file_upload_prepare_progress, { owner, percent: percentOf(done, total) }),
+    );
+    const results: Result[] = [];
+    /** Bytes of each file that are done. */
+    const done: number[] = [];
+    let sum = 0;
+    const one = async ({ hash = "", ...file }: (typeof files)[number], index: number): Promise<void> => {
+      const report = (bytes: number): void => {
+        sum += bytes - (done[index] ?? 0);
+        done[index] = bytes;
+        progress.put(sum);
+      };
+      results[index] = await work({ ...file, hash }, abort.signal, report).catch((failure) => {
+        if (abort.signal.aborted || !isOfFile(failure)) throw failure;
+        warn(`${file.path} stays out of its bundle: ${messageOf(failure)}`);
+        return failed;
+      });
+      report(file.size);
+    };
+    const waiting = files.entries();
+    const lane = async (): Promise<void> => {
+      for (const [index, file] of waiting) await one(file, index);
+    };
+    try {
+      await Promise.all(Array.from({ length: lanes }, lane));
+      return results;
+    } finally {
+      // When one lane has failed, the others are of no use.
+      abort.abort();
+      progress.stop();
+      this.#running.delete(owner);
+    }
+  }
+}
+
+/** The next file may fare better. */
+const isOfFile = (failure: unknown): boolean =>
+  failure instanceof UnreadableFile ||
+  (failure instanceof UploadRefusal && failure.status !== 403) ||
+  ["ENOENT", "EACCES", "EPERM", "EISDIR"].includes((failure as NodeJS.ErrnoException).code ?? "");

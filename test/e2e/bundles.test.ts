@@ -1,0 +1,58 @@
+import assert from "node:assert/strict";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { startServer } from "../../demo/server.ts";
+import { homeFolder, startClient } from "./fixtures/client.ts";
+import { contentOf } from "./fixtures/folders.ts";
+import { logIn } from "./fixtures/session.ts";
+
+test("a folder of a thousand files goes out as one message, and comes back whole though requests are lost", async (t) => {
+  await using server = await startServer();
+  const home = homeFolder(t);
+  const sent = join(home, "sent/Photos");
+  mkdirSync(join(sent, "summer"), { recursive: true });
+  for (let n = 0; n < 1000; n++) writeFileSync(join(sent, n % 2 ? "summer" : "", `${n}.jpg`), `picture ${n}`.repeat(n));
+  writeFileSync(join(sent, "film.mp4"), Buffer.alloc(25_000_000, "film"));
+  server.say("boris", "ann", "Where are the photos?");
+  await using ann = await startClient({ server });
+  await using boris = await startClient({ server });
+  await Promise.all([logIn(ann, "ann"), logIn(boris, "boris")]);
+  for (const [{ page }, partner] of [
+    [ann, "boris"],
+    [boris, "ann"],
+  ] as const)
+    await page.evaluate((uin) => ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin(partner));
+
+  server.lose(CMD.cs_files_bundle_check);
+  server.disturb("uploading", { answerLost: true }, 2);
+  server.disturb("uploading", { brokenAfter: 10 }, 2);
+  await ann.page.locator("#clipPopupButton").click();
+  await ann.page.getByRole("menuitem", { name: "Folder", exact: true }).click();
+  await ann.page.locator("#chosenFiles").waitFor({ state: "attached" });
+  await ann.chooseFiles("#chosenFiles", sent);
+
+  const message = boris.page.locator(".bundleFilesMessage");
+  await message.getByText("2 folders, 1001 files").waitFor();
+  assert.equal(await message.locator(".bundleFilesFailed").count(), 0, "all files were sent");
+  await message.getByRole("button", { name: "Photos" }).click();
+  await message.getByRole("button", { name: "summer" }).click();
+  await message.getByText("Show all (500)").click();
+  await message.getByText("999.jpg").scrollIntoViewIfNeeded();
+
+  /** Downloads what the message shows, and gives the folder that was filled. */
+  async function download(name: string, times: number): Promise<string> {
+    boris.order("dialog", { canceled: false, filePaths: [home] });
+    await message.getByRole("button", { name }).click();
+    const { args } = await boris.called("shell.openPath", times);
+    return String(args[0]);
+  }
+  server.disturb("files", { brokenAfter: 10 }, 2);
+  const summer = await download("Download this folder", 1);
+  assert.equal(summer, join(home, "summer"));
+  assert.deepEqual(contentOf(summer), contentOf(join(sent, "summer")));
+  await message.locator(".bundleFilesCrumb").first().click();
+  assert.deepEqual(contentOf(await download("Download all", 2)), contentOf(join(home, "sent")));
+  await message.getByRole("button", { name: "Show in folder" }).waitFor();
+});
