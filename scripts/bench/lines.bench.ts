@@ -8,7 +8,7 @@ import {
   MakeClientConnection,
 } from "../../core/service/session/ovconnect.ts";
 import { payloads } from "./linePayloads.ts";
-import { median, type Subject } from "./subject.ts";
+import { median, type Subject, workTime } from "./subject.ts";
 
 export const subject: Subject = {
   name: "reading command lines from the socket",
@@ -47,10 +47,4 @@ function parsePayloads(): number {
   const start = workTime();
   for (const text of payloads) JSON.parse(text);
   return workTime() - start;
-}
-
-/** Milliseconds that this process has worked: waiting for a busy machine is not reading. */
-function workTime(): number {
-  const { user, system } = process.cpuUsage();
-  return (user + system) / 1000;
 }

@@ -12,3 +12,9 @@ export interface Subject {
 export function median(values: number[]): number {
   return values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0;
 }
+
+/** Milliseconds that this process has worked: waiting for a busy machine is no work. */
+export function workTime(): number {
+  const { user, system } = process.cpuUsage();
+  return (user + system) / 1000;
+}

@@ -1,0 +1,34 @@
+// The other end of files that are measured: takes and gives one over HTTP, and as plain bytes of a socket.
+import { createReadStream } from "node:fs";
+import { stat } from "node:fs/promises";
+import { createServer as createHttpServer } from "node:http";
+import { type AddressInfo, createServer } from "node:net";
+import { pipeline } from "node:stream/promises";
+
+const [path = ""] = process.argv.slice(2);
+const highWaterMark = 1 << 20;
+const { size } = await stat(path);
+const read = () => createReadStream(path, { highWaterMark });
+
+const http = createHttpServer({ highWaterMark }, async (request, response) => {
+  if (request.method === "GET") {
+    response.writeHead(200, { "content-length": size });
+    await pipeline(read(), response);
+  } else {
+    request.resume().on("end", () => response.end("{}"));
+  }
+});
+/** Whoever says "get" gets the file; all else is taken, up to the end, and confirmed. */
+const plain = createServer({ allowHalfOpen: true, highWaterMark }, (socket) => {
+  socket.once("data", async (first) => {
+    if (first.toString("latin1") === "get") await pipeline(read(), socket);
+    else socket.resume().on("end", () => socket.end("taken"));
+  });
+});
+http.listen(0, "127.0.0.1", () => {
+  plain.listen(0, "127.0.0.1", () => {
+    const [web, socket] = [http, plain].map((server) => (server.address() as AddressInfo).port);
+    process.send?.({ web, socket });
+  });
+});
+process.once("disconnect", () => process.exit());

@@ -1,0 +1,67 @@
+import { fork } from "node:child_process";
+import { createHash } from "node:crypto";
+import { once } from "node:events";
+import { createReadStream, createWriteStream } from "node:fs";
+import { open, rm } from "node:fs/promises";
+import { connect } from "node:net";
+import { join } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { fetchFile } from "../../core/service/tools/fetchFile.ts";
+import { hashFile } from "../../core/service/tools/hashFile.ts";
+import { sendFile } from "../../core/service/tools/sendFile.ts";
+import { temporaryFolder } from "./emptyPage.ts";
+
+const megabytes = 1024;
+const highWaterMark = 1 << 20;
+const options = { signal: new AbortController().signal, onProgress: () => {} };
+
+/** The ways of a large file between this process and a server, as the host goes them and in the plainest form. */
+export async function transfers() {
+  const folder = temporaryFolder();
+  const path = join(folder.path, "large");
+  const file = await open(path, "w");
+  for (let i = 0; i < megabytes; i++) await file.write(Buffer.alloc(1 << 20, i));
+  await file.close();
+  const server = fork(new URL("./fileServer.ts", import.meta.url), [path]);
+  const [{ web, socket }] = (await once(server, "message")) as [{ web: number; socket: number }];
+  const copy = join(folder.path, "copy");
+
+  return {
+    async upload() {
+      await sendFile(
+        `http://127.0.0.1:${web}/uploading/?`,
+        await hashFile(path, options.signal, () => {}),
+        "",
+        options,
+      );
+    },
+    async plainUpload() {
+      const hash = createHash("sha1");
+      await pipeline(createReadStream(path, { highWaterMark }), async (blocks) => {
+        for await (const block of blocks) hash.update(block);
+      });
+      const line = connect({ port: socket, host: "127.0.0.1", highWaterMark });
+      const taken = once(line, "end");
+      line.resume();
+      await pipeline(createReadStream(path, { highWaterMark }), line);
+      await taken;
+    },
+    async download() {
+      await rm(copy, { force: true });
+      await fetchFile(`http://127.0.0.1:${web}/files/large`, copy, options);
+    },
+    async plainDownload() {
+      await rm(copy, { force: true });
+      const hash = createHash("sha1");
+      const line = connect({ port: socket, host: "127.0.0.1", highWaterMark });
+      line.write("get");
+      line.on("data", (block) => hash.update(block));
+      await pipeline(line, createWriteStream(copy, { highWaterMark }));
+    },
+    async [Symbol.asyncDispose]() {
+      server.disconnect();
+      await rm(copy, { force: true });
+      folder[Symbol.dispose]();
+    },
+  };
+}
