@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { createReadStream, createWriteStream } from "node:fs";
 import { open, rm } from "node:fs/promises";
-import { connect } from "node:net";
+import { connect, type TcpNetConnectOpts } from "node:net";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { fetchFile } from "../../core/service/tools/fetchFile.ts";
@@ -25,6 +25,8 @@ export async function transfers() {
   const server = fork(new URL("./fileServer.ts", import.meta.url), [path]);
   const [{ web, socket }] = (await once(server, "message")) as [{ web: number; socket: number }];
   const copy = join(folder.path, "copy");
+  // The types don't know this option.
+  const openLine = () => connect({ port: socket, host: "127.0.0.1", highWaterMark } as TcpNetConnectOpts);
 
   return {
     async upload() {
@@ -40,7 +42,7 @@ export async function transfers() {
       await pipeline(createReadStream(path, { highWaterMark }), async (blocks) => {
         for await (const block of blocks) hash.update(block);
       });
-      const line = connect({ port: socket, host: "127.0.0.1", highWaterMark });
+      const line = openLine();
       const taken = once(line, "end");
       line.resume();
       await pipeline(createReadStream(path, { highWaterMark }), line);
@@ -53,7 +55,7 @@ export async function transfers() {
     async plainDownload() {
       await rm(copy, { force: true });
       const hash = createHash("sha1");
-      const line = connect({ port: socket, host: "127.0.0.1", highWaterMark });
+      const line = openLine();
       line.write("get");
       line.on("data", (block) => hash.update(block));
       await pipeline(line, createWriteStream(copy, { highWaterMark }));

@@ -88,3 +88,46 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
     if (!window.isClosed()) await window.waitForEvent("close");
   }
 });
+
+test("a file whose way breaks off is sent again with a click, to the dialog that it was meant for, and only once", async (t) => {
+  await using server = await startServer();
+  const folder = homeFolder(t);
+  const path = join(folder, "plan.bin");
+  writeFileSync(path, randomBytes(20_000_000));
+  server.say("boris", "ann", "Hello!");
+  server.say("olena", "ann", "Hi!");
+  await using ann = await startClient({ server });
+  const { page } = ann;
+  await logIn(ann, "ann");
+  const strip = page.locator("#chatTransfers");
+  const sent = page.locator(".ov-frame:not([data-away]) .openOrDownloadFile", { hasText: "plan.bin" });
+
+  // Dropped on one dialog, while the user goes on to another
+  await open(ann, "Борис");
+  server.disturb("uploading", { brokenAfter: 5_000_000 });
+  const devTools = await page.context().newCDPSession(page);
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    const data = { items: [], files: [path], dragOperationsMask: 1 };
+    await devTools.send("Input.dispatchDragEvent", { type, x: 500, y: 300, data });
+  }
+  await open(ann, "Олена");
+  await strip.getByText("the connection to the server broke off").waitFor();
+  server.disturb("uploading", { late: 1000 });
+  await strip.getByRole("button", { name: "Try again" }).click();
+  await strip.getByRole("button", { name: "Cancel" }).click();
+  await strip.waitFor({ state: "detached" });
+
+  server.disturb("uploading", { late: 1000 });
+  await attach(ann, "File", path);
+  await strip.waitFor();
+  await open(ann, "Борис");
+  await strip.waitFor({ state: "detached" });
+  assert.equal(await sent.count(), 0);
+  // The server has the content by now: nothing needs to go there again.
+  server.disturb("uploading", { status: 500 });
+  await attach(ann, "File", path);
+  await sent.waitFor();
+  await open(ann, "Олена");
+  await sent.waitFor();
+  assert.equal(await sent.count(), 1);
+});
