@@ -33,8 +33,8 @@ test("a text takes its items in turn, and a missing one shows itself", () => {
   assert.equal(ovService.Lang(551, ["$&", "Bo"]), 'User "$&" has kicked the user "Bo"');
   assert.equal(ovService.Lang(551, "Ann"), 'User "Ann" has kicked the user "%s"');
   assert.equal(ovService.Lang({ id: 1988, items: ["<i>"], from: "common", html: true }), "<b>&lt;i&gt;</b>");
-  assert.equal(ovService.Lang(9999), "9999");
-  assert.match(ovService.Lang({ id: 1, from: "support" }), /support - lang source not found!/);
+  assert.equal(ovService.Lang(9999 as never), "9999");
+  assert.match(ovService.Lang({ id: 1, from: "support" } as never), /support - lang source not found!/);
 });
 
 test("initials come from the first name and the last", () => {

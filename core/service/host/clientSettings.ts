@@ -4,6 +4,7 @@ import type { ClientSettings, WindowSettings } from "../../client/modules/cmd/ch
 import { defaultWebServices } from "../../client/modules/cmd/webServices.ts";
 import { DbWork, type SystemRow } from "../DbWork.ts";
 import { hostState } from "../hostState.ts";
+import { getProfilePath } from "../Profile.ts";
 import { error, log, reason } from "../quorlConsole.ts";
 import { HOME_DIR, OVServer } from "../records.ts";
 import { StringToObj } from "../text.ts";
@@ -18,6 +19,7 @@ export function loadClientSettings(): ClientSettings {
     webPath: { ...defaultWebServices },
     hardware_id: hostState.myHWND,
     download_folder: "",
+    profile_folder: getProfilePath().replaceAll("\\", "/"),
   };
   const chosen = [settings.client_settings.SendFilesInputFilesDir, row.download_folder];
   // Earlier versions stored the folder's pattern when they failed to fill it in.

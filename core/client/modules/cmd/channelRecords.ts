@@ -84,8 +84,10 @@ export interface WebServices {
 export interface ClientSettings {
   ClientVersion: string;
   client_settings: WindowSettings;
-  /** With "/" as separator. */
+  /** These folders have "/" as separator. */
   download_folder: string;
+  /** Where the client keeps everything of this user: its sounds, the database, recordings. */
+  profile_folder: string;
   hardware_id: string;
   webPath: WebServices;
   /** Whether the saved login is used at start. */

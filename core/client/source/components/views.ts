@@ -6,9 +6,11 @@
  * of the events that it `hears` comes first. What each login shows has no `load`: its unit registers itself, in
  * units.ts. Nothing offers a view that has neither: this client lacks it.
  */
+
 import { CMD } from "../../modules/cmd/cmd.ts";
 import type { News } from "../../modules/ovtools/other/late.ts";
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
+import type { TextNumber } from "../../modules/ovtools/ovService/base/texts.ts";
 import { ovConst } from "../service/ovConst.ts";
 import type {
   FrameName,
@@ -24,7 +26,7 @@ import type {
 export interface ViewButton {
   icon: string;
   /** The number of a text, or a name that is the same in every language. */
-  label: number | string;
+  label: TextNumber | string;
 }
 
 /** What the rows of all views can say. */
@@ -54,7 +56,7 @@ interface FrameRow<F extends FrameName> extends ViewRow<F> {
 interface ToolRow<T extends ToolName> extends ViewRow<T> {
   button: ViewButton;
   /** Number of the text above it, where that is not the one on its button. */
-  title?: number;
+  title?: TextNumber;
   /** It can stay while the dialogs change; the others belong to the open dialog. */
   pinnable?: true;
   /** It has a button only while it has something to tell. */

@@ -30,12 +30,29 @@ export interface AvatarRow {
   Height?: number;
 }
 
+/** A notice of the client's maker. Users of one computer have their own rows, which differ in their `id`, too. */
+export interface NoticeRow {
+  id: number;
+  uin_owner: number;
+  /** One of `ntfType`. */
+  MsgType: number;
+  /** By language: "EN", "RU", "UA". */
+  MsgTitleJSON: Record<string, string>;
+  /** Markup. */
+  MsgBodyJSON: Record<string, string>;
+  LockLang: string;
+  ForUsers: number;
+  ForApp: string;
+  OnlyForVer: string;
+  Actual: boolean;
+  Viewed: boolean;
+}
+
 export interface LocalTables {
   Users: UserRow;
   ConfUINs: MembersRow;
   Avatars: AvatarRow;
-  /** Notices of the client's maker. */
-  Notifications: { id: number; uin_owner: number };
+  Notifications: NoticeRow;
 }
 export type TableName = keyof LocalTables;
 

@@ -1,3 +1,4 @@
+import { words } from "./texts.ts";
 import "@vaadin/dialog";
 import { html, nothing, render } from "lit";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
@@ -48,7 +49,7 @@ export class FreeWindow {
 
   /** Buttons and texts below the content; none without a footer. */
   setFooter(footer?: Content): void {
-    const close = toolButton({ icon: "times", label: ovService.Lang(12), run: this.#options.leave });
+    const close = toolButton({ icon: "times", label: words.close, run: this.#options.leave });
     render(
       html`<div slot="header-content">${close}</div>
         ${this.body} ${footer ? html`<div slot="footer">${footer}</div>` : nothing}`,

@@ -1,15 +1,33 @@
 /**
  * The words of our own screens, by telling keys: headings, hints, empty states. Texts that have a number stay with
- * `ovService.Lang`.
+ * `ovService.Lang`, the frequent ones of them have a name in `words`.
  *
  * To add a text: put its key and wording into modules/textsource/www/client/en.json, then the same key into ru.json and
  * uk.json beside it, in the same place. Each "%s" is filled by the next item. A missing key does not compile, here or
  * at the place of use.
  */
+
+import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import en from "../../modules/textsource/www/client/en.json" with { type: "json" };
 import ru from "../../modules/textsource/www/client/ru.json" with { type: "json" };
 import uk from "../../modules/textsource/www/client/uk.json" with { type: "json" };
 import { ovConst } from "../service/ovConst.ts";
+
+/** The numbered texts that stand on most buttons. */
+export const words = {
+  get ok() {
+    return ovService.Lang(13);
+  },
+  get cancel() {
+    return ovService.Lang(33);
+  },
+  get close() {
+    return ovService.Lang(12);
+  },
+  get delete() {
+    return ovService.Lang(519);
+  },
+};
 
 export type TextKey = keyof typeof en;
 

@@ -1,9 +1,8 @@
 import { html, render, type TemplateResult } from "lit";
 import { repeat } from "lit/directives/repeat.js";
 import { drawSoon } from "../../../source/ui/drawSoon.ts";
-import { text } from "../../../source/ui/texts.ts";
+import { text, words } from "../../../source/ui/texts.ts";
 import { transferRow } from "../../../source/ui/transferRow.ts";
-import { ovService } from "../ovService/ovServices.ts";
 
 /** What is seen of a transfer. */
 interface Shown {
@@ -83,7 +82,7 @@ export class OvVisualisation {
   }
 
   #running({ icon, name: title, state: note, percent, cancel }: Row): TemplateResult {
-    const button = { icon: "times", label: ovService.Lang(33), run: cancel };
+    const button = { icon: "times", label: words.cancel, run: cancel };
     return transferRow({ icon, title, note, percent, button });
   }
 

@@ -1,6 +1,8 @@
 /** How a private call ended, in one line. */
+
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { CMD } from "../../cmd/cmd.ts";
+import type { CommonTextNumber } from "../ovService/base/texts.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type DrawContext, type Drawer, numberedText } from "./drawing.ts";
 import { type MediaCallBody, readMediaCall } from "./messageBodies.ts";
@@ -8,7 +10,7 @@ import { type MediaCallBody, readMediaCall } from "./messageBodies.ts";
 const states = CMD.callStates;
 
 /** The text of a state, for the caller and for the called; the places take the caller's name and the duration. */
-const texts: Record<number, [caller: number, called: number]> = {
+const texts: Record<number, [caller: CommonTextNumber, called: CommonTextNumber]> = {
   [states.server_state_rejected]: [496, 500],
   [states.server_state_cancelled]: [495, 494],
   [states.server_state_closed]: [495, 494],

@@ -1,5 +1,7 @@
 /** What the drawers of the message types share. They make markup only and touch no page. */
+
 import { fillMarkup, type Markup, type MarkupValue, markup } from "../../../source/ui/markup.ts";
+import type { CommonTextNumber } from "../ovService/base/texts.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import type { ChatMessageRecord } from "./messageRecord.ts";
 
@@ -32,7 +34,7 @@ export type Drawer = (message: ChatMessageRecord, context: DrawContext, drawInsi
 export type DrawMessage = (message: ChatMessageRecord, context: DrawContext) => Drawn;
 
 /** A numbered text with its places filled. The text may carry markup, the values don't unless they are some. */
-export function numberedText(id: number, ...values: MarkupValue[]): Markup {
+export function numberedText(id: CommonTextNumber, ...values: MarkupValue[]): Markup {
   return fillMarkup(ovService.Lang({ id, from: "common" }), ...values);
 }
 

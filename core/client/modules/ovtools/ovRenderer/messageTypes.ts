@@ -4,8 +4,10 @@
  * To add a type: its number in modules/cmd/enums.ts, its row here, and what it does in the table of its kind. A cell that
  * is missing, here or there, does not compile.
  */
+
 import type { TextKey } from "../../../source/ui/texts.ts";
 import { msgType as types } from "../../cmd/enums.ts";
+import type { TextNumber } from "../ovService/base/texts.ts";
 import type { MessageType } from "./messageRecord.ts";
 
 export type Kind =
@@ -27,7 +29,7 @@ export type Ability = "copy" | "reply" | "react" | "forward" | "edit" | "plugins
 interface Row {
   kind: Kind;
   /** In the list of dialogs: the beginning of its own text, or what stands for it. */
-  preview: "text" | "styled text" | TextKey | number;
+  preview: "text" | "styled text" | TextKey | TextNumber;
   previewIcon?: string;
   can: readonly Ability[];
   /** How the user's own are counted in the usage statistics. */

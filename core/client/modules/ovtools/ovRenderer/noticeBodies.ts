@@ -1,6 +1,8 @@
 /** Messages that the server writes about something that happened elsewhere: tasks, the forum, broadcasts, redirects. */
+
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { fillMarkup, type Markup, type MarkupValue, markup } from "../../../source/ui/markup.ts";
+import type { CommonTextNumber } from "../ovService/base/texts.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { nameInText } from "./authors.ts";
 import { type Drawer, numberedText } from "./drawing.ts";
@@ -19,7 +21,7 @@ import { drawPlainText } from "./textMarkup.ts";
 const events = ovConst.KanbanEvents;
 
 /** The text of each event, and what it says after the task's address and who it was. */
-const kanbanTexts: Record<number, [text: number, values: (body: KanbanNotifyBody) => MarkupValue[]]> = {
+const kanbanTexts: Record<number, [text: CommonTextNumber, values: (body: KanbanNotifyBody) => MarkupValue[]]> = {
   [events.TASK_ADDED]: [1988, (body) => [linked(body.TaskName), linked(body.Description)]],
   [events.TASK_PERFORMER_CHANGED]: [1988, (body) => [linked(body.TaskName), linked(body.Description)]],
   [events.COMMENT_ADDED]: [1989, (body) => [linked(body.TaskName), linked(body.Comment)]],
@@ -98,6 +100,6 @@ export const drawGuestInvite: Drawer = ({ Msg }) => {
 export const drawPublicFolder: Drawer = () => ({ html: folder(ovConst.ftpPublic, 652) });
 export const drawPersonalFolder: Drawer = (_, { uin }) => ({ html: folder(`${ovConst.ftpPersonal}${uin}`, 653) });
 
-function folder(address: string, text: number): Markup {
+function folder(address: string, text: CommonTextNumber): Markup {
   return markup`<a href="${address}" class="__ftpFolder__">${numberedText(text)}</a>`;
 }

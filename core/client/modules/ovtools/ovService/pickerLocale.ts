@@ -1,6 +1,6 @@
 /** What the date pickers need to speak the language of the interface. */
 import { ovConst } from "../../../source/service/ovConst.ts";
-import { text } from "../../../source/ui/texts.ts";
+import { text, words } from "../../../source/ui/texts.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
@@ -30,7 +30,7 @@ function datePickerTexts() {
     weekdaysShort: names({ weekday: "short" }, days),
     firstDayOfWeek: ovConst.Lang === "en" ? 0 : 1,
     today: text("calendar.today"),
-    cancel: ovService.Lang(33),
+    cancel: words.cancel,
     formatDate: ({ year, month, day }: PickedDate) => ovService.formatDate(`${day}.${month + 1}.${year}`, "dd.mm.yyyy"),
     parseDate,
   };

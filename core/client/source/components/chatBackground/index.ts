@@ -7,7 +7,7 @@ import { type ChatBackground, type OvChatBackground, presetFolder } from "../../
 import type { WindowView } from "../../service/views.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { toolButton } from "../../ui/pieces.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { acceptedPictures, prepareCustomImage } from "./ownPicture.ts";
 
 declare module "../../service/views.ts" {
@@ -93,7 +93,7 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
   function draw(): void {
     box.draw({
       title: ovService.Lang(994),
-      tools: toolButton({ icon: "times", label: ovService.Lang(12), run: cancel }),
+      tools: toolButton({ icon: "times", label: words.close, run: cancel }),
       body: html`<div class="ov-backgrounds" id="bgPresetList">${[null, ...presets].map(tile)}</div>
         <div class="ov-form-row">
           <div class="ov-segments" id="bgMode" role="group" aria-label=${text("background.mode")}>
@@ -117,7 +117,7 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
             forAll = (currentTarget as HTMLInputElement).checked;
           }}
         ></vaadin-checkbox>`,
-      buttons: html`<vaadin-button @click=${cancel}>${ovService.Lang(12)}</vaadin-button>
+      buttons: html`<vaadin-button @click=${cancel}>${words.close}</vaadin-button>
         <vaadin-button theme="primary" @click=${confirm}>OK</vaadin-button>`,
     });
   }

@@ -1,10 +1,12 @@
 /** What the user sees of pasted and dropped files before they go. */
+
 import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ask } from "../../ui/overlays.ts";
 import { icon } from "../../ui/pieces.ts";
+import { words } from "../../ui/texts.ts";
 
 const shownFiles = 15;
 
@@ -38,5 +40,5 @@ export function filePreview(files: readonly File[], folders: number): Promise<bo
 function confirmSending(title: string, message: ReturnType<typeof html>): Promise<boolean> {
   // What was dropped comes from a window that lies in front.
   tellHost(CMD.ce_show_on_top);
-  return ask({ title, message, confirm: ovService.Lang(19), cancel: ovService.Lang(33) });
+  return ask({ title, message, confirm: ovService.Lang(19), cancel: words.cancel });
 }

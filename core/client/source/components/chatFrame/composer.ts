@@ -9,7 +9,7 @@ import { drawnMessage } from "../../service/ovMessageRender/drawnMessages.ts";
 import { actionButtons } from "../../ui/actionButtons.ts";
 import { icon, toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { inputHeight } from "./inputHeight.ts";
 import type { Conversation } from "./openDialog.ts";
 import { type Quoted, quoting } from "./quoting.ts";
@@ -178,7 +178,7 @@ function quotedLine({ kind, author, text, picture }: Quoted, close: () => void):
       <b class="ov-cut">${isReply ? author : ovService.Lang(761)}</b>
       <span class="ov-cut">${text}</span>
     </span>
-    ${toolButton({ icon: "times", label: ovService.Lang(33), run: close })}
+    ${toolButton({ icon: "times", label: words.cancel, run: close })}
   </div>`;
 }
 

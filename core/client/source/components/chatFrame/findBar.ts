@@ -1,3 +1,4 @@
+import { words } from "../../ui/texts.ts";
 import "@vaadin/text-field";
 import { html } from "lit";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -50,7 +51,7 @@ export function findBar(conversation: Conversation): FindBar {
       field.placeholder = ovService.Lang(579);
       field.accessibleName = field.placeholder;
       return html`${field}<output id="foundTexts">${finder.result}</output>
-        ${toolButton({ id: "btnCloseSearchTextChatFrame", icon: "times", label: ovService.Lang(12), run: leave })}`;
+        ${toolButton({ id: "btnCloseSearchTextChatFrame", icon: "times", label: words.close, run: leave })}`;
     },
   });
   const { enter, esc } = ovConst.keyCodes;

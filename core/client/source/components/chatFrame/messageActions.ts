@@ -6,6 +6,7 @@ import type { Drafts } from "../../service/outbox/drafts.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { mayEdit, textOf } from "../../service/ovMessageRender/drawnMessages.ts";
 import { ask } from "../../ui/overlays.ts";
+import { words } from "../../ui/texts.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Quoting } from "./quoting.ts";
 
@@ -81,7 +82,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, d
     icon: "trash-o",
     danger: true,
     right: ({ dialog }) => (dialog.isConference ? RS.QAllowRemoveConfMessages : RS.QAllowRemovePrivateMessages),
-    label: () => ovService.Lang(519),
+    label: () => words.delete,
     run: (chosen) => void remove(chosen),
   });
 
@@ -91,8 +92,8 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, d
     const shown = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text;
     const isMeant = await ask({
       message: ovService.Lang(587, [shown]).replaceAll("<br>", "\n"),
-      confirm: ovService.Lang(519),
-      cancel: ovService.Lang(33),
+      confirm: words.delete,
+      cancel: words.cancel,
       danger: true,
     });
     const command = dialog.isConference ? CMD.cs_moder_delete_conf_message : CMD.cs_delete_private_message;

@@ -65,6 +65,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the plugins, which take it to their own code. */
   interface PageEvents {
     /** Another frame or dialog is in view. */
-    contextDirty(): void;
+    "pluginClient.contextDirty"(): void;
   }
 }

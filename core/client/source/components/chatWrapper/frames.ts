@@ -24,7 +24,7 @@ export function frames(root: RootScope, right: RightSide, draw: () => void): { r
     else if (rows[request.frame].over) openOverlay(request);
     else switchFrame(request);
     draw();
-    root.$broadcast("contextDirty");
+    root.$broadcast("pluginClient.contextDirty");
   });
 
   // A login has the conversation built, whatever is in view.

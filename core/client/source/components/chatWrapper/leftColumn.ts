@@ -4,6 +4,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { PanelName } from "../../service/views.ts";
 import { toolButton } from "../../ui/pieces.ts";
+import { words } from "../../ui/texts.ts";
 import { canOpen, hideView, showView } from "../openView.ts";
 import { ownHead } from "./ownHead.ts";
 
@@ -82,7 +83,7 @@ export class LeftColumn {
         this.#closeSearch();
       };
       return html`<header class="ov-left-head" @keydown=${{ handleEvent, capture: true }}>
-        ${this.#searchField}${toolButton({ icon: "times", label: ovService.Lang(12), run: () => this.#closeSearch() })}
+        ${this.#searchField}${toolButton({ icon: "times", label: words.close, run: () => this.#closeSearch() })}
       </header>`;
     }
     const isMenu = this.shown === "MainMenu";

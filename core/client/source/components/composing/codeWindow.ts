@@ -7,7 +7,7 @@ import type { OpenDialog } from "../../service/dialogIds.ts";
 import type { Drafts } from "../../service/outbox/drafts.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { toolButton } from "../../ui/pieces.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 
 /** Other clients may colour the code by it. */
 const language = "JavaScript";
@@ -53,7 +53,7 @@ export async function writeCode(
   const dialog = new PageWindow({ id: "codeSnippet", width: innerWidth * 0.75, leave: close });
   dialog.draw({
     title: text("code.snippet"),
-    tools: toolButton({ icon: "times", label: ovService.Lang(12), run: close }),
+    tools: toolButton({ icon: "times", label: words.close, run: close }),
     body: html`${area}`,
     buttons: html`<vaadin-button theme="primary" @click=${send}>${ovService.Lang(19)}</vaadin-button>`,
   });

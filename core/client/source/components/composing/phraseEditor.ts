@@ -8,7 +8,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { toolButton } from "../../ui/pieces.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 
 /** The nine phrases of the user, which the server keeps for all his devices. */
 export function editPhrases(root: RootScope, closed: () => void): void {
@@ -42,7 +42,7 @@ export function editPhrases(root: RootScope, closed: () => void): void {
   const dialog = new PageWindow({ id: "quickPhrases", width: 350, leave: close, submit: save });
   dialog.draw({
     title: ovService.Lang(656),
-    tools: toolButton({ icon: "times", label: ovService.Lang(12), run: close }),
+    tools: toolButton({ icon: "times", label: words.close, run: close }),
     body: html`${fields}`,
     buttons: html`<vaadin-button theme="primary" @click=${save}>${ovService.Lang(77)}</vaadin-button>`,
   });

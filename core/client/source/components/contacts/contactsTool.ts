@@ -1,5 +1,6 @@
 import { html, render } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -14,7 +15,7 @@ import { ContactTree, type TreeState } from "./contactTree.ts";
 interface ToolOptions {
   name: "CommonContacts" | "PersonalContacts";
   /** Number of the text that names it. */
-  title: number;
+  title: TextNumber;
   /** Under this name it is kept which groups are open. */
   storageName: string;
   /** Stands in place of an empty list. */

@@ -7,6 +7,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ButtonsListWithContext } from "../../../modules/ovtools/widgets/buttonsListWithContext/index.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { openMenu } from "../../ui/overlays.ts";
+import { words } from "../../ui/texts.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
 import { contactsTool } from "./contactsTool.ts";
 
@@ -79,7 +80,7 @@ export function personalContactsController(root: RootScope): void {
         {
           name: "delItem",
           type: "del",
-          label: ovService.Lang(519),
+          label: words.delete,
           icon: "trash-o",
           showedInList: false,
           title: ovService.Lang(565),

@@ -12,7 +12,7 @@ import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { conferencePicture, personPicture } from "../../ui/person.ts";
 import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { forwarding } from "./forwarding.ts";
 import { findPeople, mayForward, ownDialogs, type Target } from "./targets.ts";
 
@@ -145,7 +145,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     list.draw();
     dialog?.draw({
       title: ovService.Lang(987),
-      tools: toolButton({ icon: "times", label: ovService.Lang(12), run: close }),
+      tools: toolButton({ icon: "times", label: words.close, run: close }),
       body: html`<div
         class="ov-forward"
         @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && send()}

@@ -6,7 +6,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
 import type { Content } from "../../ui/pieces.ts";
-import { text as words } from "../../ui/texts.ts";
+import { text as wording, words } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
 
 /** The file that comes from the server's file area, or the last one that came. */
@@ -52,7 +52,7 @@ export class AreaDownload {
       isHere = await askHost(CMD.ce_ftp_download, path, name, size);
     } catch (failure) {
       const { params, message } = failure as HostRefusal;
-      toast(words("area.broken", String(params[0] ?? message)), "error");
+      toast(wording("area.broken", String(params[0] ?? message)), "error");
     }
     this.isRunning = false;
     if (!isHere) this.#download = undefined;
@@ -65,7 +65,7 @@ export class AreaDownload {
     if (!this.#download) return nothing;
     const button = !this.isRunning
       ? { icon: "folder-open-o", label: ovService.Lang(574), run: () => tellHost(CMD.ce_file_open_folder, path) }
-      : { icon: "times", label: ovService.Lang(33), run: () => tellHost(CMD.ce_ftp_abort) };
+      : { icon: "times", label: words.cancel, run: () => tellHost(CMD.ce_ftp_abort) };
     return transferRow({ title: name, note: done, percent: this.isRunning ? percent : undefined, button });
   }
 }

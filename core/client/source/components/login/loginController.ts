@@ -7,6 +7,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { focusSoon } from "../../ui/focusSoon.ts";
 import { ask, askText, toast } from "../../ui/overlays.ts";
+import { words } from "../../ui/texts.ts";
 import { repeatLogin } from "../main/keepAlive.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
 import { drawLogin, type LoginField, type LoginState } from "./view.ts";
@@ -194,15 +195,15 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
   async function serverPassword(): Promise<string | undefined> {
     const server = manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "");
     if (!server) {
-      await ask({ message: ovService.Lang(530), confirm: ovService.Lang(13) });
+      await ask({ message: ovService.Lang(530), confirm: words.ok });
       return;
     }
     if (server.ServPass !== true) return server.ServPass || "";
     const typed = await askText({
       label: ovService.Lang(3),
       secret: true,
-      confirm: ovService.Lang(13),
-      cancel: ovService.Lang(33),
+      confirm: words.ok,
+      cancel: words.cancel,
     });
     if (typed === null) return;
     manager().addServerInfo({ ...server, ServPass: typed });

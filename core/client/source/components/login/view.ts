@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from "lit";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { checkbox, selectField, tabs, textField } from "../../ui/fields.ts";
 import { formRow, icon, toolButton } from "../../ui/pieces.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import type { ServerChoice } from "../serverManager/serverChoices.ts";
 
 /** Everything that the login screen shows. The view is drawn anew from it after each change. */
@@ -50,7 +50,7 @@ export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginAc
           ${registering ? registerFields(state, actions) : enterFields(state, actions)}
           ${serverRow(state, actions)}
           ${checkbox("rememberField", ovService.Lang(533), state.remember, (remember) => actions.change({ remember }))}
-          <button type="button" id="loginBtn" class="ov-primary" @click=${actions.submit}>${ovService.Lang(13)}</button>
+          <button type="button" id="loginBtn" class="ov-primary" @click=${actions.submit}>${words.ok}</button>
         </div>
       </form>
       <nav id="loginLang" class="ov-login-languages">

@@ -7,7 +7,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { icon } from "../../ui/pieces.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { interfaceLock } from "./interfaceLock.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -50,7 +50,7 @@ export function errorBoxes(root: RootScope): void {
       title: box.code === -1 ? undefined : helpLink(box.code),
       message: restoring ? html`${box.text}\n\n${unsafeHTML(ovConst.loadGif)}` : box.text,
       insist: restoring,
-      confirm: box.button ?? ovService.Lang(12),
+      confirm: box.button ?? words.close,
       signal: closing.signal,
     });
     if (closing.signal.aborted) return;

@@ -4,6 +4,7 @@ import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { words } from "../../ui/texts.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
@@ -49,7 +50,7 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
     lockWindow.className = "ovWin ov-lock";
     lockWindow.width = "260px";
     const button = html`<div slot="footer">
-      <vaadin-button @click=${cancel}>${ovService.Lang(33)}</vaadin-button>
+      <vaadin-button @click=${cancel}>${words.cancel}</vaadin-button>
     </div>`;
     render(html`${unsafeHTML(ovConst.loadGif)}${canCancel ? button : nothing}`, lockWindow);
     document.body.append(lockWindow);

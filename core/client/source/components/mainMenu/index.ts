@@ -82,7 +82,7 @@ export function createView(root: RootScope): View<"MainMenu"> {
   menuActions.addEventListener("change", draw);
   root.registerRightsCheck("setRightsMainMenu", draw);
   // Another page may be in view.
-  root.$on("contextDirty", draw);
+  root.$on("pluginClient.contextDirty", draw);
 
   return {
     show(element) {

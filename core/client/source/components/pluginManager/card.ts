@@ -1,3 +1,4 @@
+import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import "@vaadin/button";
 import "@vaadin/checkbox";
 import { html, nothing, type TemplateResult } from "lit";
@@ -15,7 +16,7 @@ export interface CardActions {
   remove(row: PluginManagerRow): void;
 }
 
-const stateTexts: Record<string, number | undefined> = {
+const stateTexts: Record<string, TextNumber | undefined> = {
   blocked: 1089,
   running: 1097,
   active: 1098,
@@ -31,7 +32,7 @@ export function pluginCardView(row: PluginManagerRow, isBusy: boolean, actions: 
   const { id, name, version, kind, iconDataUri, capabilities, enabled, keepAlive, hasSettings } = row;
   const readsMessages = html`<span class="ov-plugin-badge reader">${icon("eye")} ${ovService.Lang(1144)}</span>`;
   const toggle = (
-    label: number,
+    label: TextNumber,
     isOn: boolean,
     change: (isOn: boolean) => void,
     isDisabled = false,
@@ -41,7 +42,7 @@ export function pluginCardView(row: PluginManagerRow, isBusy: boolean, actions: 
     .disabled=${isBusy || isDisabled}
     @change=${(event: Event) => change((event.target as HTMLInputElement).checked)}
   ></vaadin-checkbox>`;
-  const button = (label: number, run: () => void, isDisabled = false) => html`<vaadin-button
+  const button = (label: TextNumber, run: () => void, isDisabled = false) => html`<vaadin-button
     theme="tertiary small"
     ?disabled=${isBusy || isDisabled}
     @click=${run}

@@ -3,6 +3,7 @@ import type { PluginDiagnosticsReport } from "../../../modules/cmd/pluginRecords
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { icon, toolButton } from "../../ui/pieces.ts";
+import { words } from "../../ui/texts.ts";
 
 /** Shows all that is known of a plugin's state, to be copied for whoever looks for the fault. */
 export function showDiagnostics(report: PluginDiagnosticsReport): void {
@@ -11,7 +12,7 @@ export function showDiagnostics(report: PluginDiagnosticsReport): void {
   const window = new PageWindow({ id: "pluginDiagWindow", width: 640, leave: () => window.close() });
   window.draw({
     title: `${ovService.Lang(1103)}: ${report.id}`,
-    tools: toolButton({ icon: "times", label: ovService.Lang(12), run: () => window.close() }),
+    tools: toolButton({ icon: "times", label: words.close, run: () => window.close() }),
     body: html`<textarea class="ov-plugin-report" readonly aria-label=${ovService.Lang(1103)}>${json}</textarea>`,
     buttons: html`<vaadin-button theme="primary" @click=${() => void ovService.copyTextToClipboard(json)}>
       ${icon("files-o")} ${ovService.Lang(1104)}

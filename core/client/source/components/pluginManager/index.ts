@@ -11,7 +11,7 @@ import { drawSoon } from "../../ui/drawSoon.ts";
 import { trusted } from "../../ui/markup.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { emptyState, icon, panelHead, toolButton } from "../../ui/pieces.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { type CardActions, pluginCardView } from "./card.ts";
 import { showDiagnostics } from "./diagnostics.ts";
 
@@ -39,7 +39,7 @@ export function createView(root: RootScope): View<"PluginManager"> {
     </vaadin-button>`;
     const close = toolButton({
       icon: "times",
-      label: ovService.Lang(12),
+      label: words.close,
       run: () => void root.$broadcast("setChatViewAndTools", [{}]),
     });
     render(
@@ -113,7 +113,7 @@ export function createView(root: RootScope): View<"PluginManager"> {
     diagnose: ({ id }) => work(id, async () => showDiagnostics(await askPluginHost("manager.collect", { id }))),
     async remove(row) {
       const { id } = row;
-      const answers = { confirm: ovService.Lang(1085), cancel: ovService.Lang(33), danger: true };
+      const answers = { confirm: ovService.Lang(1085), cancel: words.cancel, danger: true };
       if (await ask({ message: question(1106, row), ...answers })) {
         await work(id, () => askPluginHost("manager.remove", { id }));
       }

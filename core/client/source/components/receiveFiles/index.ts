@@ -6,7 +6,7 @@ import type { Incoming } from "../../service/directFiles/ovDirectReceive.ts";
 import type { View } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { type Content, emptyState, icon } from "../../ui/pieces.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
 
 /** More than one looks through before an answer. */
@@ -56,7 +56,7 @@ export function createView(root: RootScope): View<"ReceiveFiles"> {
   function answers(uin: number): Content {
     return html`<div class="ov-offer-answers">
       <vaadin-button theme="primary" @click=${() => accept(uin)}>${ovService.Lang(592)}</vaadin-button>
-      <vaadin-button @click=${() => directReceive.refuse(uin)}>${ovService.Lang(33)}</vaadin-button>
+      <vaadin-button @click=${() => directReceive.refuse(uin)}>${words.cancel}</vaadin-button>
     </div>`;
   }
 
@@ -71,7 +71,7 @@ export function createView(root: RootScope): View<"ReceiveFiles"> {
       title: "",
       note: size && `${done} / ${size}`,
       percent,
-      button: { icon: "times", label: ovService.Lang(33), run: () => directReceive.refuse(uin) },
+      button: { icon: "times", label: words.cancel, run: () => directReceive.refuse(uin) },
     });
   }
 

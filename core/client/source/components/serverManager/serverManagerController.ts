@@ -9,7 +9,7 @@ import { focusSoon } from "../../ui/focusSoon.ts";
 import { fillMarkup } from "../../ui/markup.ts";
 import { ask } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { savedServers } from "./savedServers.ts";
 import { serverChoices } from "./serverChoices.ts";
 import { type ManagerActions, type ManagerState, managerContent, type ServerForm } from "./view.ts";
@@ -96,8 +96,8 @@ export function serverManagerController(root: RootScope): void {
       const question = fillMarkup(ovService.Lang(525), server.label).text;
       const confirmed = await ask({
         message: html`${unsafeHTML(question)}`,
-        confirm: ovService.Lang(519),
-        cancel: ovService.Lang(33),
+        confirm: words.delete,
+        cancel: words.cancel,
         danger: true,
       });
       if (!confirmed) return;
@@ -162,7 +162,7 @@ export function serverManagerController(root: RootScope): void {
   };
 
   async function tell(title: string, failure: unknown): Promise<void> {
-    await ask({ title, message: (failure as Error).message, confirm: ovService.Lang(13) });
+    await ask({ title, message: (failure as Error).message, confirm: words.ok });
   }
 
   function open(form: ServerForm, isNew: boolean): void {

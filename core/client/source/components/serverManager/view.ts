@@ -8,7 +8,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { WindowContent } from "../../ui/pageWindow.ts";
 import { type Content, emptyState, formRow, icon, itemContent, toolButton } from "../../ui/pieces.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import type { ServerChoice } from "./serverChoices.ts";
 
 /** What can be entered of a server, as it is typed. */
@@ -81,10 +81,10 @@ function serverList({ servers, chosen }: ManagerState, actions: ManagerActions):
     </div>`,
     buttons: html`${button("addServer", ovService.Lang(518), actions.add)}
       ${button("addBtnServerManager", ovService.Lang(521), actions.edit, !servers.length)}
-      ${button("delBtnServerManager", ovService.Lang(519), actions.remove, !servers.length)}
+      ${button("delBtnServerManager", words.delete, actions.remove, !servers.length)}
       <span class="ov-space"></span>
       <vaadin-button id="applyServerBtnServerManager" theme="primary" @click=${actions.close}>
-        ${icon("check")} ${ovService.Lang(13)}
+        ${icon("check")} ${words.ok}
       </vaadin-button>`,
   };
 }
@@ -124,7 +124,7 @@ function serverForm(form: ServerForm, { isNew, wrong, result }: ManagerState, ac
         ${icon("bolt")} ${ovService.Lang(523)}
       </vaadin-button>
       <span class="ov-space"></span>
-      <vaadin-button @click=${actions.cancel}>${ovService.Lang(33)}</vaadin-button>
+      <vaadin-button @click=${actions.cancel}>${words.cancel}</vaadin-button>
       <vaadin-button id="saveServerServerManager" theme="primary" @click=${actions.save}>${ovService.Lang(77)}</vaadin-button>`,
   };
 }

@@ -2,14 +2,15 @@
  * Everything that the user can set: a row for each item, in its section. To add a setting: its default in
  * service/clientSettings.ts and a row here. The page saves it, `applySettings` makes it felt at once where it has to.
  */
+import type { OtherTexts, TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { ClientSettings } from "../../service/clientSettings.ts";
 
 /** A text of the chat's own table, one of another, or words that are the same in every language. */
 type Words = () => string;
-const own = (id: number) => () => ovService.Lang(id);
-const admin = (id: number) => () => ovService.Lang({ id, from: "admin" });
-const common = (id: number) => () => ovService.Lang({ id, from: "common" });
+const own = (id: TextNumber) => () => ovService.Lang(id);
+const admin = (id: OtherTexts["admin"]) => () => ovService.Lang({ id, from: "admin" });
+const common = (id: OtherTexts["common"]) => () => ovService.Lang({ id, from: "common" });
 const fixed = (words: string) => () => words;
 
 type Key = keyof ClientSettings;
@@ -63,7 +64,7 @@ export const sections: readonly Section[] = [
       choice(
         "SpecialMessagesFontSize",
         admin(1664),
-        ...([1667, 1668, 1669, 1670].map((id, size) => [size, admin(id)] as const) satisfies Choices),
+        ...(([1667, 1668, 1669, 1670] as const).map((id, size) => [size, admin(id)] as const) satisfies Choices),
       ),
     ],
   },
@@ -136,7 +137,7 @@ export const sections: readonly Section[] = [
       list(
         "SysEventsImagesThumbsSize",
         admin(1822),
-        ...([1823, 1824, 1825, 2067].map((id, size) => [size, admin(id)] as const) satisfies Choices),
+        ...(([1823, 1824, 1825, 2067] as const).map((id, size) => [size, admin(id)] as const) satisfies Choices),
       ),
       toggle("SysEventsEnableEmotions", admin(1427)),
     ],

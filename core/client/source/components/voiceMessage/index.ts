@@ -1,3 +1,4 @@
+import type { CommonTextNumber, TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import "@vaadin/button";
 import { html, nothing, render, type TemplateResult } from "lit";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
@@ -15,7 +16,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { FreeWindow } from "../../ui/freeWindow.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { icon } from "../../ui/pieces.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { voiceSettings } from "./voiceSettings.ts";
 
 /** Who presses the button is often still speaking. */
@@ -47,7 +48,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   let seconds = 0;
   let ticks: ReturnType<typeof setInterval> | undefined;
   const closing = new AbortController();
-  const common = (id: number) => ovService.Lang({ id, from: "common" });
+  const common = (id: CommonTextNumber) => ovService.Lang({ id, from: "common" });
   const box = new FreeWindow({
     id: "voiceMessage",
     title: common(776),
@@ -126,7 +127,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
       (await ask({
         message: text("voice.discard"),
         confirm: text("voice.discardIt"),
-        cancel: ovService.Lang(33),
+        cancel: words.cancel,
         danger: true,
         signal: closing.signal,
       }));
@@ -171,7 +172,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   box.show(true);
 }
 
-const micReasons: Record<string, number> = { denied: 1135, nodevice: 1136 };
+const micReasons: Record<string, TextNumber> = { denied: 1135, nodevice: 1136 };
 
 function whyNot(failure: unknown): string {
   const known = micReasons[ovService.micErrorReason(failure)];

@@ -1,3 +1,4 @@
+import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import "@vaadin/button";
 import { html, render } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -28,7 +29,7 @@ export function welcomeController(root: RootScope): void {
     const [conference] = root.$broadcast("getChannelsList") ?? [];
     const partner = root.$broadcast("getFirstDialog");
     const isPrivate = root.$broadcast("getDefaultDialogTab") === "privates";
-    const way = (sign: string, label: number, isFirst: boolean, run: () => void): Content =>
+    const way = (sign: string, label: TextNumber, isFirst: boolean, run: () => void): Content =>
       html`<vaadin-button theme=${isFirst ? "primary" : ""} @click=${run}>${icon(sign)} ${ovService.Lang(label)}</vaadin-button>`;
     render(
       html`<div class="ov-welcome">

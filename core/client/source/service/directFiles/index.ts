@@ -6,7 +6,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { Content } from "../../ui/pieces.ts";
-import { type TextKey, text } from "../../ui/texts.ts";
+import { type TextKey, text, words } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
 import { attachActions, strips } from "../contributionPoints.ts";
 import { ovConst } from "../ovConst.ts";
@@ -114,7 +114,7 @@ export function directFiles(root: RootScope): void {
       title: root.getDisplayName(uin),
       note: progress?.size ? `${progress.done} / ${progress.size}` : waiting,
       percent: progress?.percent,
-      button: { icon: "times", label: ovService.Lang(33), run: cancel },
+      button: { icon: "times", label: words.cancel, run: cancel },
     });
   }
 }

@@ -1,5 +1,7 @@
 /** Notices of the client's own: who came online, what the server's administrator says, which files have arrived. */
+
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Markup, markup } from "../../ui/markup.ts";
 import { removeNode } from "./grouping.ts";
@@ -16,7 +18,7 @@ export function drawLocalNotice(notice: Notice): DrawnNotice {
   return { html, news: { text: html }, ...(notice.inOnline && { icon: "fa-circle ov-online" }) };
 }
 
-function fileList({ FilesList = [], Count = 0, Size = 0, Path = "" }: Notice, text: number): DrawnNotice {
+function fileList({ FilesList = [], Count = 0, Size = 0, Path = "" }: Notice, text: TextNumber): DrawnNotice {
   const [folder = ""] = typeof Path === "string" ? Path.split(",", 1) : Path;
   const head = ovService.Lang(text, [Count, ovService.formatFileSize(Size)]);
   const files = FilesList.slice(0, shownFiles).map(({ filePath, fileName, size }): Markup => {

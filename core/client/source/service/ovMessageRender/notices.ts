@@ -1,4 +1,5 @@
 /** Lines in a conversation that say what happened: somebody was invited, a call began, a task was moved. */
+
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { nameInText } from "../../../modules/ovtools/ovRenderer/authors.ts";
 import { numberedText } from "../../../modules/ovtools/ovRenderer/drawing.ts";
@@ -14,6 +15,7 @@ import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRen
 import { isOfKind, type TypesOf } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { drawPlainText, paragraphs } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
+import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { fillMarkup, type Markup, markup } from "../../ui/markup.ts";
 import { ovConst } from "../ovConst.ts";
@@ -62,7 +64,7 @@ const callAttempt: NoticeDrawer = ({ Msg }, { getDisplayName }) => {
 
 /** Texts for conferences with voice and with video. */
 const { MEDIA_CONF_START, MEDIA_CONF_CLOSE, MEDIA_CONF_JOIN, MEDIA_CONF_LEAVE } = CMD.msgType;
-const mediaConfTexts: Record<number, [voice: number, video: number]> = {
+const mediaConfTexts: Record<number, [voice: TextNumber, video: TextNumber]> = {
   [MEDIA_CONF_START]: [758, 1004],
   [MEDIA_CONF_CLOSE]: [759, 1005],
   [MEDIA_CONF_JOIN]: [776, 1006],
@@ -73,10 +75,10 @@ const mediaConference: NoticeDrawer = (message, { getDisplayName }) => {
   const body = readMediaConf(message.Msg);
   const { VOICE, VIDEO } = ovConst.mediaConf;
   if (body?.Type !== VOICE && body?.Type !== VIDEO) return null;
-  const text = mediaConfTexts[message.MsgType as number]?.[body.Type === VOICE ? 0 : 1] ?? 0;
+  const [voice, video] = mediaConfTexts[message.MsgType as number] ?? [758, 1004];
   const isEnd = message.MsgType === MEDIA_CONF_CLOSE;
   const about = isEnd ? ovService.MyFormatTime(body.Duration) : nameInText(authorOf(message), getDisplayName);
-  const html = fillMarkup(ovService.Lang(text), about);
+  const html = fillMarkup(ovService.Lang(body.Type === VOICE ? voice : video), about);
   const icon = body.Type === VOICE ? "fa-microphone" : "fa-video-camera";
   return told(isEnd ? markup`<span title="${members(body, getDisplayName)}">${html}</span>` : html, icon);
 };

@@ -41,7 +41,7 @@ export class PluginClient {
   /** The events that the client lives by. */
   readonly hears: Hearers<(typeof pluginNews)[number]> = {
     showChatWrapper: () => this.#start(),
-    contextDirty: () => this.#checkContext(),
+    "pluginClient.contextDirty": () => this.#checkContext(),
     "pluginClient.envelope": (envelope) => this.#take(envelope),
     "pluginClient.messageRendered": (message) => this.stream.take(message),
     "pluginClient.openSettings": (id, failed) => {

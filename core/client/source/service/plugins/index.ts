@@ -19,7 +19,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
 export const pluginNews = [
   "showChatWrapper",
-  "contextDirty",
+  "pluginClient.contextDirty",
   "pluginClient.envelope",
   "pluginClient.messageRendered",
   "pluginClient.openSettings",

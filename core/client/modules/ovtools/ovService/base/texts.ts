@@ -1,6 +1,9 @@
 /** Texts in the language of the interface, from the numbered tables, and the small pieces of markup that go with them. */
 import { ovConst } from "../../../../source/service/ovConst.ts";
 import { escapeMarkup, type Markup, markup, trusted } from "../../../../source/ui/markup.ts";
+import type admin from "../../../textsource/www/admin/en.json";
+import type chat from "../../../textsource/www/chat/en.json";
+import type common from "../../../textsource/www/common/en.json";
 import { ovService } from "../ovServices.ts";
 
 declare module "../ovServices.ts" {
@@ -12,15 +15,27 @@ type TextItem = string | number | boolean | null | undefined;
 /** What fills the places of a text: a list, or a single value. */
 export type TextItems = readonly TextItem[] | TextItem;
 
-interface TextRequest {
-  id: number | string;
+type NumbersOf<Table> = { [K in keyof Table]: K extends `${infer N extends number}` ? N : never }[keyof Table];
+/** The numbers of the chat's own texts, and those of the other sources. */
+export type TextNumber = NumbersOf<typeof chat>;
+export interface OtherTexts {
+  common: NumbersOf<typeof common>;
+  admin: NumbersOf<typeof admin>;
+}
+export type CommonTextNumber = OtherTexts["common"];
+
+type TextRequest = TextOptions &
+  (
+    | { id: TextNumber; from?: undefined }
+    | { [S in keyof OtherTexts]: { id: OtherTexts[S]; from: S } }[keyof OtherTexts]
+  );
+
+interface TextOptions {
   items?: TextItems;
   /** The place that the items fill, "%s" unless given. */
   term?: string;
   /** The text is markup: the items are escaped. */
   html?: boolean;
-  /** The text source; without it the chat's own. */
-  from?: string;
 }
 
 const ownSource = "chat";
@@ -29,7 +44,7 @@ const ownSource = "chat";
  * The text of a number with the items put in. A text in place of the number is used as it is. A number without a text
  * gives itself, so that a gap in a table shows where it is.
  */
-function Lang(what: number | string | TextRequest, items?: TextItems, term?: string): string {
+function Lang(what: TextNumber | string | TextRequest, items?: TextItems, term?: string): string {
   if (typeof what === "string") return myReplace(what, items, term);
   const request: TextRequest = typeof what === "number" ? { id: what, items, term } : what;
   const table = ovConst[`LMSG_${request.from || ownSource}`];
@@ -37,7 +52,7 @@ function Lang(what: number | string | TextRequest, items?: TextItems, term?: str
     console.error(`[Lang] unknown source name:${request.from}`);
     return `${request.from} - lang source not found!`;
   }
-  const text = table?.[request.id] || (typeof request.id === "string" ? request.id : "");
+  const text = table?.[request.id];
   if (!text) {
     console.error(`[Lang] unknown param:${request.id}${request.from ? ` of ${request.from}` : ""}`);
     return String(request.id);
@@ -75,7 +90,7 @@ export interface ListChoice {
 function getLanguagesItems(first: number, last: number, offset = 0, from = "common"): ListChoice[] {
   const items: ListChoice[] = [];
   for (let id = first; id <= last; id++) {
-    items.push({ id: String(id - first + offset), value: ovService.Lang({ id, from }) });
+    items.push({ id: String(id - first + offset), value: ovService.Lang({ id, from } as TextRequest) });
   }
   return items;
 }
@@ -83,7 +98,7 @@ function getLanguagesItems(first: number, last: number, offset = 0, from = "comm
 /** The name of a presence, the own one unless given. */
 function getMyStatusTxt(state: number = ovConst.UserInfo.onlineState): string | undefined {
   const { online, offline, away, dnd, webOnline } = ovConst.states;
-  const texts = new Map<number, number>([
+  const texts = new Map<number, TextNumber>([
     [online, 30],
     [webOnline, 30],
     [offline, 29],
