@@ -1,3 +1,5 @@
+import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
+
 /** The times that can be chosen at the map, with the numbers of their texts. Each counts from the moment of the question. */
 
 const minute = 60_000;
@@ -16,7 +18,7 @@ function monthAgo(now: Date): Date {
 
 type Span = (now: Date) => [from: Date, to: Date];
 
-export const periods: [label: number, span: Span][] = [
+export const periods: [label: TextNumber, span: Span][] = [
   [735, (now) => [new Date(now.getTime() - 15 * minute), now]],
   [736, (now) => [midnight(now), now]],
   [737, (now) => [midnight(now, 1), new Date(midnight(now).getTime() - 1)]],

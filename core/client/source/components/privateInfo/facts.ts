@@ -1,7 +1,8 @@
+import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 
 /** How a fact of a profile is shown: its icon, and the texts that name it. */
-const facts: Readonly<Record<string, readonly [icon: string, ...texts: (number | string)[]]>> = {
+const facts: Readonly<Record<string, readonly [icon: string, ...texts: (TextNumber | string)[]]>> = {
   UIN: ["asterisk", "UIN"],
   IGNORE: ["ban", 50],
   ROLE: ["users", 73],

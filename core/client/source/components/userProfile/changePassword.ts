@@ -1,3 +1,4 @@
+import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import "@vaadin/button";
 import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
@@ -24,7 +25,7 @@ export function changePassword(root: RootScope): void {
   }
 
   function draw(): void {
-    const field = (name: keyof typeof typed, label: number) =>
+    const field = (name: keyof typeof typed, label: TextNumber) =>
       textField({
         id: `${name}Password`,
         label: ovService.Lang(label),

@@ -1,10 +1,11 @@
+import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 
 /** What a profile says, in the order of the page. */
 export interface ProfileField {
   name: string;
   /** Number of its label. */
-  label: number | string;
+  label: TextNumber | string;
   choices?: () => readonly { id: string; value: string }[];
   isDate?: true;
   /** The organisation's affair: nobody changes it here. */
@@ -13,7 +14,7 @@ export interface ProfileField {
   always?: true;
 }
 
-const sexes = () => [74, 75, 76].map((text, id) => ({ id: String(id), value: ovService.Lang(text) }));
+const sexes = () => ([74, 75, 76] as const).map((text, id) => ({ id: String(id), value: ovService.Lang(text) }));
 const countries = () => ovService.GetCountriesList();
 const maritalStates = () => ovService.GetMaritalStatusList();
 
