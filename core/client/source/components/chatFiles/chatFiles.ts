@@ -6,6 +6,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { attachActions } from "../../service/contributionPoints.ts";
 import { type OpenDialog, readDialogId } from "../../service/dialogIds.ts";
+import { ovConst } from "../../service/ovConst.ts";
 import type { ChatTransfers } from "./chatTransfers.ts";
 import { addMediaActions } from "./mediaActions.ts";
 
@@ -50,6 +51,7 @@ export function chatFiles(root: RootScope): void {
     group: "attach",
     order: 3,
     icon: "files-o",
+    key: { key: ovConst.keyCodes.f5 },
     right: fileRight,
     label: () => ovService.Lang(568),
     run: ({ id }) => withTransfers((transfers) => transfers.choose(id, msgType.FILE_NEW)),

@@ -5,6 +5,7 @@
 import type { OtherTexts, TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { ClientSettings } from "../../service/clientSettings.ts";
+import { text } from "../../ui/texts.ts";
 
 /** A text of the chat's own table, one of another, or words that are the same in every language. */
 type Words = () => string;
@@ -77,6 +78,7 @@ export const sections: readonly Section[] = [
       toggle("GeneralDoubleClickPagesClose", own(614)),
       toggle("GeneralSeparateMyMessages", own(709)),
       toggle("EmbedSocialSnippets", own(1145)),
+      input("MapTiles", () => text("map.tiles")),
       toggle("GeneralOnlyOnlineInCommonContacts", own(712)),
       choice("GeneralContactsSortStyle", own(742), [1, own(744)], [2, own(743)]),
       choice("DialogDisplayMode", own(982), ["split", own(983)], ["tabs", own(984)]),
