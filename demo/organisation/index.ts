@@ -18,6 +18,12 @@ export const ORGANISATION = "Linden Workshop";
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
+/** What people write often: they have it in the menu beside the input. */
+const phrases = {
+  en: ["On my way!", "I am in a meeting and write later.", "Done. Please have a look."],
+  uk: ["Вже йду!", "Я на нараді, напишу згодом.", "Готово. Подивіться, будь ласка."],
+};
+
 /** The people of the organisation that newcomers find. */
 export function organisationPeople(): NewPerson[] {
   return colleagues.map(([login, name, sex, WorkDept, WorkPosition, presence], index) => {
@@ -49,6 +55,10 @@ export async function fillOrganisation(hub: Hub, files: FileStore): Promise<void
 
   await fillFileArea(store, files, trialLogins.map(uin));
   driveAround(store, uin("yurii"), now);
+  for (const login of trialLogins) {
+    const texts = Object.fromEntries(phrases[login === "ann" ? "en" : "uk"].map((text, index) => [index + 1, text]));
+    store.run("INSERT INTO templates VALUES (?, ?)", uin(login), JSON.stringify(texts));
+  }
   for (const login of trialLogins) {
     const group = addGroup(store, uin(login), login === "ann" ? "Next door" : "Поруч");
     for (const friend of ["maya", "ingrid", "samuel"]) addContact(store, uin(login), group, uin(friend));

@@ -33,7 +33,8 @@ export class UsersCustomOptions {
     const stored = await this.#root.Storage.COMMON.load("", "", ovConst.storageOpts.cUserOpt);
     if (!stored) return;
     const users = ovService.StringToObj(stored as string);
-    this.#users = ovService.isObject(users) ? (users as Users) : {};
+    // What was chosen meanwhile counts.
+    if (ovService.isObject(users)) this.#users = { ...(users as Users), ...this.#users };
   }
 
   saveAll(): Promise<void> {

@@ -13,6 +13,8 @@ export interface MenuEntry {
   apart?: boolean;
   danger?: boolean;
   disabled?: boolean;
+  /** One of many. */
+  dense?: boolean;
   children?: MenuEntry[];
 }
 
@@ -76,6 +78,7 @@ function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {
   );
   component.classList.add("ov-menu-item");
   component.classList.toggle("danger", entry.danger === true);
+  component.classList.toggle("dense", entry.dense === true);
   const item: RunnableItem = { component };
   if (entry.run) item.run = entry.run;
   if (entry.disabled) item.disabled = true;

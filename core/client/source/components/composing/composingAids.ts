@@ -34,6 +34,7 @@ export function composingAids(conversation: Conversation, { emojiList, drafts }:
   function phrases(): MenuEntry[] {
     const entries = phraseNumbers.map((number) => ({
       label: ovConst.UserInfo.Templates[number] || "- - - - -",
+      dense: true,
       run: () => insertPhrase(number),
     }));
     const edit = () => withEditor((editPhrases) => editPhrases(root, conversation.focus));

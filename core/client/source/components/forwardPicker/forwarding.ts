@@ -54,8 +54,9 @@ export function forwarding(root: RootScope): (request: ForwardRequest, targets: 
       To: targets.map(({ isConference, number }) => ({ Place: whereOf(isConference), ID: number })),
     };
     root.SendCMDToServer([CMD.cs_make_forward, ovConst.SessionID, JSON.stringify(order)]);
-    // It may have been written for the dialog itself, and is sent now.
-    drafts.takeOut(dialog, comment);
+    // What the user was writing is sent with it, unless he has put something else in its place.
+    const draft = drafts.text(dialog);
+    if (draft && comment.includes(draft.trim())) drafts.takeOut(dialog, draft);
 
     const timer = setTimeout(() => {
       forwarded.end(false);

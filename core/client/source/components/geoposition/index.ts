@@ -1,4 +1,3 @@
-import "@vaadin/button";
 import "@vaadin/select";
 import { html, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
@@ -9,6 +8,7 @@ import { strips } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { closeMenu } from "../../ui/overlays.ts";
+import { toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { text } from "../../ui/texts.ts";
 import { periods } from "./periods.ts";
@@ -119,8 +119,8 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
         ${choice("geoTimeLine", text("map.period"), times, String(period), (value) => {
           period = Number(value);
         })}
-        <vaadin-button @click=${refresh}>${ovService.Lang(734)}</vaadin-button>
-        <vaadin-button @click=${close}>${ovService.Lang(12)}</vaadin-button>
+        ${toolButton({ icon: "refresh", label: ovService.Lang(734), run: refresh })}
+        ${toolButton({ icon: "times", label: ovService.Lang(12), run: close })}
       </div>
       ${resizer({
         id: "mapsResizer",
