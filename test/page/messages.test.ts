@@ -414,6 +414,38 @@ test("a picture whose size nobody told leaves the end of its dialog in view", as
   assert.equal(grown, "UID-7");
 });
 
+test("a long text is drawn a part at a time, and whoever copies it gets all of it", async () => {
+  await clear();
+  const lines = Array.from({ length: 3000 }, (_, index) => `line ${index}`);
+  for (const [Idx, MsgType] of [types.TEXT, types.FORMATTED_TEXT, types.SOURCE_CODE].entries()) {
+    await draw({ Idx: Idx + 1, MsgType, Msg: lines.join("\r\n") });
+    const copied = () => page.evaluate((index) => (globalThis as unknown as MessagesPage).copied(index), Idx + 1);
+    const message = page.locator(`#hsMsg-${Idx + 1} .messageText`);
+    assert.equal(await copied(), lines.join("\n"));
+    assert.ok(!(await message.innerText()).includes("line 2999"));
+    while (await message.locator(".ov-more").count()) await message.locator(".ov-more").dispatchEvent("click");
+    assert.ok((await message.innerText()).includes("line 2999"));
+    assert.equal(await copied(), lines.join("\n"));
+  }
+});
+
+test("signs that take an age to lay out don't hold up the window", async () => {
+  await clear();
+  const accents = `a${"\u0301".repeat(100_000)}`;
+  const turns = "\u202ea\u2066".repeat(300_000);
+  const bodies: [MsgType: Draft["MsgType"], body: (signs: string) => string | object][] = [
+    [types.TEXT, (signs) => signs],
+    [types.TABLE, (signs) => ({ Rows: 1, Cols: 1, Cells: [{ Row: 0, Col: 0, Text: signs }] })],
+    [types.ANY_LINK, (signs) => ({ Link: "http://a.com", Desc: signs })],
+    [types.FILE_NEW, (signs) => ({ Hash: hash, FileName: signs })],
+    [types.MEDIA_CALL, (signs) => signs],
+  ];
+  for (const [MsgType, body] of bodies) {
+    for (const signs of [accents, turns]) await draw({ Idx: 1, MsgType, Msg: written(body(signs)) } as Draft);
+    await clear();
+  }
+});
+
 test("the user hears of what others write, as the settings have it", async () => {
   const long = "x".repeat(101);
   const open = { UID: 7, UIN: "2" };

@@ -7,6 +7,7 @@ import chat from "../../core/client/modules/textsource/www/chat/en.json" with { 
 import common from "../../core/client/modules/textsource/www/common/en.json" with { type: "json" };
 import { currentChat } from "../../core/client/source/components/chatWrapper/currentChat.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
+import { drawnMessage, textOf } from "../../core/client/source/service/ovMessageRender/drawnMessages.ts";
 import { OvMessageRender } from "../../core/client/source/service/ovMessageRender/index.ts";
 
 const { root } = ovComponents;
@@ -50,6 +51,12 @@ function draw(...messages: Draft[]): string[] {
   return outline();
 }
 
-const tools = { draw, outline, render, root, ovConst };
+/** What copying the message gives. */
+function copied(index: number): string {
+  const message = drawnMessage(render.framesList.get("UID-7"), index);
+  return message ? textOf(message) : "";
+}
+
+const tools = { draw, outline, copied, render, root, ovConst };
 export type MessagesPage = typeof tools;
 Object.assign(globalThis, tools);

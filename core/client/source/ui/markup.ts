@@ -31,8 +31,16 @@ export function trusted(text: string): Markup {
 
 const entities: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" };
 
+const mayHaveMarks = /[\u0300-\uffff]{17}/;
+const manyMarks = /(\p{M}{16})\p{M}+/gu;
+
+/** No language puts so many marks on one letter. Each takes longer to lay out than all before it. */
+export function withFewMarks(text: string): string {
+  return mayHaveMarks.test(text) ? text.replace(manyMarks, "$1") : text;
+}
+
 export function escapeMarkup(text: string): string {
-  return text.replace(/[&<>"']/g, (char) => entities[char] as string);
+  return withFewMarks(text).replace(/[&<>"']/g, (char) => entities[char] as string);
 }
 
 /** Fills the "%s" places of a text that carries markup with values that carry none. */

@@ -3,6 +3,7 @@
 import { fillMarkup, type Markup, type MarkupValue, markup } from "../../../source/ui/markup.ts";
 import type { CommonTextNumber } from "../ovService/base/texts.ts";
 import { ovService } from "../ovService/ovServices.ts";
+import { drawRaw } from "./longTexts.ts";
 import type { ChatMessageRecord } from "./messageRecord.ts";
 
 /** A drawn body. */
@@ -40,5 +41,5 @@ export function numberedText(id: CommonTextNumber, ...values: MarkupValue[]): Ma
 
 /** A body in a form that nobody knows: the reader sees at least what was sent. */
 export function unreadable(message: string): Drawn {
-  return { html: markup`<b><i>Can't parse message:</i></b> ${message}` };
+  return { html: markup`<b><i>Can't parse message:</i></b> ${drawRaw(message)}` };
 }

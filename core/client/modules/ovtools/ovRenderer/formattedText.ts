@@ -2,7 +2,7 @@
  * The small tag language of styled texts, which other clients write: "[p=center][font color=red style=bi]Hi[/font]".
  * What is no tag of it is text.
  */
-import { escapeMarkup, Markup } from "../../../source/ui/markup.ts";
+import { escapeMarkup, Markup, withFewMarks } from "../../../source/ui/markup.ts";
 
 interface FormattedText {
   html: Markup;
@@ -45,12 +45,12 @@ export function drawFormattedText(source: string): FormattedText {
       if (last === name) return;
     }
   };
-  for (const piece of source.split(/(\[[^\]\n]+\])/)) {
+  for (const piece of withFewMarks(source).split(/(\[[^\]\n]+\])/)) {
     const [, slash, name = "", rest = ""] = /^\[(\/?)(\w*)([^\]]*)\]$/.exec(piece) ?? [];
     const fits = slash ? !rest && open.includes(name) : /^(?:[=\s]|$)/.test(rest) && open.length < deepest;
     const isTag = Object.hasOwn(elements, name) && fits;
     if (!isTag) {
-      html += piece.replaceAll("<", "&lt;").replaceAll("\n", "<br>");
+      html += piece.replaceAll("<", "&lt;").replace(/\r?\n/g, "<br>");
     } else if (slash) {
       closeTo(name);
     } else {

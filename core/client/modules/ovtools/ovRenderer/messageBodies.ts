@@ -10,6 +10,7 @@ import {
   flag,
   hash,
   listOf,
+  name,
   number,
   numbers,
   type Reader,
@@ -30,7 +31,7 @@ export const readFileBody = inFirstLine(
   bodyOf({
     Hash: hash,
     /** As sent, maybe with its folders. */
-    FileName: text,
+    FileName: name,
     UTCWriteTime: text,
     /** Bytes. */
     Size: number,
@@ -65,9 +66,9 @@ const listOrNull = <T>(read: Reader<T>) => {
 };
 export const readBundle = bodyOf({
   BundleID: text,
-  Caption: text,
+  Caption: name,
   /** `Path` is the folder of the file. A file that could not be sent is listed all the same. */
-  Files: listOrNull(bodyOf({ Name: text, Path: path, Size: number, Hash: hash, LastWriteTimeUTC: text, Failed: flag })),
+  Files: listOrNull(bodyOf({ Name: name, Path: path, Size: number, Hash: hash, LastWriteTimeUTC: text, Failed: flag })),
   /** `Path` is the folder itself. */
   Folders: listOrNull(bodyOf({ Path: path })),
   TotalFiles: number,
@@ -82,7 +83,7 @@ export const readLink = (message: unknown) =>
 
 export const readYouTubeLink = inFirstLine(
   bodyOf({
-    Title: text,
+    Title: name,
     Link: text,
     /** A PNG in base64, and its size. */
     Thumbnail: text,
@@ -158,36 +159,36 @@ export const readKanbanNotify = bodyOf({
   ProjectID: text,
   TaskID: text,
   CommentID: text,
-  DisplayName: text,
-  TaskName: text,
+  DisplayName: name,
+  TaskName: name,
   Description: text,
   Comment: text,
-  OldStageName: text,
-  StageName: text,
-  ProjectName: text,
+  OldStageName: name,
+  StageName: name,
+  ProjectName: name,
 });
 
 /** `What` is one of `ForumNotify`, `Path` the place of the post in the forum. */
-export const readForumNotify = bodyOf({ What: number, DisplayName: text, Topic: text, Path: text });
+export const readForumNotify = bodyOf({ What: number, DisplayName: name, Topic: name, Path: text });
 
 /** PRIVATE_REDIRECT: whose dialog goes on, who decided it, and with whom. */
 export const readRedirect = bodyOf({
   UIN: number,
   UINFrom: number,
   UINTo: number,
-  DisplayName: text,
-  DisplayNameFrom: text,
-  DisplayNameTo: text,
+  DisplayName: name,
+  DisplayNameFrom: name,
+  DisplayNameTo: name,
 });
 
 export const readBroadcastNotify = bodyOf({ ID: text, TotalCount: number, ReadCount: number, UIN: number });
 export const readAction = bodyOf({ ActionIdx: number });
 export const readGuestInvite = bodyOf({ Link: text });
 
-export const readConfCreated = bodyOf({ Name: text, Topic: text, JoinUsers: numbers });
+export const readConfCreated = bodyOf({ Name: name, Topic: name, JoinUsers: numbers });
 export const readConfInvited = bodyOf({ UINS: numbers });
 /** CONF_TURN_OUT: the member who was removed. */
-export const readConfTurnOut = bodyOf({ UIN: number, DisplayName: text });
+export const readConfTurnOut = bodyOf({ UIN: number, DisplayName: name });
 
 /** MEDIA_CONF_START, _CLOSE, _JOIN and _LEAVE. Durations are in seconds. */
 export type MediaConfNotice = Body<typeof readMediaConf>;

@@ -6,6 +6,7 @@ import type { CommonTextNumber } from "../ovService/base/texts.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { nameInText } from "./authors.ts";
 import { type Drawer, numberedText } from "./drawing.ts";
+import { drawRaw } from "./longTexts.ts";
 import {
   type KanbanNotifyBody,
   readAction,
@@ -36,7 +37,7 @@ const linked = drawPlainText;
 export const drawKanban: Drawer = ({ Msg }) => {
   const body = readKanbanNotify(Msg);
   const row = body && kanbanTexts[body.What];
-  if (!row) return { html: markup`${Msg}` };
+  if (!row) return { html: drawRaw(Msg) };
   const comment = body.What === events.COMMENT_ADDED ? body.CommentID : undefined;
   const address = ovService.createKanbanLink(body.ProjectID, body.TaskID, comment);
   const template = ovService.Lang({ id: row[0], from: "common" }).replace("<br><br>", "<br>");
@@ -85,7 +86,7 @@ export const drawBroadcastNotify: Drawer = ({ Msg }, { getDisplayName }) => {
 export const openPersonalContacts = 19;
 
 export const drawAction: Drawer = ({ Msg }) => {
-  if (readAction(Msg)?.ActionIdx !== openPersonalContacts) return { html: markup`${Msg}` };
+  if (readAction(Msg)?.ActionIdx !== openPersonalContacts) return { html: drawRaw(Msg) };
   const icon = ovService.insertIco("fa-bolt");
   return {
     html: markup`<a href="#" action="${openPersonalContacts}" class="_openAction">${icon} ${numberedText(767)}</a>`,

@@ -10,6 +10,7 @@ import { drawBarcode } from "./codes.ts";
 import { type DrawContext, type Drawer, type DrawMessage, type Drawn, numberedText } from "./drawing.ts";
 import { drawFormattedText } from "./formattedText.ts";
 import { drawLink, drawLinkMessage } from "./links.ts";
+import { drawRaw, inParts } from "./longTexts.ts";
 import { readMultilang, readSourceCode } from "./messageBodies.ts";
 import type { MessageType } from "./messageRecord.ts";
 import type { TypesOf } from "./messageTypes.ts";
@@ -29,14 +30,16 @@ import { drawTable } from "./table.ts";
 import { drawText, paragraphs } from "./textMarkup.ts";
 import { drawVideoLink } from "./videoLink.ts";
 
+const types = CMD.msgType;
+
 /** Never throws: a body that can't be drawn is shown as it came. */
 export const drawMessage: DrawMessage = (message, context) => {
   try {
     const draw = drawers[message.MsgType];
-    return draw ? draw(message, context, drawMessage) : { html: markup`Tech message: ${message.Msg}` };
+    return draw ? draw(message, context, drawMessage) : { html: markup`Tech message: ${drawRaw(message.Msg)}` };
   } catch (error) {
     console.warn("OvMessageParser: broken message", error, message);
-    const html = markup`<pre class="brokenMessage">${JSON.stringify(message, null, 2)}</pre>`;
+    const html = markup`<pre class="brokenMessage">${drawRaw(JSON.stringify(message, null, 2))}</pre>`;
     return { html, quote: () => numberedText(570) };
   }
 };
@@ -65,14 +68,16 @@ const isOnlyEmoji = /^(?:<img [^>]*>(?:<span hidden>..<\/span>|\s|\ufe0f)*){1,3}
 
 /** Other clients write entities into comments, so only tags are taken out. */
 const drawComment: Drawer = ({ Msg, Text }) => {
-  const lines = (Text ?? Msg).replaceAll("<", "&lt;").replaceAll("\r\n", "<br>");
-  return { html: ovService.ReplaceURLs(trusted(lines), { callback: drawLink }) };
+  const draw = (part: string) => trusted(part.replaceAll("<", "&lt;").replaceAll("\r\n", "<br>"));
+  return {
+    html: inParts(Text ?? Msg, types.COMMENT, (part) => ovService.ReplaceURLs(draw(part), { callback: drawLink })),
+  };
 };
 
 const drawCode: Drawer = ({ Msg }) => {
   const code = readSourceCode(Msg)?.Msg || Msg;
   return {
-    html: markup`<pre class="code_snippet">${code}</pre>`,
+    html: inParts(code, types.SOURCE_CODE, (part) => markup`<pre class="code_snippet">${part}</pre>`),
     notifyText: "Code Snippet",
     isBlock: true,
     header: "own",
@@ -81,11 +86,14 @@ const drawCode: Drawer = ({ Msg }) => {
 };
 
 const drawStyled: Drawer = ({ Msg }) => {
-  const { html, hasAlign } = drawFormattedText(Msg);
-  return { html, isWide: hasAlign };
+  let isWide = false;
+  const html = inParts(Msg, types.FORMATTED_TEXT, (part) => {
+    const drawn = drawFormattedText(part);
+    isWide ||= drawn.hasAlign;
+    return drawn.html;
+  });
+  return { html, isWide };
 };
-
-const types = CMD.msgType;
 
 /** Every message has its drawer. Others have one when they are drawn inside a notice, or can be inside a message. */
 type Drawers = Record<TypesOf<"message">, Drawer> & Partial<Record<MessageType, Drawer>>;

@@ -3,12 +3,15 @@ import { type Markup, markup, trusted } from "../../../source/ui/markup.ts";
 import type { Drawer } from "./drawing.ts";
 import { drawFormattedText, isColor } from "./formattedText.ts";
 import { readTable, type TableBody } from "./messageBodies.ts";
+import { drawPlainText } from "./textMarkup.ts";
 
 type Cell = TableBody["Cells"][number];
 
 /** More than anybody reads in a message; larger numbers are a mistake, or worse. */
 const largest = 500;
 const mostPlaces = 10_000;
+/** A table with more text than this is shown without its grid, a part at a time. */
+const mostText = 100_000;
 
 const isLength = /^\d+(\.\d+)?([a-z]+|%)?$/i;
 const isWord = /^[a-z-]+$/i;
@@ -16,6 +19,8 @@ const isWord = /^[a-z-]+$/i;
 export const drawTable: Drawer = ({ Msg }) => {
   const table = readTable(Msg);
   if (!table) throw new Error("A table without a body");
+  const length = table.Cells.reduce((sum, { Text }) => sum + Text.length, 0);
+  if (length > mostText) return { html: drawPlainText(asText(table)) };
   const columns = Math.min(Math.trunc(table.Cols) || 1, largest);
   const rows = Math.min(Math.trunc(table.Rows), largest, Math.trunc(mostPlaces / columns));
   // A place is empty, holds a cell, or is covered by a neighbour's.
@@ -29,6 +34,12 @@ export const drawTable: Drawer = ({ Msg }) => {
   const lines = grid.map((row) => markup`<tr>${row}</tr>`);
   return { html: markup`<table class="intextTable"${tableStyle(table)}>${lines}</table>`, isWide: true, isBlock: true };
 };
+
+/** A line for each row, as spreadsheets take it. */
+function asText({ Cells }: TableBody): string {
+  const rows = Map.groupBy(Cells, ({ Row }) => Row);
+  return [...rows.values()].map((row) => row.map(({ Text }) => Text).join("\t")).join("\r\n");
+}
 
 const empty = markup`<td>&nbsp;</td>`;
 

@@ -1,12 +1,18 @@
 /** The way of a written text into markup: lines, old inline components, links, emoji. */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { escapeMarkup, Markup, markup, trusted } from "../../../source/ui/markup.ts";
+import { CMD } from "../../cmd/cmd.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import type { DrawContext } from "./drawing.ts";
 import { drawLink } from "./links.ts";
+import { inParts } from "./longTexts.ts";
 import { hasPicture } from "./ovEmojiList.ts";
 
-export function drawText(text: string, { getDisplayName }: Pick<DrawContext, "getDisplayName">): Markup {
+export function drawText(text: string, context: Pick<DrawContext, "getDisplayName">): Markup {
+  return inParts(text, CMD.msgType.TEXT, (part) => drawPart(part, context));
+}
+
+function drawPart(text: string, { getDisplayName }: Pick<DrawContext, "getDisplayName">): Markup {
   let html = lines(text);
   if (text.includes(ovConst.terminator2)) html = ovService.replaceOvComponents(html, getDisplayName);
   html = drawEmoji(ovService.ReplaceURLs(html, { callback: drawLink }));
@@ -22,7 +28,7 @@ const indented = /^[ \t]|[ \t]{2}|\t/m;
 
 /** Texts without emoji and components: notices and quotes. */
 export function drawPlainText(text: string): Markup {
-  return ovService.ReplaceURLs(lines(text), { callback: drawLink });
+  return inParts(text, CMD.msgType.TEXT, (part) => ovService.ReplaceURLs(lines(part), { callback: drawLink }));
 }
 
 export function lines(text: string): Markup {

@@ -1,5 +1,6 @@
 /** The tree of contacts from the flat records that the server sends. */
 import type { Numeric } from "../../cmd/channelRecords.ts";
+import { name } from "../other/fields.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
@@ -68,13 +69,13 @@ function convertDataToTree(records: readonly ContactRecord[], includeSelf = fals
 }
 
 function contactNode(record: ContactRecord): ContactNode {
-  const { ParentID, GroupID, UIN, State, onlineState, TeamLead, DisplayName = "" } = record;
+  const { ParentID, GroupID, UIN, State, onlineState, TeamLead } = record;
   const id = record.ID ?? record.id;
   if (ovService.convertIntToBool(record.IsGroup)) {
-    const name = record.GroupName || DisplayName;
-    return { id, DisplayName: name, ParentID, GroupID, IsGroup: true, folder: true, data: [] };
+    const DisplayName = name(record.GroupName) || name(record.DisplayName);
+    return { id, DisplayName, ParentID, GroupID, IsGroup: true, folder: true, data: [] };
   }
-  return { id, DisplayName, ParentID, UIN, State, onlineState, TeamLead };
+  return { id, DisplayName: name(record.DisplayName), ParentID, UIN, State, onlineState, TeamLead };
 }
 
 registerOvServiceModule("ovServiceChatTools", () => ({ convertDataToTree }), { project: ["chat", "support"] });

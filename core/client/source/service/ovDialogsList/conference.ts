@@ -1,3 +1,4 @@
+import { name } from "../../../modules/ovtools/other/fields.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
 import { wholeNumber } from "./messageFields.ts";
@@ -25,7 +26,7 @@ export function conferenceFields(source: PlainRecord): Partial<Conference> {
     const value = wholeNumber(source[name]);
     if (value !== undefined) fields[name] = value;
   }
-  for (const name of texts) if (source[name] !== undefined) fields[name] = String(source[name]);
+  for (const field of texts) if (source[field] !== undefined) fields[field] = name(source[field]);
   if (source.Data !== undefined) fields.Data = source.Data;
   // Whoever has no marks yet begins with what is said from now on.
   for (const name of ["IDMsgGot", "IDMsgRead"]) {

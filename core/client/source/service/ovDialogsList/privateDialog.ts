@@ -1,3 +1,4 @@
+import { name } from "../../../modules/ovtools/other/fields.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovConst } from "../ovConst.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
@@ -41,7 +42,7 @@ export function dialogFields(source: PlainRecord): DialogFields {
     const value = wholeNumber(source[name]);
     if (value !== undefined) fields[name] = value;
   }
-  for (const name of texts) if (source[name] !== undefined) fields[name] = String(source[name]);
+  for (const field of texts) if (source[field] !== undefined) fields[field] = name(source[field]);
   const marks = source.myMsg as PlainRecord | undefined;
   return marks ? { ...dialogFields(marks), ...fields } : fields;
 }

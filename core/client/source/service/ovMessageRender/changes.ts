@@ -3,7 +3,11 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { DrawContext } from "../../../modules/ovtools/ovRenderer/drawing.ts";
 import { readDeletion, readReaction, readTextModify } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
-import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import {
+  authorOf,
+  type ChatMessageRecord,
+  type MessageType,
+} from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { drawReactions, type ReactionContext } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -32,6 +36,17 @@ export function editMessage(
   const status = node.querySelector(".statusItem");
   if (status) status.innerHTML = editedSign().text;
   return node;
+}
+
+/** The reader wants the next part of a long text. */
+export function drawMore(button: Element, getDisplayName: DrawContext["getDisplayName"]): void {
+  const rest = button.nextElementSibling;
+  const uin = Number(button.closest(".msgWrap")?.getAttribute("uin"));
+  const MsgType = Number(rest?.getAttribute("type")) as MessageType;
+  const Msg = (rest?.textContent ?? "").replace(/\r?\n/g, "\r\n");
+  rest?.remove();
+  const context = { msgIdx: 0, uin, nick: getDisplayName(uin), getDisplayName };
+  button.outerHTML = drawMessage({ MsgType, Msg, Idx: 0, dt: "" }, context).html.text;
 }
 
 /** The message that is to go: its node, or its number while it is not drawn. */

@@ -44,7 +44,7 @@ function describe(element: Element | null | undefined): DrawnMessage | undefined
 /** What it says itself, without what it answers to. */
 export function textOf({ element }: DrawnMessage): string {
   const text = element.querySelector(".messageText")?.cloneNode(true) as Element | undefined;
-  for (const other of text?.querySelectorAll(".quoteMessage, .fwdBadge") ?? []) other.remove();
+  for (const other of text?.querySelectorAll(".quoteMessage, .fwdBadge, .ov-more") ?? []) other.remove();
   return text ? plainText(new Markup(text.innerHTML)) : "";
 }
 

@@ -1,5 +1,6 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { offerReactions } from "../../../modules/ovtools/ovRenderer/reactions.ts";
+import { drawMore } from "./changes.ts";
 
 /**
  * What a drawn message does by itself. One listener serves all, so that moved and redrawn parts need nothing. `hasGrown`
@@ -14,6 +15,8 @@ export function listenToMessages(root: RootScope, hasGrown: (frameId: string) =>
     const picture = (target as Element).closest?.(".messageUserName > .ov-avatar");
     const uin = Number(picture?.parentElement?.getAttribute("uin"));
     if (picture && uin > 0) root.userActions.openUserProfile(uin);
+    const more = (target as Element).closest?.(".ov-more");
+    if (more) drawMore(more, root.getDisplayName);
   });
   const growing = ":is(.chatImage, .ov-video) > img:not([width]), .thumbImage";
   const load = ({ target }: Event) => {

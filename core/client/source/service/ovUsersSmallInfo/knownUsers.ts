@@ -1,3 +1,4 @@
+import { name } from "../../../modules/ovtools/other/fields.ts";
 import { unknownName } from "../../ui/person.ts";
 import type { UserRow } from "../localTables.ts";
 import { ovConst } from "../ovConst.ts";
@@ -54,7 +55,7 @@ export class KnownUsers {
 const numbers = ["Avatar", "Sex", "ChangeID"] as const;
 
 function nameOf({ UIN, DisplayName, Nick, ChangeID }: UserRecord): string | undefined {
-  return DisplayName || Nick || (ChangeID === deletedChange ? deletedName(UIN) : undefined);
+  return name(DisplayName) || name(Nick) || (ChangeID === deletedChange ? deletedName(UIN) : undefined);
 }
 
 const deletedName = (uin: number) => `${uin} deleted`;
