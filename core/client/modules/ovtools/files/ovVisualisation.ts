@@ -75,6 +75,14 @@ export class OvVisualisation {
     };
   }
 
+  /** Cancels whatever is under way. */
+  clear(): void {
+    for (const row of this.#rows) {
+      if (row.problem === undefined) row.cancel();
+      this.#remove(row);
+    }
+  }
+
   #remove(row: Row): void {
     if (!this.#rows.delete(row)) return;
     if (this.isEmpty) this.#changed();

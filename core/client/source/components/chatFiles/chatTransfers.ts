@@ -36,6 +36,13 @@ export function chatTransfers(root: RootScope) {
   const { strip, uploads } = manager;
   strips.add({ id: "chatTransfers", group: "below", fits: () => !strip.isEmpty, draw: () => html`${strip.element}` });
 
+  // A login has begun. What the user before has left here is no business of the next one.
+  let owner = ovConst.UserInfo.UIN;
+  root.$on("setPrivatDialogsIdx", () => {
+    if (owner !== ovConst.UserInfo.UIN) strip.clear();
+    owner = ovConst.UserInfo.UIN;
+  });
+
   function choose(dialog: string, Type: number): void {
     const accept = Type === msgType.IMAGE_NEW ? pictures : "";
     openChooser({ accept }, (files) => void uploads.uploadFiles(files, Type, targetOf(dialog)));
