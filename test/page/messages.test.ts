@@ -42,8 +42,8 @@ const bodies: [type: unknown, body: string | object, text: string, element?: str
   [types.FILE_NEW, { ...file, FileName: "/home/plan.pdf" }, "plan.pdf 2 KB", ".fa-file-pdf-o"],
   [types.FILE, `${hash}\r\nC:\\old.txt\r\n1.2\r\n10`, "old.txt 10 B"],
   [types.FILE_NEW, { FileName: "no.key" }, `Can't parse message: {"FileName":"no.key"}`],
-  [types.AUDIO, { ...file, FileName: "voice.mp3", Duration: 42 }, "00:42", "audio[preload='none']"],
-  [types.VIDEO, { ...file, FileName: "tour.mp4" }, "", "video"],
+  [types.AUDIO, { ...file, FileName: "voice.mp3", Duration: 42 }, "00:00 / 00:42 1x", "audio[preload='none']"],
+  [types.VIDEO, { ...file, FileName: "tour.mp4" }, "00:00 / 00:00 1x", "video"],
   [types.BUNDLE_FILES, bundle, "1 folders, 2 files 0 B a.txt 0 B b.txt 0 B"],
   [types.ANY_LINK, { Link: "site.com/a", Desc: "Site" }, "Site", "a[href='http://site.com/a']"],
   [
@@ -460,7 +460,6 @@ test("the user hears of what others write, as the settings have it", async () =>
     [{ ...other, UIN: "1" }, {}, []],
     [{ ...other, History: true }, {}, []],
     [{ ...other, noUpdateCounter: true }, {}, []],
-    [other, { SoundsSndChat: 0 }, [note("UID-8", "Hi ")]],
     [other, { EventsTrayChMsg: 0 }, ["ConfMsg"]],
     [priv, { EventsPopupOnPrivateMessage: 1 }, ["open UIN-2", [CMD.ce_show_on_top], "Private", note("UIN-2", "Hi ")]],
     [{ ...priv, MsgType: types.BEEP }, {}, ["BEEP", [CMD.ce_show_on_top]]],

@@ -42,7 +42,7 @@ export function buildMediaPlayer(options: PlayerOptions): Markup {
   // Of a sound nothing is loaded before somebody wants to hear it.
   return isFilm
     ? markup`<div class="${classes}"${size} data-hash="${hash}" data-duration="${duration}"><video ${source}
-        preload="metadata" playsinline data-act="play"></video><div class="ovPlayer__bar">${bar}</div></div>`
+        preload="metadata" loading="lazy" playsinline data-act="play"></video><div class="ovPlayer__bar">${bar}</div></div>`
     : markup`<div class="${classes}"${size} data-hash="${hash}" data-duration="${duration}"
         data-remove="${removeAfterListening ? 1 : 0}">${bar}${removeAfterListening && removalMark()}<audio ${source}
         preload="none"></audio></div>`;

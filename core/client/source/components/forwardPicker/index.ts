@@ -69,6 +69,12 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     typing = setTimeout(() => void find(), typingPause);
   });
 
+  search.addEventListener("keydown", (event) => {
+    if (event.key !== "ArrowDown") return;
+    event.preventDefault();
+    list.element.focus();
+  });
+
   function toggle(target: Target | undefined): void {
     if (!target) return;
     if (!chosen.delete(target.id)) {
