@@ -84,7 +84,7 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
   Welcome: { tools: true },
   CreateConf: { rights: [RS.QTxtChCreate], over: true },
   HistorySearch: { over: true },
-  Important: { over: true },
+  Important: { over: true, load: () => import("./important/index.ts") },
 
   UserProfile: {
     button: { in: "menu", icon: "user", label: 45 },
@@ -168,5 +168,5 @@ export const windows: { [W in WindowName]: ViewRow<W> } = {
   ChatBackground: { load: () => import("./chatBackground/index.ts") },
   Broadcast: {},
   Update: {},
-  QrCode: { button: { icon: "qrcode", label: 718 } },
+  QrCode: { button: { icon: "qrcode", label: 718 }, load: () => import("./qrCode/index.ts") },
 };

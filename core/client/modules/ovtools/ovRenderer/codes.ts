@@ -37,12 +37,12 @@ function drawCode(format: string, data: string): Markup | false {
 }
 
 /** Readers need a white edge; the style sheet gives it. */
-function drawQR(data: string): Markup {
+export function drawQR(data: string, label = data): Markup {
   const { modules } = createQR(data, { errorCorrectionLevel: "L" });
   const { size } = modules;
   let path = "";
   for (let y = 0; y < size; y++) for (let x = 0; x < size; x++) if (modules.get(y, x)) path += `M${x} ${y}h1v1h-1z`;
-  return markup`<svg class="ov-code ov-qr" viewBox="0 0 ${size} ${size}" role="img" aria-label="${data}">
+  return markup`<svg class="ov-code ov-qr" viewBox="0 0 ${size} ${size}" role="img" aria-label="${label}">
     <path d="${path}"/></svg>`;
 }
 

@@ -23,6 +23,8 @@ export function welcomeController(root: RootScope): void {
     root.$broadcast("OpenPrivate", [uin]);
   }
 
+  const openNotices = () => void root.$broadcast("setChatViewAndTools", [{ frame: "Important" }]);
+
   const draw = drawSoon(() => {
     if (!place) return;
     const { DisplayName, Nick } = ovConst.UserInfo;
@@ -40,6 +42,9 @@ export function welcomeController(root: RootScope): void {
           ${conference ? way("users", 953, !isPrivate || !partner, () => openConference(conference.UID)) : ""}
           ${partner ? way("comment", 954, isPrivate || !conference, () => openPrivate(partner)) : ""}
         </div>
+        <button type="button" id="openImportant" class="ov-link" @click=${openNotices}>
+          ${icon("star-o")} ${ovService.Lang(719)}
+        </button>
       </div>`,
       place,
     );

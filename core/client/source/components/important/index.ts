@@ -1,0 +1,95 @@
+import { html, type TemplateResult } from "lit";
+import { unsafeHTML } from "lit/directives/unsafe-html.js";
+import { ntfType } from "../../../modules/cmd/enums.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { NoticeRow } from "../../service/localTables.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { View } from "../../service/views.ts";
+import { drawFramePage } from "../../ui/framePage.ts";
+import { escapeMarkup } from "../../ui/markup.ts";
+import { icon } from "../../ui/pieces.ts";
+import { rowKeys } from "../../ui/rowKeys.ts";
+import { templateNtf } from "./templateNtf.ts";
+
+const signs: Readonly<Record<number, string>> = {
+  [ntfType.LINUXMACWEB]: "bell-o",
+  [ntfType.ANDROID_SETUP]: "bell-o",
+  [ntfType.IOS_SETUP]: "bell-o",
+  [ntfType.UTP]: "handshake-o",
+};
+
+/** The notices of the client's maker. */
+export function createView(root: RootScope): View<"Important"> {
+  let place: HTMLElement | undefined;
+  let notices: NoticeRow[] = [];
+  let chosen: NoticeRow | undefined;
+
+  async function load(): Promise<void> {
+    notices = await noticesOfUser(root);
+    chosen ??= notices[0];
+    draw();
+  }
+
+  function draw(): void {
+    if (place?.hidden !== false) return;
+    drawFramePage(place, {
+      title: html`${icon("star-o")} ${ovService.Lang(719)}`,
+      close: () => void root.$broadcast("setChatViewAndTools", [{}]),
+      wide: true,
+      body: html`<div class="ov-notices">
+        <div role="listbox" aria-label=${ovService.Lang(719)} @keydown=${rowKeys}>${notices.map(row)}</div>
+        <article>${chosen ? unsafeHTML(bodyOf(chosen, root)) : ""}</article>
+      </div>`,
+    });
+  }
+
+  function row(notice: NoticeRow): TemplateResult {
+    const isChosen = notice.id === chosen?.id;
+    return html`<div
+      class="ov-item"
+      role="option"
+      tabindex=${isChosen ? 0 : -1}
+      aria-selected=${isChosen}
+      @click=${() => {
+        chosen = notice;
+        draw();
+      }}
+    >
+      ${icon(`${signs[notice.MsgType] ?? "newspaper-o"} fa-fw`)}<span class="ov-cut">${notice.MsgTitleJSON[language()]}</span>
+    </div>`;
+  }
+
+  return {
+    show(element) {
+      place = element;
+      void load();
+    },
+  };
+}
+
+/** They are kept from the first time that somebody looks at them. */
+async function noticesOfUser({ dbConnect }: RootScope): Promise<NoticeRow[]> {
+  try {
+    const { UIN } = ovConst.UserInfo;
+    const kept = ((await dbConnect?.all("Notifications")) ?? []).filter(({ uin_owner }) => uin_owner === UIN);
+    if (kept.length) return kept;
+    const notices = templateNtf();
+    await dbConnect?.put("Notifications", notices);
+    return notices;
+  } catch (failure) {
+    console.warn(`The notices can't be kept: ${(failure as Error).message}`);
+    return templateNtf();
+  }
+}
+
+const language = () => (ovConst.Lang === "uk" ? "UA" : ovConst.Lang.toUpperCase());
+
+function bodyOf({ MsgBodyJSON }: NoticeRow, { clientSysInfo }: RootScope): string {
+  const { DisplayName, Nick, ServID } = ovConst.UserInfo;
+  return (MsgBodyJSON[language()] ?? "")
+    .replaceAll("<a ", '<a target="_blank" ')
+    .replace("%firstnameordisplayname%", () => `<b>${escapeMarkup(DisplayName || Nick)}</b>`)
+    .replace("%ver%", () => escapeMarkup(String(clientSysInfo?.Ver ?? "")))
+    .replace("%servid%", () => escapeMarkup(String(ServID ?? "")));
+}

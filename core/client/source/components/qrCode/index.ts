@@ -1,0 +1,68 @@
+import "@vaadin/button";
+import { html } from "lit";
+import { unsafeHTML } from "lit/directives/unsafe-html.js";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { askHost } from "../../../modules/ovtools/other/askHost.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { drawQR } from "../../../modules/ovtools/ovRenderer/codes.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { WindowView } from "../../service/views.ts";
+import { askText } from "../../ui/overlays.ts";
+import { PageWindow } from "../../ui/pageWindow.ts";
+import { toolButton } from "../../ui/pieces.ts";
+
+/** The phone's client is registered for this address. */
+const phoneAddress = "orvane://login";
+
+/** Hands the login to the user's phone: it reads the code off the screen. */
+export function createWindow(root: RootScope): WindowView<"QrCode"> {
+  async function open(): Promise<void> {
+    const password = await askText({
+      title: ovService.Lang(718),
+      label: ovService.Lang(753),
+      secret: true,
+      confirm: ovService.Lang(13),
+      cancel: ovService.Lang(33),
+    });
+    if (!password) return;
+    try {
+      const [payload, serverId] = await askHost(CMD.ce_encode_qrcode_json, login(password));
+      show(`${phoneAddress}/?id=${serverId}&o=${payload}`);
+    } catch (failure) {
+      root.$broadcast("ErrorMsg", ["client", (failure as Error).message]);
+    }
+  }
+  return { show: () => void open() };
+}
+
+function login(Pwd: string) {
+  const { Host, Port, AltHost, AltPort } = ovConst.ServerInfo;
+  const { PortNode, HTTPS, Domain, UIN } = ovConst.UserInfo;
+  const { servPwd, rm } = ovConst.LoginInfo;
+  return {
+    Addr: Host ?? "",
+    Port: Port ?? "",
+    AddrAlt: AltHost ?? "",
+    PortAlt: AltPort ?? "",
+    NodePort: PortNode,
+    SSL: Boolean(HTTPS),
+    Domain,
+    Login: UIN,
+    Pwd,
+    ServerPwd: servPwd,
+    rm,
+  };
+}
+
+function show(code: string): void {
+  const close = () => box.close();
+  const box = new PageWindow({ id: "__qr_code_mobile__", width: 360, leave: close });
+  const picture = drawQR(code, ovService.Lang(718)).text;
+  box.draw({
+    title: ovService.Lang(718),
+    tools: toolButton({ icon: "times", label: ovService.Lang(12), run: close }),
+    body: html`<div class="ov-phone-code">${unsafeHTML(picture)}</div>`,
+    buttons: html`<vaadin-button theme="primary" autofocus @click=${close}>${ovService.Lang(12)}</vaadin-button>`,
+  });
+}
