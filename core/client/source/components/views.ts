@@ -75,14 +75,14 @@ const hasMedia = (root: RootScope) =>
 export const panels: { [P in PanelName]: ViewRow<P> } = {
   Dialogs: {},
   MainMenu: { load: () => import("./mainMenu/index.ts") },
-  Search: { rights: [RS.QAllowFindUsersTool] },
+  Search: { rights: [RS.QAllowFindUsersTool], load: () => import("./search/index.ts") },
 };
 
 /** The middle of the window. Buttons stand in the order of the rows. */
 export const frames: { [F in FrameName]: FrameRow<F> } = {
   ChatFrame: { tools: true },
   Welcome: { tools: true },
-  CreateConf: { rights: [RS.QTxtChCreate], over: true },
+  CreateConf: { rights: [RS.QTxtChCreate], over: true, load: () => import("./createConf/index.ts") },
   HistorySearch: { over: true },
   Important: { over: true, load: () => import("./important/index.ts") },
 
@@ -130,7 +130,11 @@ export const tools: { [T in ToolName]: ToolRow<T> } = {
     rights: [RS.QAllowContactsListsTotal],
     pinnable: true,
   },
-  HistoryDialogs: { button: { icon: "history", label: 578 }, pinnable: true },
+  HistoryDialogs: {
+    button: { icon: "history", label: 578 },
+    pinnable: true,
+    load: () => import("./historyDialogs/index.ts"),
+  },
   PrivateInfo: {
     button: { icon: "comment", label: 46 },
     fits: isPerson,
@@ -160,7 +164,7 @@ export const tools: { [T in ToolName]: ToolRow<T> } = {
 /** Windows over the page. Their buttons, if they have one, stand below those of the tools. */
 export const windows: { [W in WindowName]: ViewRow<W> } = {
   ServerManager: {},
-  ConfManager: { rights: [RS.QAllowBrowseTextConfList] },
+  ConfManager: { rights: [RS.QAllowBrowseTextConfList], load: () => import("./confManager/index.ts") },
   ForwardPicker: {
     rights: [RS.QAllowForwardMessages, RS.QAllowForwardMessagesPrivate],
     load: () => import("./forwardPicker/index.ts"),

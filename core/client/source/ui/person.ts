@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from "lit";
 import { ovComponents } from "../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
-import { type AvatarSize, avatar, icon } from "./pieces.ts";
+import { type AvatarSize, avatar, type Content, icon, itemContent } from "./pieces.ts";
 
 /** The colour that a user or a conference has everywhere: one of the 48 in styles/userColors.css. */
 export function colorOf(id: number): string {
@@ -33,4 +33,22 @@ export function nameWithoutMark(name: string): string {
 /** What stands for a conference where people have their picture. */
 export function conferencePicture(uid: number): TemplateResult {
   return html`<span class="ov-conference" style="--color: ${colorOf(uid)}" aria-hidden="true">${icon("users")}</span>`;
+}
+
+interface ListedPerson {
+  UIN: number;
+  name: string;
+  state?: number | undefined;
+  /** What stands below the name. */
+  line?: Content;
+}
+
+/** A person in a list, for an `ov-item`. */
+export function personItem({ UIN, name, state, line }: ListedPerson): TemplateResult {
+  const shown = nameWithoutMark(name);
+  return itemContent({
+    picture: personPicture(UIN, shown, state, line === undefined ? "small" : "medium"),
+    title: isWebVisitor(name) ? html`<b>W</b>&nbsp;${shown}` : shown,
+    ...(line !== undefined && { line }),
+  });
 }

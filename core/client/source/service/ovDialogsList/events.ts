@@ -123,6 +123,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     getIgnoreList(take?: (list: Record<string, IgnoredUser>) => void): void;
     getUserIgnoreInfo(uin: Numeric, take: (ignored: IgnoredUser | null) => void): void;
     loadHistoryDialogsList(): void;
+    /** With whom the user has talked, by number. */
+    getHistoryDialogs(): Record<string, HistoryDialog>;
     historyRemoveUser(uin: Numeric): void;
   }
 

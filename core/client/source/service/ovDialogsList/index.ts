@@ -151,5 +151,6 @@ export function ovDialogsList(root: RootScope): void {
     tellStates();
   });
   root.$on("loadHistoryDialogsList", () => void historyDialogs.load());
+  root.$on("getHistoryDialogs", () => historyDialogs.getHistoryList());
   root.$on("historyRemoveUser", (_event, [uin]) => void historyDialogs.removeUser(uin));
 }

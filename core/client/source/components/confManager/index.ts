@@ -1,0 +1,141 @@
+import "@vaadin/button";
+import { html, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { ServerMessages } from "../../service/serverMessages/index.ts";
+import type { WindowView } from "../../service/views.ts";
+import { LongList } from "../../ui/longList.ts";
+import { askText } from "../../ui/overlays.ts";
+import { PageWindow } from "../../ui/pageWindow.ts";
+import { emptyState, icon, itemContent, toolButton } from "../../ui/pieces.ts";
+
+type Conference = ServerMessages[typeof CMD.sc_get_channels_list][number];
+
+const { PASSWORD, STANDARD } = CMD.confType;
+const signs: Readonly<Record<number, string>> = { [PASSWORD]: "key", [STANDARD]: "users" };
+const rowHeight = 52;
+
+/** Every conference of the server that the user may see: he enters one, or makes one of the name that he types. */
+export function createWindow(root: RootScope): WindowView<"ConfManager"> {
+  let close = () => {};
+
+  function open(): void {
+    let conferences: Conference[] | undefined;
+    const list = new LongList<Conference>(rowHeight, row, ({ UID }) => UID);
+    const field = document.createElement("input");
+    const typed = () => field.value.trim();
+    const box = new PageWindow({ id: "ConfManagerWindow", width: 400, leave, submit: openOrCreate });
+
+    function leave(): void {
+      if (!field.value) return close();
+      field.value = "";
+      draw();
+    }
+
+    function openOrCreate(): void {
+      const name = typed();
+      if (!name || !conferences) return;
+      const known = conferences.find(({ Name }) => Name === name);
+      const right = known ? CMD.RS.QTxtChJoin : CMD.RS.QTxtChCreate;
+      if (!ovService.checkRights(right)) {
+        const number = known ? 8 : 7;
+        root.$broadcast("ErrorMsg", [number, ovService.Error(number)]);
+        return close();
+      }
+      if (known) return void enter(known);
+      close();
+      const { SessionID, lockInterface } = ovConst;
+      root.SendCMDToServer([
+        lockInterface,
+        CMD.cs_create_txt_channel,
+        SessionID,
+        ...[name, "", "", STANDARD, ""],
+        ({ UID }) => root.$broadcast("OpenConf", [UID]),
+      ]);
+    }
+
+    /** Who is in it already needs no password. */
+    async function enter({ UID, Name, ConfType, Secured }: Conference): Promise<void> {
+      close();
+      let isInside = false;
+      root.$broadcast("isConfOpen", [
+        `dUID-${UID}`,
+        (isOpen) => {
+          isInside = isOpen;
+        },
+      ]);
+      if (isInside || !(Secured || ConfType === PASSWORD)) return void root.$broadcast("OpenConf", [UID]);
+      const password = await askText({
+        title: Name,
+        label: ovService.Lang(2),
+        secret: true,
+        confirm: ovService.Lang(5),
+        cancel: ovService.Lang(33),
+      });
+      if (password !== null) root.$broadcast("OpenConf", [UID, password]);
+    }
+
+    function row(conference: Conference): TemplateResult {
+      const { Name, Topic, UsersCount, ConfType } = conference;
+      return html`<button type="button" class="ov-item" @click=${() => void enter(conference)}>
+        ${itemContent({
+          picture: icon(`${signs[ConfType] ?? "eye"} fa-fw`),
+          title: html`<span class="ov-item-time">(${UsersCount})</span> ${Name}`,
+          line: Topic,
+        })}
+      </button>`;
+    }
+
+    function draw(): void {
+      const wanted = typed().toLowerCase();
+      list.items = (conferences ?? []).filter(({ Name, Topic }) => `${Name}\n${Topic}`.toLowerCase().includes(wanted));
+      box.draw({
+        title: ovService.Lang(686),
+        tools: toolButton({ icon: "times", label: ovService.Lang(12), run: close }),
+        body: html`<span class="ov-input">${icon("search")}${field}</span>
+          <div class="ov-short-list">
+            ${list.items.length || !conferences ? list.element : emptyState("users", ovService.Lang(660))}
+          </div>`,
+        buttons: html`<vaadin-button
+          id="createNewConfBtn"
+          theme="primary"
+          ?disabled=${!wanted || !conferences}
+          @click=${openOrCreate}
+        >
+          ${ovService.Lang(5)}
+        </vaadin-button>`,
+      });
+    }
+
+    close = () => {
+      close = () => {};
+      box.close();
+      root.$broadcast("focusToEnterChat");
+    };
+    Object.assign(field, {
+      id: "conManagerFilterField",
+      placeholder: ovService.Lang(35),
+      ariaLabel: ovService.Lang(35),
+    });
+    field.addEventListener("input", draw);
+    draw();
+    root.SendCMDToServer([
+      CMD.cs_get_channels_list,
+      ovConst.SessionID,
+      (found) => {
+        conferences = found;
+        draw();
+      },
+    ]);
+  }
+
+  return {
+    show() {
+      close();
+      open();
+    },
+    hide: () => close(),
+  };
+}

@@ -1,0 +1,216 @@
+import { html, nothing, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { View } from "../../service/views.ts";
+import { selectField, textField } from "../../ui/fields.ts";
+import { drawFramePage } from "../../ui/framePage.ts";
+import { ask } from "../../ui/overlays.ts";
+import { personItem } from "../../ui/person.ts";
+import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { draggedPerson } from "../dialogs/dragging.ts";
+import { type FoundUser, userSearch } from "../search/findUsers.ts";
+
+interface Member {
+  UIN: number;
+  name: string;
+  email?: string;
+}
+
+const { STANDARD, PASSWORD, HIDDEN } = CMD.confType;
+const kinds = [
+  [STANDARD, 689],
+  [PASSWORD, 690],
+  [HIDDEN, 691],
+] as const;
+const typingPause = 400;
+const mostFound = 15;
+const empty = { name: "", topic: "", password: "", kind: STANDARD as number };
+
+/** A new conference: its kind, what it is called and about, and who is in it from the start. */
+export function createView(root: RootScope): View<"CreateConf"> {
+  const search = userSearch(root, mostFound);
+  let place: HTMLElement | undefined;
+  let form = { ...empty };
+  let members: Member[] = [];
+  let wanted = "";
+  let found: FoundUser[] | undefined;
+  let current = 0;
+  let typing: ReturnType<typeof setTimeout> | undefined;
+
+  function clear(): void {
+    form = { ...empty };
+    members = [];
+    clearSearch();
+  }
+
+  function leave(): void {
+    clear();
+    root.$broadcast("setChatViewAndTools", [{}]);
+  }
+
+  function find(text: string): void {
+    wanted = text;
+    clearTimeout(typing);
+    const asked = text.trim();
+    if (!asked) {
+      found = undefined;
+      return draw();
+    }
+    typing = setTimeout(() => {
+      search(asked, (users) => {
+        if (wanted.trim() !== asked) return;
+        found = users;
+        current = 0;
+        draw();
+      });
+    }, typingPause);
+  }
+
+  function clearSearch(): void {
+    clearTimeout(typing);
+    wanted = "";
+    found = undefined;
+  }
+
+  function add(member: Member): void {
+    // The robot is in no conference, and everybody else once.
+    if (member.UIN === ovConst.VerlaUIN || members.some(({ UIN }) => UIN === member.UIN)) return;
+    members = [...members, member];
+    draw();
+  }
+
+  function addFound(user: FoundUser | undefined): void {
+    if (!user) return;
+    clearSearch();
+    add({ UIN: user.UIN, name: user.DISPLAYNAME, email: user.EMAIL });
+    draw();
+  }
+
+  function searchKeys(event: KeyboardEvent): void {
+    const count = found?.length ?? 0;
+    const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (by && count) current = (current + by + count) % count;
+    else if (event.key === "Enter") addFound(found?.[current]);
+    else if (event.key === "Escape" && wanted) clearSearch();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+    draw();
+  }
+
+  async function create(): Promise<void> {
+    const { name, topic, kind } = form;
+    // A password that was typed for another kind stays here.
+    const password = kind === PASSWORD ? form.password : "";
+    const isSafe = kind !== PASSWORD || password !== "";
+    if (!name.trim() || !isSafe) {
+      await ask({ message: ovService.Lang(isSafe ? 700 : 701), confirm: ovService.Lang(13) });
+      return;
+    }
+    const uins = members.map(({ UIN }) => UIN).join();
+    const { SessionID, lockInterface } = ovConst;
+    root.SendCMDToServer([
+      lockInterface,
+      CMD.cs_create_txt_channel,
+      SessionID,
+      ...[name, topic, password, kind, uins],
+      ({ UID }) => {
+        leave();
+        root.$broadcast("OpenConf", [UID, password]);
+      },
+    ]);
+  }
+
+  function draw(): void {
+    if (place?.hidden !== false) return;
+    const field = (name: "name" | "topic" | "password", id: string, label: number) =>
+      textField({
+        id,
+        label: ovService.Lang(label),
+        value: form[name],
+        secret: name === "password",
+        autocomplete: "off",
+        change(value) {
+          form[name] = value;
+        },
+      });
+    drawFramePage(place, {
+      title: ovService.Lang(688),
+      close: leave,
+      body: html`<section class="ov-card ov-card-form">
+          ${selectField({
+            id: "crtConfType",
+            label: ovService.Lang(688),
+            choices: kinds.map(([kind, label]) => ({ value: String(kind), label: ovService.Lang(label) })),
+            value: String(form.kind),
+            choose(value) {
+              form.kind = Number(value);
+              draw();
+            },
+          })}
+          ${field("name", "crtConfName", 35)}
+          ${form.kind === PASSWORD ? field("password", "crtConfPass", 697) : nothing}
+          ${field("topic", "crtConfTopic", 680)}
+        </section>
+        <section
+          class="ov-card ov-card-form"
+          @dragover=${(event: DragEvent) => draggedPerson(event) && event.preventDefault()}
+          @drop=${(event: DragEvent) => {
+            const person = draggedPerson(event);
+            if (!person) return;
+            event.preventDefault();
+            add(person);
+          }}
+        >
+          <h3>${ovService.Lang(694)}</h3>
+          ${textField({
+            id: "crtSearchField",
+            label: ovService.Lang(695),
+            value: wanted,
+            autocomplete: "off",
+            change: find,
+            key: searchKeys,
+          })}
+          ${found ? html`<div id="findList" class="ov-found">${found.length ? found.map(foundRow) : ovService.Lang(696)}</div>` : nothing}
+          <div id="crtConfUsersList">
+            ${members.length ? members.map(memberRow) : emptyState("user-plus", ovService.Lang(695))}
+          </div>
+        </section>
+        <div class="ov-page-buttons">
+          <button type="button" class="ov-plain" @click=${leave}>${ovService.Lang(33)}</button>
+          <button type="button" id="crtConfCreate" class="ov-primary" @click=${() => void create()}>${ovService.Lang(693)}</button>
+        </div>`,
+    });
+  }
+
+  function foundRow(user: FoundUser, index: number): TemplateResult {
+    const { UIN, DISPLAYNAME, STATE, EMAIL } = user;
+    return html`<button type="button" class="ov-item" aria-selected=${index === current} @click=${() => addFound(user)}>
+      ${personItem({ UIN, name: DISPLAYNAME, state: STATE, line: about(UIN, EMAIL) })}${icon("plus")}
+    </button>`;
+  }
+
+  function memberRow({ UIN, name, email }: Member): TemplateResult {
+    const remove = () => {
+      members = members.filter((member) => member.UIN !== UIN);
+      draw();
+    };
+    return html`<div class="ov-item" @dblclick=${remove}>
+      ${personItem({ UIN, name, line: about(UIN, email) })}
+      ${toolButton({ icon: "trash-o", label: ovService.Lang(519), run: remove })}
+    </div>`;
+  }
+
+  return {
+    show(element) {
+      place = element;
+      draw();
+      element.querySelector<HTMLElement>("#crtConfName input")?.focus();
+    },
+    hide: () => void root.$broadcast("disableContactsDD"),
+  };
+}
+
+const about = (uin: number, email = "") => `${email ? `${email} ` : ""}(UIN: ${uin})`;

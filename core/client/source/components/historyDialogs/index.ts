@@ -1,0 +1,80 @@
+import { html, render, type TemplateResult } from "lit";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { HistoryDialog } from "../../service/ovDialogsList/records.ts";
+import type { View } from "../../service/views.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
+import { LongList } from "../../ui/longList.ts";
+import { personItem } from "../../ui/person.ts";
+import { emptyState } from "../../ui/pieces.ts";
+
+/** A day, or somebody with whom the user has last talked on it. */
+type Row = string | HistoryDialog;
+
+const rowHeight = 40;
+
+/** With whom the user has talked, by days, the last one first. */
+export function createView(root: RootScope): View<"HistoryDialogs"> {
+  let place: HTMLElement | undefined;
+  let field: HTMLElement | undefined;
+  let wanted = "";
+  const list = new LongList<Row>(rowHeight, row, (item) => (typeof item === "string" ? item : item.UIN));
+
+  const draw = drawSoon(() => {
+    if (place?.hidden !== false) return;
+    const dialogs = Object.values(root.$broadcast("getHistoryDialogs") ?? {})
+      .filter(({ DisplayName }) => DisplayName.toLowerCase().includes(wanted))
+      .map((dialog) => [ovService.sortableDate(dialog.dtLastMessage), dialog] as const)
+      .sort(([a], [b]) => (a < b ? 1 : -1));
+    list.items = dialogs.flatMap(([, dialog], index): Row[] => {
+      const day = dayOf(dialog);
+      const before = dialogs[index - 1]?.[1];
+      return before && dayOf(before) === day ? [dialog] : [day, dialog];
+    });
+    render(
+      html`<div class="ov-panel">
+        ${field}${list.items.length ? list.element : emptyState("history", ovService.Lang(660))}
+      </div>`,
+      place,
+    );
+  });
+
+  function row(item: Row): TemplateResult {
+    if (typeof item === "string") return html`<div class="ov-day">${item}</div>`;
+    const { UIN, DisplayName, dtLastMessage } = item;
+    return html`<button
+      type="button"
+      class="ov-item ov-person-row"
+      @click=${() => void root.$broadcast("OpenPrivate", [UIN])}
+    >
+      ${personItem({ UIN, name: DisplayName })}
+      <time class="ov-item-time">${ovService.formatDate(dtLastMessage, "hh:nn")}</time>
+    </button>`;
+  }
+
+  root.$on("dListFillHistory", draw);
+  root.$on("dListAddOrModifyUser", draw);
+  root.$on("dListHistoryRemoveUser", draw);
+
+  return {
+    show(element) {
+      place = element;
+      field ??= ovService.FilterFiled({
+        id: "filterHistoryDialogs",
+        filter(typed) {
+          wanted = typed;
+          draw();
+        },
+        noClearBtn: true,
+      }).element;
+      draw();
+    },
+  };
+}
+
+function dayOf({ dtLastMessage }: HistoryDialog): string {
+  const [day = 1, month = 1, year = 1970] = dtLastMessage.split(".").map(Number);
+  const format = new Intl.DateTimeFormat(ovConst.Lang, { day: "2-digit", month: "short", year: "numeric" });
+  return format.format(new Date(year, month - 1, day));
+}

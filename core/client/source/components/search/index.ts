@@ -1,0 +1,77 @@
+import { html, render, type TemplateResult } from "lit";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { View } from "../../service/views.ts";
+import { personItem } from "../../ui/person.ts";
+import { emptyState } from "../../ui/pieces.ts";
+import { type FoundUser, userSearch } from "./findUsers.ts";
+
+const mostFound = 30;
+
+/** Whom the search field above has found. Its keys move through the people here. */
+export function createView(root: RootScope): View<"Search"> {
+  const search = userSearch(root, mostFound);
+  let place: HTMLElement | undefined;
+  let wanted = "";
+  /** Nothing until the first answer. */
+  let found: FoundUser[] | undefined;
+  let current = 0;
+
+  function draw(): void {
+    if (place?.hidden !== false) return;
+    render(
+      html`<div class="ov-panel ov-rows" role="listbox" aria-label=${ovService.Lang(695)}>
+        ${found?.length ? found.map(row) : found ? emptyState("search", ovService.Lang(660)) : ""}
+      </div>`,
+      place,
+    );
+    place.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
+  }
+
+  function row({ UIN, DISPLAYNAME, STATE, EMAIL }: FoundUser, index: number): TemplateResult {
+    const choose = () => {
+      current = index;
+      draw();
+    };
+    return html`<div
+      class="ov-item"
+      role="option"
+      aria-selected=${index === current}
+      ?data-absent=${STATE === ovConst.states.offline}
+      @click=${choose}
+      @dblclick=${() => root.$broadcast("openCurrent")}
+    >
+      ${personItem({ UIN, name: DISPLAYNAME, state: STATE, line: `UIN: ${UIN}${EMAIL ? `, ${EMAIL}` : ""}` })}
+    </div>`;
+  }
+
+  const step = (by: number) => () => {
+    if (!found?.length || place?.hidden) return;
+    current = (current + by + found.length) % found.length;
+    draw();
+  };
+  root.$on("nextUser", step(1));
+  root.$on("prevUser", step(-1));
+  root.$on("openCurrent", () => {
+    const user = place?.hidden === false ? found?.[current] : undefined;
+    if (user) root.$broadcast("OpenPrivate", [user.UIN]);
+  });
+
+  return {
+    show(element, text = "") {
+      place = element;
+      if (text === wanted) return draw();
+      wanted = text;
+      search(text, (users) => {
+        found = users;
+        current = 0;
+        draw();
+      });
+    },
+    hide() {
+      wanted = "";
+      found = undefined;
+    },
+  };
+}
