@@ -8,7 +8,7 @@ import { words } from "../../ui/texts.ts";
 import { canOpen, hideView, showView } from "../openView.ts";
 import { ownHead } from "./ownHead.ts";
 
-const { adown, aup, enter } = ovConst.keyCodes;
+const { adown, aup, enter, esc } = ovConst.keyCodes;
 
 /** The left column: the dialogs, or in their place the main menu or whom a search has found. */
 export class LeftColumn {
@@ -28,7 +28,7 @@ export class LeftColumn {
 
   /** The window was built anew. */
   start(): void {
-    this.#searchField = undefined;
+    this.#forgetSearch();
     this.shown = "Dialogs";
     showView(this.#root, "Dialogs");
   }
@@ -61,13 +61,20 @@ export class LeftColumn {
       OnEnterText: (text) => (text ? this.#show("Search", text) : this.#show("Dialogs")),
       keyEvents: { [adown]: tell("nextUser"), [aup]: tell("prevUser"), [enter]: tell("openCurrent") },
     }).element;
+    const close = () => this.#closeSearch();
+    this.#root.hotKeyDispatcher.addPreset("SEARCH_USERS", [{ key: esc, func: close, lockPrev: true }], document);
     this.#changed();
     queueMicrotask(() => this.#searchField?.focus());
   }
 
+  #forgetSearch(): void {
+    this.#searchField = undefined;
+    this.#root.hotKeyDispatcher.removePreset("SEARCH_USERS");
+  }
+
   #closeSearch(): void {
     if (!this.#searchField) return;
-    this.#searchField = undefined;
+    this.#forgetSearch();
     this.#show("Dialogs");
     this.#root.$broadcast("focusToEnterChat");
   }

@@ -29,9 +29,11 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
     const box = new PageWindow({ id: "ConfManagerWindow", width: 400, leave, submit: openOrCreate });
 
     function leave(): void {
-      if (!field.value) return close();
-      field.value = "";
-      draw();
+      if (!field.value) close();
+      else {
+        field.value = "";
+        draw();
+      }
     }
 
     function openOrCreate(): void {
@@ -42,9 +44,13 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
       if (!ovService.checkRights(right)) {
         const number = known ? 8 : 7;
         root.$broadcast("ErrorMsg", [number, ovService.Error(number)]);
-        return close();
+        close();
+        return;
       }
-      if (known) return void enter(known);
+      if (known) {
+        void enter(known);
+        return;
+      }
       close();
       const { SessionID, lockInterface } = ovConst;
       root.SendCMDToServer([
@@ -52,7 +58,7 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
         CMD.cs_create_txt_channel,
         SessionID,
         ...[name, "", "", STANDARD, ""],
-        ({ UID }) => root.$broadcast("OpenConf", [UID]),
+        ({ UID }) => void (UID && root.$broadcast("OpenConf", [UID])),
       ]);
     }
 

@@ -1,7 +1,9 @@
 import { html, nothing, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { readDialogId } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { selectField, textField } from "../../ui/fields.ts";
@@ -9,7 +11,6 @@ import { drawFramePage } from "../../ui/framePage.ts";
 import { ask } from "../../ui/overlays.ts";
 import { personItem } from "../../ui/person.ts";
 import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
-import { draggedPerson } from "../dialogs/dragging.ts";
 import { type FoundUser, userSearch } from "../search/findUsers.ts";
 
 interface Member {
@@ -56,7 +57,8 @@ export function createView(root: RootScope): View<"CreateConf"> {
     const asked = text.trim();
     if (!asked) {
       found = undefined;
-      return draw();
+      draw();
+      return;
     }
     typing = setTimeout(() => {
       search(asked, (users) => {
@@ -86,6 +88,14 @@ export function createView(root: RootScope): View<"CreateConf"> {
     clearSearch();
     add({ UIN: user.UIN, name: user.DISPLAYNAME, email: user.EMAIL });
     draw();
+  }
+
+  /** Somebody from the list of dialogs. */
+  function droppedPerson({ dataTransfer }: DragEvent): Member | undefined {
+    const dialog = readDialogId(dataTransfer?.getData("text/plain"));
+    return dialog?.type === "UIN"
+      ? { UIN: Number(dialog.id), name: root.getDisplayName(Number(dialog.id)) }
+      : undefined;
   }
 
   function searchKeys(event: KeyboardEvent): void {
@@ -118,14 +128,14 @@ export function createView(root: RootScope): View<"CreateConf"> {
       ...[name, topic, password, kind, uins],
       ({ UID }) => {
         leave();
-        root.$broadcast("OpenConf", [UID, password]);
+        if (UID) root.$broadcast("OpenConf", [UID, password]);
       },
     ]);
   }
 
   function draw(): void {
     if (place?.hidden !== false) return;
-    const field = (name: "name" | "topic" | "password", id: string, label: number) =>
+    const field = (name: "name" | "topic" | "password", id: string, label: TextNumber) =>
       textField({
         id,
         label: ovService.Lang(label),
@@ -156,9 +166,9 @@ export function createView(root: RootScope): View<"CreateConf"> {
         </section>
         <section
           class="ov-card ov-card-form"
-          @dragover=${(event: DragEvent) => draggedPerson(event) && event.preventDefault()}
+          @dragover=${(event: DragEvent) => event.dataTransfer?.types.includes("text/plain") && event.preventDefault()}
           @drop=${(event: DragEvent) => {
-            const person = draggedPerson(event);
+            const person = droppedPerson(event);
             if (!person) return;
             event.preventDefault();
             add(person);

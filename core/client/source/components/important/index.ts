@@ -26,7 +26,8 @@ export function createView(root: RootScope): View<"Important"> {
   let chosen: NoticeRow | undefined;
 
   async function load(): Promise<void> {
-    notices = await noticesOfUser(root);
+    // Some have no wording in every language.
+    notices = (await noticesOfUser(root)).filter(({ MsgTitleJSON }) => MsgTitleJSON[language()]);
     chosen ??= notices[0];
     draw();
   }
