@@ -7,7 +7,7 @@ import { logIn } from "../../test/e2e/fixtures/session.ts";
 import { close, openEmptyPage, temporaryFolder } from "./emptyPage.ts";
 import type { Subject } from "./subject.ts";
 
-const settling = 3000;
+const settling = 12_000;
 
 export const subject: Subject = {
   name: "memory of host and page, idle after a login",

@@ -4,6 +4,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord } from "../../core/client/modules/ovtools/ovRenderer/messageRecord.ts";
 import chat from "../../core/client/modules/textsource/www/chat/en.json" with { type: "json" };
+import client from "../../core/client/modules/textsource/www/client/en.json" with { type: "json" };
 import common from "../../core/client/modules/textsource/www/common/en.json" with { type: "json" };
 import { currentChat } from "../../core/client/source/components/chatWrapper/currentChat.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
@@ -11,7 +12,7 @@ import { drawnMessage, textOf } from "../../core/client/source/service/ovMessage
 import { OvMessageRender } from "../../core/client/source/service/ovMessageRender/index.ts";
 
 const { root } = ovComponents;
-Object.assign(ovConst, { Lang: "en", LMSG_chat: chat, LMSG_common: common });
+Object.assign(ovConst, { Lang: "en", LMSG_chat: chat, LMSG_common: common, LMSG_client: client });
 Object.assign(ovConst.UserInfo, { UIN: 1, sid: "key", CID: 5, PortNode: 8080 });
 currentChat(root);
 root.SetConf(7);

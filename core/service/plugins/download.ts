@@ -1,7 +1,6 @@
 import { createWriteStream } from "node:fs";
 import { rm } from "node:fs/promises";
-import http from "node:http";
-import https from "node:https";
+import type { IncomingMessage } from "node:http";
 import { resolve } from "node:path";
 import { Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -90,8 +89,9 @@ async function fetchFile(
   signal: AbortSignal,
   onProgress: (progress: Progress) => void,
 ): Promise<number> {
-  const response = await new Promise<http.IncomingMessage>((answer, fail) => {
-    const client = url.startsWith("https://") ? https : http;
+  const response = await new Promise<IncomingMessage>((answer, fail) => {
+    // Loaded with the first download: some megabytes that most sessions do without.
+    const client = process.getBuiltinModule(url.startsWith("https://") ? "node:https" : "node:http");
     client.get(url, { signal }, answer).on("error", fail);
   });
   const total = Number.parseInt(response.headers["content-length"] ?? "", 10) || 0;

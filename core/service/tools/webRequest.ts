@@ -1,6 +1,5 @@
 import { once } from "node:events";
-import http, { type Agent, type ClientRequest, type IncomingMessage, type RequestOptions } from "node:http";
-import https from "node:https";
+import type { Agent, ClientRequest, IncomingMessage, RequestOptions } from "node:http";
 import { trustedCertificates } from "../session/secureSocket.ts";
 
 /** Streams between socket and disk need buffers of this size to keep up with a plain copy. */
@@ -40,15 +39,16 @@ export async function ask(url: string, options: RequestOptions): Promise<Incomin
   }
 }
 
-const request = (url: string, options: RequestOptions): ClientRequest =>
-  (url.startsWith("https:") ? https : http).request(url, options);
+const request = (url: string, options: RequestOptions): ClientRequest => webOf(url).request(url, options);
+
+/** Loaded with the first request: some megabytes that most sessions do without. */
+const webOf = (url: string) => process.getBuiltinModule(url.startsWith("https:") ? "node:https" : "node:http");
 
 /** A server that is to close the connection may do so before its refusal of a long body has been read. */
 function makeAgent(url: string): Agent {
   const options = { keepAlive: true, highWaterMark: largeBuffer };
-  return url.startsWith("https:")
-    ? new https.Agent({ ...options, ca: trustedCertificates() })
-    : new http.Agent(options);
+  const { Agent } = webOf(url);
+  return new Agent(url.startsWith("https:") ? { ...options, ca: trustedCertificates() } : options);
 }
 
 /** The whole text of an answer, which servers keep short. */

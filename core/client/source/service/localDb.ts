@@ -1,27 +1,21 @@
 import type { LocalOperations, LocalReply, LocalRequest } from "./localDb.worker.ts";
 import type { LocalTables, TableName } from "./localTables.ts";
 
+const idleTime = 5000;
+
 /**
  * The page's own database of one chat server, which only saves questions to it: whatever goes wrong here costs time,
- * nothing else. A worker reads and writes, so that the page never waits.
+ * nothing else. A worker reads and writes, so that the page never waits; it takes some megabytes, and ends when nobody has
+ * asked it for a while.
  */
 export class LocalDb {
   dbName = "";
   /** Set when it can't be used any more. */
   failure: Error | undefined;
-  readonly #worker = new Worker("build/localDb.worker.js");
+  #worker: Worker | undefined;
+  #rest: ReturnType<typeof setTimeout> | undefined;
   readonly #waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
   #asked = 0;
-
-  constructor() {
-    this.#worker.onmessage = ({ data: [id, result, failure] }: MessageEvent<LocalReply>) => {
-      const question = this.#waiting.get(id);
-      this.#waiting.delete(id);
-      if (failure === undefined) question?.resolve(result);
-      else question?.reject(new Error(failure));
-    };
-    this.#worker.onerror = ({ message }) => this.abandon(new Error(message || "The worker did not start."));
-  }
 
   /** Opens the database of this name in place of the one before; true when it was made, or got new tables. */
   open(name: string): Promise<boolean> {
@@ -55,7 +49,7 @@ export class LocalDb {
   /** Ends it at once; whoever still waits gets the error. */
   abandon(error: Error): void {
     this.failure = error;
-    this.#worker.terminate();
+    this.#endWorker();
     for (const { reject } of this.#waiting.values()) reject(error);
     this.#waiting.clear();
   }
@@ -63,9 +57,32 @@ export class LocalDb {
   #ask<O extends keyof LocalOperations>(operation: O, ...args: Parameters<LocalOperations[O]>) {
     return new Promise((resolve, reject) => {
       if (this.failure) throw this.failure;
+      clearTimeout(this.#rest);
+      this.#worker ??= this.#startWorker(operation);
       const id = ++this.#asked;
       this.#waiting.set(id, { resolve, reject });
       this.#worker.postMessage([id, operation, args] satisfies LocalRequest);
     }) as ReturnType<LocalOperations[O]>;
+  }
+
+  #startWorker(first: keyof LocalOperations): Worker {
+    const worker = new Worker("build/localDb.worker.js");
+    worker.onmessage = ({ data: [id, result, failure] }: MessageEvent<LocalReply>) => {
+      const question = this.#waiting.get(id);
+      this.#waiting.delete(id);
+      if (failure === undefined) question?.resolve(result);
+      else question?.reject(new Error(failure));
+      if (!this.#waiting.size) this.#rest = setTimeout(() => this.#endWorker(), idleTime);
+    };
+    worker.onerror = ({ message }) => this.abandon(new Error(message || "The worker did not start."));
+    // One that takes over from another finds no database open.
+    if (first !== "open" && this.dbName) worker.postMessage([0, "open", [this.dbName]] satisfies LocalRequest);
+    return worker;
+  }
+
+  #endWorker(): void {
+    clearTimeout(this.#rest);
+    this.#worker?.terminate();
+    this.#worker = undefined;
   }
 }

@@ -3,14 +3,13 @@
  * `ovService.Lang`, the frequent ones of them have a name in `words`.
  *
  * To add a text: put its key and wording into modules/textsource/www/client/en.json, then the same key into ru.json and
- * uk.json beside it, in the same place. Each "%s" is filled by the next item. A missing key does not compile, here or
- * at the place of use.
+ * uk.json beside it, in the same place. Each "%s" is filled by the next item. A key that is missing in one of them does
+ * not compile where it is used. The texts of the language are loaded with the others.
  */
-
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
-import en from "../../modules/textsource/www/client/en.json" with { type: "json" };
-import ru from "../../modules/textsource/www/client/ru.json" with { type: "json" };
-import uk from "../../modules/textsource/www/client/uk.json" with { type: "json" };
+import type en from "../../modules/textsource/www/client/en.json";
+import type ru from "../../modules/textsource/www/client/ru.json";
+import type uk from "../../modules/textsource/www/client/uk.json";
 import { ovConst } from "../service/ovConst.ts";
 
 /** The numbered texts that stand on most buttons. */
@@ -29,12 +28,10 @@ export const words = {
   },
 };
 
-export type TextKey = keyof typeof en;
-
-const tables: Record<string, Record<TextKey, string>> = { en, ru, uk };
+export type TextKey = keyof typeof en & keyof typeof ru & keyof typeof uk;
 
 /** text("server.unreachable", host): the text in the language of the interface. */
 export function text(key: TextKey, ...items: (string | number)[]): string {
   let next = 0;
-  return (tables[ovConst.Lang] ?? en)[key].replace(/%s/g, (place) => String(items[next++] ?? place));
+  return (ovConst.LMSG_client?.[key] ?? key).replace(/%s/g, (place) => String(items[next++] ?? place));
 }

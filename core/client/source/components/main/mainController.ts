@@ -59,7 +59,7 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
   root.$on("ChangLanguage", async (_event, [, language]) => {
     ovConst.Lang = language;
     document.documentElement.lang = language;
-    const sources = ["admin", "common", "chat"].map((source) => ovService.loadTextSource(source));
+    const sources = ["admin", "common", "chat", "client"].map((source) => ovService.loadTextSource(source));
     await Promise.all([ovService.loadErrorTexts(), ...sources]);
     if (language === ovConst.Lang) await clientData.prepareActions(language);
   });
