@@ -99,36 +99,36 @@ test("an upload that can't go on ends once, tells why, and gives back what was n
   const uploads = startUploads(stage, "stream");
   const first = write("first.bin", big);
   const second = write("second.bin", Buffer.from("second"));
-  const failures: [reason: RegExp, prepare: () => void][] = [
-    [/connection to the server broke off/, () => server.disturb("uploading", { brokenAfter: 5_000_000 })],
-    [/Server error: 403/, () => server.disturb("uploading", { status: 403 })],
+  const failures: [reason: RegExp, prepare: () => void, unsent: string[]][] = [
+    [
+      /connection to the server broke off/,
+      () => server.disturb("uploading", { brokenAfter: 5_000_000 }),
+      [first, second],
+    ],
+    [/Server error: 403/, () => server.disturb("uploading", { status: 403 }), [first, second]],
     [
       /the file has changed/,
       () => {
         server.disturb("uploading", { late: 300 });
         setTimeout(() => appendFileSync(first, "more"), 200);
       },
+      [first],
     ],
-    [/not there any more/, () => rmSync(first)],
+    [/not there any more/, () => rmSync(first), [first]],
   ];
-  for (const [reason, prepare] of failures) {
+  for (const [reason, prepare, expected] of failures) {
     const failed = next(CMD.ec_file_upload_error);
+    // Where one file is to blame, the others go on.
+    const other = expected.length === 1 ? next(CMD.ec_file_check_exist) : undefined;
     prepare();
     uploads.check([first, second], { owner: "ChatFrame" });
     const { code, msg, owner, unsent } = await failed;
     assert.match(msg, reason);
-    assert.deepEqual(
-      [code, owner, unsent?.map(({ path }) => path)],
-      [errHost.eFileUpload, "ChatFrame", [first, second]],
-    );
+    assert.deepEqual([code, owner, unsent?.map(({ path }) => path)], [errHost.eFileUpload, "ChatFrame", expected]);
+    await other;
   }
-  assert.equal(count(CMD.ec_file_upload_complete), 0);
-
-  // Another dialog's file is not touched by what happened before.
-  const done = next(CMD.ec_file_upload_complete);
-  uploads.check(second, { owner: "SendBroadcast" });
-  assert.equal((await done).owner, "SendBroadcast");
   assert.equal(count(CMD.ec_file_upload_error), failures.length);
+  assert.ok(server.hasFile(sha1(Buffer.from("second"))));
 });
 
 test("an upload can be cancelled at every stage", async (t) => {

@@ -3,9 +3,10 @@ import type { HashedFile, UnsentFile, UploadOptions } from "../../client/modules
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { type UploadKeys, uploadUrl } from "../../client/modules/cmd/uploadProtocol.ts";
 import type { SendToPage } from "../host/handlers.ts";
-import { error, log, reason } from "../quorlConsole.ts";
+import { error, log, messageOf, reason } from "../quorlConsole.ts";
 import { causeText, ovError } from "../textTables.ts";
 import { hashFile } from "./hashFile.ts";
+import { UnreadableFile } from "./postFile.ts";
 import { Pacer, percentOf, progressInfo } from "./progress.ts";
 import { sendFile } from "./sendFile.ts";
 
@@ -68,10 +69,12 @@ export class Uploads {
       try {
         await this.#upload(file, signal);
       } catch (failure) {
-        // What was chosen together ends together.
-        const unsent = [file, ...this.#takeWaiting(({ options }) => options.owner === file?.options.owner)];
+        const { owner } = file.options;
+        // What was chosen together ends together, unless one of the files is to blame.
+        const isToBlame = !signal.aborted && failure instanceof UnreadableFile;
+        const others = isToBlame ? [] : this.#takeWaiting(({ options }) => options.owner === owner);
         if (signal.aborted) this.#around.send(CMD.ec_file_upload_aborted, file.options);
-        else this.#tellFailure(unsent, failure);
+        else this.#tellFailure([file, ...others], failure);
       }
     }
     this.#running = undefined;
@@ -106,6 +109,8 @@ export class Uploads {
     );
     try {
       return await hashFile(path, signal, (done, size) => progress.put(percentOf(done, size)));
+    } catch (failure) {
+      throw new UnreadableFile(messageOf(failure), { cause: failure });
     } finally {
       progress.stop();
     }

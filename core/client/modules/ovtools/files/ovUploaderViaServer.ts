@@ -173,10 +173,19 @@ export class OvUploaderViaServer {
       if (batch) this.#arrived(file, batch);
     },
     on_file_upload_aborted: (file) => this.#end(file),
-    on_file_upload_error: ({ msg, owner, unsent = [] }) => {
-      const batch = unsent[0] && this.#batch({ ...unsent[0].options, owner });
-      batch?.view.fail(msg, () => this.#sendAgain(unsent));
-      this.#batches.delete(owner ?? "");
+    on_file_upload_error: ({ msg, unsent = [] }) => {
+      const [first] = unsent;
+      const batch = first && this.#batch(first.options);
+      if (!batch) return;
+      const again = () => this.#sendAgain(unsent);
+      batch.left -= unsent.length;
+      if (batch.left > 0) {
+        // The others go on without it.
+        this.#strip.begin("upload", ovService.extractFileName(first.path), () => {}).fail(msg, again);
+        return;
+      }
+      batch.view.fail(msg, again);
+      this.#batches.delete(first.options.owner ?? "");
     },
   };
 
