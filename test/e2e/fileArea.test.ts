@@ -22,7 +22,6 @@ test("the files on the server are found by keys, come to the disk, and are asked
   await area.getByText("Try again").click();
 
   await area.getByRole("option", { name: "Plans" }).waitFor();
-  await page.locator("#areaFiles").focus();
   await page.keyboard.press("Enter");
   await area.getByText("<b>2027.txt").waitFor();
   const saved = join(client.home, "plan.txt");
@@ -30,7 +29,7 @@ test("the files on the server are found by keys, come to the disk, and are asked
   await page.keyboard.press("Enter");
   await client.called("dialog.showSaveDialog");
   client.order("dialog", { filePath: saved });
-  await page.locator("#areaFiles[aria-disabled=false]").focus();
+  await page.locator("#areaFiles[aria-disabled=false]").waitFor();
   await page.keyboard.press("Enter");
   await area.getByRole("button", { name: "Show in folder" }).waitFor();
   assert.equal(readFileSync(saved, "utf8"), "a plan");

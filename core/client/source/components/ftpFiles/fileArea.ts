@@ -33,14 +33,16 @@ export class FileArea {
 
   /** Shows the top of a place, or the choice of places. */
   enter(place: Place | undefined): void {
-    if (place !== this.place) this.leave();
+    if (place !== this.place) {
+      this.leave();
+      this.entries = [];
+    }
     this.place = place;
     this.open("/");
   }
 
   open(path: string): void {
     this.path = path;
-    this.entries = [];
     void this.refresh();
   }
 

@@ -6,6 +6,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { View } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
+import { focusSoon } from "../../ui/focusSoon.ts";
 import { LongList } from "../../ui/longList.ts";
 import { type Content, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
@@ -50,6 +51,7 @@ export function createView(root: RootScope): View<"CommonFiles"> {
   const pathOf = ({ name }: FtpEntry) => (area.path === "/" ? `/${name}` : `${area.path}/${name}`);
 
   function open(entry: FtpEntry): void {
+    if (area.isBusy) return;
     if (isFolder(entry)) go(() => area.open(pathOf(entry)));
     else download.start(pathOf(entry), entry);
   }
@@ -77,7 +79,13 @@ export function createView(root: RootScope): View<"CommonFiles"> {
 
   function back(): void {
     const { path } = area;
-    go(() => (path === "/" ? area.enter(undefined) : area.open(path.slice(0, path.lastIndexOf("/")) || "/")));
+    if (path === "/") enter(undefined);
+    else go(() => area.open(path.slice(0, path.lastIndexOf("/")) || "/"));
+  }
+
+  function enter(place: Place | undefined): void {
+    go(() => area.enter(place));
+    focusSoon(() => (place ? rows : element?.querySelector<HTMLElement>(".ov-area-place > button")), 0);
   }
 
   function panel(): TemplateResult {
@@ -91,7 +99,7 @@ export function createView(root: RootScope): View<"CommonFiles"> {
     return html`<div class="ov-area-places">
       ${allowed.map(
         (row) => html`<div class="ov-area-place">
-          <button type="button" class="ov-area-row" @click=${() => go(() => area.enter(row.place))}>
+          <button type="button" class="ov-area-row" @click=${() => enter(row.place)}>
             ${icon(row.icon)}<span class="ov-cut">${text(row.label)}</span>
           </button>
           ${toolButton({ icon: "external-link", label: ovService.Lang(705), run: () => area.showOutside(row.place) })}
@@ -109,20 +117,23 @@ export function createView(root: RootScope): View<"CommonFiles"> {
   }
 
   function content(): Content {
-    if (area.isBusy) return html`<div class="ov-area-busy" role="progressbar"></div>`;
-    if (area.problem) {
-      return emptyState(
-        "chain-broken",
-        area.problem,
-        html`<vaadin-button @click=${() => area.refresh()}>${text("area.retry")}</vaadin-button>`,
-      );
-    }
     const found = area.entries.filter(({ name }) => name.toLowerCase().includes(wanted));
-    if (!found.length) return emptyState("folder-open-o", text(wanted ? "area.notFound" : "area.empty"));
-    active = Math.min(active, found.length - 1);
+    active = Math.max(Math.min(active, found.length - 1), 0);
     list.items = found;
     rows.ariaDisabled = `${download.isRunning}`;
-    return html`${rows}`;
+    rows.ariaBusy = `${area.isBusy}`;
+    // The list stays in its place: the keys may be in it.
+    return html`<div class="ov-area-content">${rows}${found.length || area.isBusy ? nothing : nobody()}</div>`;
+  }
+
+  function nobody(): Content {
+    if (!area.problem) return emptyState("folder-open-o", text(wanted ? "area.notFound" : "area.empty"));
+    const retry = () => {
+      void area.refresh();
+      focusSoon(() => rows, 0);
+    };
+    const again = html`<vaadin-button @click=${retry}>${text("area.retry")}</vaadin-button>`;
+    return emptyState("chain-broken", area.problem, again);
   }
 
   function entryRow(entry: FtpEntry, index: number): TemplateResult {
