@@ -10,7 +10,7 @@ const { RS, callType, msgType } = CMD;
 const outcome = { error: 7, closed: 9 } as const;
 
 /** There is no relay for media here: the two clients must reach each other directly. */
-export const NO_TURN = { TURNPort: 0, UserName: "", Credential: "" };
+export const NO_TURN = {};
 
 interface MediaCall {
   from: number;

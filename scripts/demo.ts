@@ -9,6 +9,8 @@ import { readOrders } from "../demo/console.ts";
 import { startOrganisation } from "../demo/organisation/start.ts";
 import { endOf, startClient } from "./client.ts";
 
+// Clients of one computer that has no network find each other over its loopback interface alone.
+process.env.ORVANE_SWITCHES ??= "--allow-loopback-in-peer-connection";
 const count = Number(process.argv[2] ?? 1);
 const folder = mkdtempSync(join(tmpdir(), "orvane-demo-"));
 const server = await startOrganisation({ port: 0, log: () => {} });

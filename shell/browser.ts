@@ -103,7 +103,7 @@ export class Browser extends EventEmitter {
 }
 
 function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings): string[] {
-  const { ORVANE_DEVTOOLS_PORT: port, ORVANE_HEADLESS: headless } = process.env;
+  const { ORVANE_DEVTOOLS_PORT: port, ORVANE_HEADLESS: headless, ORVANE_SWITCHES: more = "" } = process.env;
   const { x, y, width, height } = bounds;
   return [
     "--remote-debugging-pipe",
@@ -134,6 +134,7 @@ function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings)
     ...(port ? [`--remote-debugging-port=${port}`] : []),
     ...(headless ? ["--headless", "--screen-info={1920x1080}", "--in-process-gpu"] : []),
     ...switches,
+    ...more.split(" ").filter(Boolean),
     `--app=${address}`,
   ];
 }

@@ -5,6 +5,7 @@ import { readUsers } from "../modules/controllers/endSession.ts";
 import { ovPlaySound } from "../modules/ovtools/media/playSound.ts";
 import type { RootScope } from "../modules/ovtools/other/ovComponents.ts";
 import { emojiOfUser } from "../modules/ovtools/ovRenderer/ovEmojiList.ts";
+import { addPrivateCalls } from "./components/calls/callButtons.ts";
 import { chatFiles } from "./components/chatFiles/chatFiles.ts";
 import { chatFrameController } from "./components/chatFrame/chatFrameController.ts";
 import { chatWrapperController } from "./components/chatWrapper/chatWrapperController.ts";
@@ -38,6 +39,7 @@ export function startSessionUnits(root: RootScope): void {
   directFiles(root);
   chatFrameController(root, { renderer, emojiList, outbox: sent });
   chatFiles(root);
+  addPrivateCalls(root);
   dialogsController(root);
   commonContactsController(root);
   personalContactsController(root);

@@ -182,6 +182,7 @@ export const clientSettingsDefaults = {
   MediaNetworkTransportUDP: 1,
   IceTransportPolicy: "all",
   MediaFilterPrivateTURN: 1,
+  PublicStunServer: "", // "stun:HOST:PORT"; helps in calls between networks
   RecordMediaCalls: 0,
   RecordMediaCallsDir: "",
   BackgroundBlur: 0,

@@ -14,6 +14,8 @@ export function actionButtons<Subject, Group extends string>(
       id: action.id,
       icon: action.icon,
       label: action.label(subject),
+      caption: action.caption?.(subject) ?? "",
+      danger: action.danger ?? false,
       disabled: action.isDisabled?.(subject) ?? false,
       run({ currentTarget }) {
         const button = currentTarget as Element;

@@ -24,6 +24,8 @@ export type Action<Subject, Group extends string = string> = Contribution<Subjec
   /** The key that does the same, while the action is offered. */
   readonly key?: Omit<HotkeyBinding, "func">;
   label(subject: Subject): string;
+  /** Words beside the icon of its button. */
+  caption?(subject: Subject): string;
   isDisabled?(subject: Subject): boolean;
 } & (
     | {

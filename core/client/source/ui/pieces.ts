@@ -23,6 +23,9 @@ interface ToolButton {
   label: string;
   run: (event: Event) => void;
   id?: string;
+  /** Words beside the icon, where the icon alone does not say enough. */
+  caption?: string;
+  danger?: boolean;
   /** For switches: whether it is on. */
   pressed?: boolean;
   badge?: number;
@@ -30,11 +33,11 @@ interface ToolButton {
   hidden?: boolean;
 }
 
-/** A button that is an icon alone. */
+/** A button that is an icon, mostly alone. */
 export function toolButton(tool: ToolButton): TemplateResult {
   return html`<button
     type="button"
-    class="ov-tool"
+    class=${`ov-tool${tool.danger ? " danger" : ""}${tool.caption ? " with-caption" : ""}`}
     id=${ifDefined(tool.id)}
     title=${tool.label}
     aria-label=${tool.label}
@@ -43,7 +46,7 @@ export function toolButton(tool: ToolButton): TemplateResult {
     ?hidden=${tool.hidden}
     @click=${tool.run}
   >
-    ${icon(tool.icon)}${badge(tool.badge ?? 0)}
+    ${icon(tool.icon)}${tool.caption ? html`<span>${tool.caption}</span>` : nothing}${badge(tool.badge ?? 0)}
   </button>`;
 }
 

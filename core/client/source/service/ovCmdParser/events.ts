@@ -29,7 +29,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
     // Calls and conferences with sound or picture
     resetStartOrphans(): void;
-    stopCurrentCall(): void;
     clearUserForUID(): void;
     media_conf_leave(who: ServerMessages[typeof CMD.sc_media_conf_leave]): void;
     media_conf_user_joined(who: ServerMessages[typeof CMD.sc_media_conf_user_joined]): void;

@@ -26,6 +26,8 @@ const readCall = recordOf({
   ...relay,
 });
 const readCallEnd = recordOf({ ...step, ErrorNum: optionalNumber, ErrorDesc: optional(text) });
+/** It ends the call that is under way, whatever it says. */
+const readCallError = recordOf({ ErrorNum: optionalNumber, ErrorDesc: optional(text) });
 
 /** Connections have numbers or texts as their names, which are only compared. */
 const connection = text;
@@ -63,7 +65,7 @@ export const mediaMessages = {
   [CMD.sc_media_call_accept]: readCall,
   [CMD.sc_media_call_reject]: readCallEnd,
   [CMD.sc_media_call_close]: readCallEnd,
-  [CMD.sc_media_call_error]: readCallEnd,
+  [CMD.sc_media_call_error]: readCallError,
   [CMD.sc_media_call_busy]: readCallEnd,
   [CMD.sc_media_incoming_call_missed]: readCallEnd,
   [CMD.sc_media_incoming_call_accepted_by_another_cid]: recordOf({}),

@@ -86,23 +86,23 @@ function SHA1(): { append(data: string | number[] | ArrayBuffer | Uint8Array): v
   return { append: (data) => void hash.update(data), end: () => hash.hex() };
 }
 
-/** Helps two clients to find each other when the chat server's own service can't. */
-const publicStunServer = "stun:stun.l.google.com:19302";
-
 /** What the server answers to whoever joins a call or a media conference. */
-interface JoinReply {
-  TURNPort: number | string;
-  UserName: string;
-  Credential: string;
+export interface JoinReply {
+  /** 0 or none: the server has no relay. */
+  TURNPort?: number | undefined;
+  UserName?: string | undefined;
+  Credential?: string | undefined;
 }
 
-function makeIceServers(join: JoinReply): RTCIceServer[] {
+/** What helps two clients to find each other: the chat server's own service, and a public one if the user names it. */
+function makeIceServers({ TURNPort, UserName = "", Credential = "" }: JoinReply): RTCIceServer[] {
   const host = hostInUse().toLowerCase();
-  const own = `${host}:${join.TURNPort}`;
+  const own = `${host}:${TURNPort}`;
   const urls = [`stun:${own}`, `turn:${own}?transport=udp`, `turn:${own}?transport=tcp`];
+  const { PublicStunServer } = ovConst.ClientSettings;
   return [
-    ...(host ? [{ urls, username: join.UserName, credential: join.Credential }] : []),
-    { urls: [publicStunServer] },
+    ...(host && TURNPort ? [{ urls, username: UserName, credential: Credential }] : []),
+    ...(/^stuns?:./.test(PublicStunServer) ? [{ urls: PublicStunServer }] : []),
   ];
 }
 

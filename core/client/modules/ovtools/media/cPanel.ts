@@ -1,0 +1,311 @@
+/** The row of round controls that every call, conference and webinar has. It knows nothing of calls: it shows what it is told. */
+import { html, nothing, render, type TemplateResult } from "lit";
+import { type MenuEntry, openMenu } from "../../../source/ui/overlays.ts";
+import { icon } from "../../../source/ui/pieces.ts";
+import { type TextKey, text } from "../../../source/ui/texts.ts";
+import type { DeviceChoice, DeviceLists } from "./callMedia.ts";
+
+export type PanelControl = keyof typeof controls;
+export type PanelLayout = readonly (readonly PanelControl[])[];
+
+/** What the controls do; each gets the new state. */
+export interface PanelHandlers {
+  onRecord?(): void;
+  onHangup?(): void;
+  onMuteToggle?(isMuted: boolean): void;
+  onMicSelect?(id: string): void;
+  onCameraToggle?(isOff: boolean): void;
+  onCameraSelect?(id: string): void;
+  onSpeakerMuteToggle?(isMuted: boolean): void;
+  onSpeakerSelect?(id: string): void;
+  onBlurToggle?(isOn: boolean): void;
+  onRotate?(): void;
+  onFitToggle?(fills: boolean): void;
+  onMaxToggle?(isMaximized: boolean): void;
+  onCollapseToggle?(isCollapsed: boolean): void;
+  onMirrorToggle?(isOn: boolean): void;
+}
+
+interface PanelState {
+  muted: boolean;
+  micVoiceActive: boolean;
+  cameraOff: boolean;
+  speakerMuted: boolean;
+  /** The other side speaks. */
+  speakerVoiceActive: boolean;
+  recording: boolean;
+  blur: boolean;
+  fit: boolean;
+  maximized: boolean;
+  collapsed: boolean;
+  mirrored: boolean;
+  timer: string;
+}
+interface SelectedDevices {
+  mic: string;
+  camera: string;
+  speaker: string;
+}
+
+interface PanelOptions {
+  layout: PanelLayout;
+  /** A control that the user may not use is seen, but does nothing. */
+  rights?: { hangup?: boolean; mute?: boolean; cameraOff?: boolean; record?: boolean };
+  state?: Partial<PanelState>;
+  handlers: PanelHandlers;
+}
+
+export class CPanel {
+  readonly root = document.createElement("div");
+  readonly rights: NonNullable<PanelOptions["rights"]>;
+  readonly handlers: PanelHandlers;
+  readonly state: PanelState = {
+    ...{ muted: false, micVoiceActive: false, cameraOff: false, speakerMuted: false, speakerVoiceActive: false },
+    ...{ recording: false, blur: false, fit: false, maximized: false, collapsed: false, mirrored: false },
+    timer: "00:00",
+  };
+  #layout: PanelLayout;
+  devices: DeviceLists = { audioinput: [], audiooutput: [], videoinput: [] };
+  readonly selected: SelectedDevices = { mic: "", camera: "", speaker: "" };
+
+  constructor({ layout, rights = {}, state = {}, handlers }: PanelOptions) {
+    this.#layout = layout;
+    this.rights = rights;
+    this.handlers = handlers;
+    this.root.className = "ov-call-panel";
+    this.root.id = "cPanel";
+    this.set(state);
+  }
+
+  /** There is one panel in the page. */
+  mount(container: HTMLElement): void {
+    const other = document.getElementById("cPanel");
+    if (other !== this.root) other?.remove();
+    container.append(this.root);
+  }
+
+  set(news: Partial<PanelState>): void {
+    Object.assign(this.state, news);
+    this.#draw();
+  }
+
+  setDevices(devices: DeviceLists): void {
+    this.devices = devices;
+    this.#draw();
+  }
+
+  setSelected(selected: Partial<SelectedDevices>): void {
+    Object.assign(this.selected, selected);
+    this.#draw();
+  }
+
+  setLayout(layout: PanelLayout): void {
+    this.#layout = layout;
+    this.#draw();
+  }
+
+  destroy(): void {
+    this.root.remove();
+  }
+
+  #draw(): void {
+    render(
+      this.#layout.map((row) => html`<div class="ov-call-row">${row.map((name) => controls[name](this))}</div>`),
+      this.root,
+    );
+  }
+}
+
+interface Control {
+  id: string;
+  icon: string;
+  label: TextKey;
+  run(): void;
+  /** It stands out: something is switched off, or goes on. */
+  isActive?: boolean;
+  isSpeaking?: boolean;
+  isAllowed?: boolean | undefined;
+  more?: string;
+}
+
+function control({ id, icon: name, label, run, isActive, isSpeaking, isAllowed, more = "" }: Control): TemplateResult {
+  const classes = `ov-call-control ${more} ${isActive ? "active" : ""} ${isSpeaking ? "speaking" : ""}`;
+  return html`<button
+    type="button"
+    id=${id}
+    class=${classes}
+    title=${text(label)}
+    aria-label=${text(label)}
+    ?disabled=${isAllowed === false}
+    @click=${run}
+  >
+    ${icon(name)}
+  </button>`;
+}
+
+/** A control with the list of its devices beside it. */
+function combo(
+  first: TemplateResult,
+  label: TextKey,
+  devices: DeviceChoice[],
+  chosen: string,
+  choose: (id: string) => void,
+) {
+  const current = devices.find(({ deviceId }) => deviceId === chosen) ?? devices[0];
+  const entries = (): MenuEntry[] =>
+    devices.map(({ deviceId, label: name }, index) => ({
+      label: name || `${text(label)} ${index + 1}`,
+      icon: deviceId === current?.deviceId ? "check" : "fw",
+      run: () => choose(deviceId),
+    }));
+  return html`<span class="ov-call-combo">
+    ${first}
+    ${
+      devices.length
+        ? html`<button
+            type="button"
+            class="ov-call-devices"
+            title=${`${text(label)}: ${current?.label}`}
+            aria-label=${text(label)}
+            @click=${({ currentTarget }: Event) => void openMenu(entries(), currentTarget as Element)}
+          >
+            ${icon("caret-down")}
+          </button>`
+        : nothing
+    }
+  </span>`;
+}
+
+/** A control that flips a part of the state, and tells the new one. */
+function flip(panel: CPanel, part: keyof PanelState & string, told: ((isOn: boolean) => void) | undefined): () => void {
+  return () => {
+    const isOn = !panel.state[part];
+    panel.set({ [part]: isOn });
+    told?.call(panel.handlers, isOn);
+  };
+}
+
+function micButton(panel: CPanel): TemplateResult {
+  const { muted, micVoiceActive } = panel.state;
+  return control({
+    id: "muteCall",
+    icon: muted ? "microphone-slash" : "microphone",
+    label: muted ? "call.unmute" : "call.mute",
+    isActive: muted,
+    isSpeaking: !muted && micVoiceActive,
+    isAllowed: panel.rights.mute,
+    run: flip(panel, "muted", panel.handlers.onMuteToggle),
+  });
+}
+
+function cameraButton(panel: CPanel): TemplateResult {
+  const { cameraOff } = panel.state;
+  return control({
+    id: "cameraCall",
+    icon: "video-camera",
+    label: cameraOff ? "call.cameraOn" : "call.cameraOff",
+    isActive: cameraOff,
+    more: cameraOff ? "struck" : "",
+    isAllowed: panel.rights.cameraOff,
+    run: flip(panel, "cameraOff", panel.handlers.onCameraToggle),
+  });
+}
+
+const controls = {
+  timer: ({ state }: CPanel) => html`<time id="callTime" title=${text("call.time")}>${state.timer}</time>`,
+
+  record: ({ state, rights, handlers }: CPanel) =>
+    control({
+      id: "recordCall",
+      icon: state.recording ? "stop" : "circle",
+      label: state.recording ? "call.recording" : "call.record",
+      isActive: state.recording,
+      isAllowed: rights.record,
+      run: () => handlers.onRecord?.(),
+    }),
+
+  hangup: ({ rights, handlers }: CPanel) =>
+    control({
+      id: "cancelCall",
+      icon: "phone",
+      label: "call.end",
+      more: "hangup",
+      isAllowed: rights.hangup,
+      run: () => handlers.onHangup?.(),
+    }),
+
+  "mic-combo": (panel: CPanel) =>
+    combo(micButton(panel), "call.microphone", panel.devices.audioinput, panel.selected.mic, (mic) => {
+      panel.setSelected({ mic });
+      panel.handlers.onMicSelect?.(mic);
+    }),
+
+  "camera-combo": (panel: CPanel) =>
+    combo(cameraButton(panel), "call.camera", panel.devices.videoinput, panel.selected.camera, (camera) => {
+      panel.setSelected({ camera });
+      panel.handlers.onCameraSelect?.(camera);
+    }),
+
+  "speaker-combo": (panel: CPanel) => {
+    const { speakerMuted, speakerVoiceActive } = panel.state;
+    const button = control({
+      id: "speakerCall",
+      icon: speakerMuted ? "volume-off" : "volume-up",
+      label: speakerMuted ? "call.speakerOn" : "call.speakerOff",
+      isActive: speakerMuted,
+      isSpeaking: speakerVoiceActive,
+      run: flip(panel, "speakerMuted", panel.handlers.onSpeakerMuteToggle),
+    });
+    return combo(button, "call.speaker", panel.devices.audiooutput, panel.selected.speaker, (speaker) => {
+      panel.setSelected({ speaker });
+      panel.handlers.onSpeakerSelect?.(speaker);
+    });
+  },
+
+  rotate: ({ handlers }: CPanel) =>
+    control({ id: "rotateScreen", icon: "refresh", label: "call.rotate", run: () => handlers.onRotate?.() }),
+
+  fit: (panel: CPanel) =>
+    control({
+      id: "fillFitScreen",
+      icon: panel.state.fit ? "compress" : "expand",
+      label: panel.state.fit ? "call.fit" : "call.fill",
+      run: flip(panel, "fit", panel.handlers.onFitToggle),
+    }),
+
+  maxmin: (panel: CPanel) =>
+    control({
+      id: "minMaxScreen",
+      icon: "arrows-alt",
+      label: "call.maximize",
+      isActive: panel.state.maximized,
+      run: flip(panel, "maximized", panel.handlers.onMaxToggle),
+    }),
+
+  collapse: (panel: CPanel) =>
+    control({
+      id: "collapseScreen",
+      icon: panel.state.collapsed ? "window-restore" : "window-minimize",
+      label: panel.state.collapsed ? "call.expand" : "call.collapse",
+      isActive: panel.state.collapsed,
+      run: flip(panel, "collapsed", panel.handlers.onCollapseToggle),
+    }),
+
+  mirror: (panel: CPanel) =>
+    control({
+      id: "mirrorScreen",
+      icon: "exchange",
+      label: "call.mirror",
+      isActive: panel.state.mirrored,
+      run: flip(panel, "mirrored", panel.handlers.onMirrorToggle),
+    }),
+
+  blur: (panel: CPanel) =>
+    control({
+      id: "blurCall",
+      icon: "magic",
+      label: panel.state.blur ? "call.blurOff" : "call.blurOn",
+      isActive: panel.state.blur,
+      run: flip(panel, "blur", panel.handlers.onBlurToggle),
+    }),
+} satisfies Record<string, (panel: CPanel) => TemplateResult>;

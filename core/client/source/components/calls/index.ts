@@ -1,0 +1,359 @@
+/**
+ * Private calls: carries the signals between the connection of the call and the server, rings, and sees to it that of a call
+ * that has ended nothing is left. Whatever belongs to one call lies in its record, and goes with it.
+ */
+import { type ClientCommandCode, CMD } from "../../../modules/cmd/cmd.ts";
+import { MediaAccessGuard } from "../../../modules/ovtools/media/accessGuard.ts";
+import { CallStates } from "../../../modules/ovtools/media/callStates.ts";
+import { MediaCall } from "../../../modules/ovtools/media/mediaCall.ts";
+import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
+import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { readMediaCall } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
+import type { JoinReply } from "../../../modules/ovtools/ovService/base/addresses.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { toast } from "../../ui/overlays.ts";
+import { text } from "../../ui/texts.ts";
+import { type CallUnit, showCall } from "./callButtons.ts";
+import { showCallCard } from "./callCard.ts";
+import { CallScreen } from "./callScreen.ts";
+import { pickScreen } from "./screenPicker.ts";
+
+const { VOICE, VIDEO, SHARING } = CMD.callType;
+const { callStates } = CMD;
+
+/** Milliseconds: until the server has confirmed a call, until it is answered, and between the acceptance and the offer. */
+const patience = { confirmation: 15_000, answer: 60_000, ready: 50 };
+
+/** Why a call ends, with the state for the one who placed it and for the other. */
+const ends = {
+  stopCall: [callStates.outgoing_call_my_close, callStates.incoming_call_my_close],
+  reject: [callStates.outgoing_call_rejected, callStates.incoming_call_rejected],
+  close: [callStates.outgoing_call_remote_close, callStates.incoming_call_remote_close],
+  error: [callStates.outgoing_call_remote_error, callStates.incoming_call_remote_error],
+  busy: [callStates.outgoing_call_busy, callStates.outgoing_call_busy],
+  cancel: [callStates.outgoing_call_cancelled, callStates.incoming_call_cancelled],
+  timeout: [callStates.outgoing_call_cancelled_by_timeout, callStates.incoming_call_cancelled_by_timeout],
+  failed: [callStates.outgoing_call_my_error, callStates.outgoing_call_my_error],
+  elsewhere: [callStates.free, callStates.free],
+} as const;
+
+/** Numbers of errors that the two clients tell each other: the devices can't be used, the connection failed. */
+const noAccess = 278;
+const broken = 98;
+
+/** What the two clients tell each other of their microphones. */
+const speaks = "0019";
+const isSilent = "0020";
+
+interface PrivateCall {
+  readonly uin: number;
+  readonly name: string;
+  readonly type: number;
+  readonly token: number;
+  readonly isMine: boolean;
+  /** The server's number for the call, -1 until it is known. */
+  MID: number;
+  /** Set while this side shares it. */
+  readonly screenId?: string | undefined;
+  /** Ends whatever rings: sounds and cards. */
+  readonly ringing: AbortController;
+  /** What happens when nothing happens. */
+  timer?: ReturnType<typeof setTimeout>;
+  /** The user has chosen how to take it. */
+  isAnswered?: boolean;
+  engine?: MediaCall;
+  screen?: CallScreen;
+}
+
+type Step = { UIN: number; MID: number };
+
+export function createCalls(root: RootScope): CallUnit {
+  const states = new CallStates();
+  const guard = new MediaAccessGuard({ requestSystemAccess: (device) => askHost(CMD.ce_grant_access_media, device) });
+  /** Whose last call the server has not confirmed yet: it would cross with a new one. */
+  const closing = new Set<number>();
+  let call: PrivateCall | undefined;
+
+  const send = (code: ClientCommandCode, ...args: (string | number)[]) =>
+    root.SendCMDToServer([code, ovConst.SessionID, ...args]);
+  const clientType = () => ovConst.UserInfo.ClientType ?? "web";
+
+  /** The call that a signal belongs to. Strangers, other calls and what comes too late have none. */
+  const callOf = ({ UIN, MID }: Step, ...allowed: number[]) =>
+    call?.uin === UIN && call.MID === MID && allowed.includes(states.currentState()) ? call : undefined;
+
+  /** Takes the lock on the media; without it there is no call. */
+  function begin(about: Pick<PrivateCall, "uin" | "name" | "type" | "isMine" | "MID" | "screenId">) {
+    const token = ovMediaSession.acquire(ovMediaSession.KIND.PRIVATE, about.uin);
+    if (!token) return undefined;
+    call = { ...about, token, ringing: new AbortController() };
+    states.isMyCall = about.isMine;
+    states.setCustomCallEvent(about.isMine ? callStates.outgoing_call_try : callStates.incoming_call_try);
+    return call;
+  }
+
+  function wait(waiting: PrivateCall, milliseconds: number, then: () => void): void {
+    clearTimeout(waiting.timer);
+    waiting.timer = setTimeout(then, milliseconds);
+  }
+
+  function ring({ ringing }: PrivateCall, sound: "Call" | "Receive"): void {
+    root.$broadcast("playSound", [sound]);
+    ringing.signal.addEventListener("abort", () => void root.$broadcast("stopSound", [sound]));
+  }
+
+  async function place(uin: number, type: number): Promise<void> {
+    if (call || !ovConst.LoggedIn || uin === ovConst.VerlaUIN) return;
+    if (ovMediaSession.current()) return void toast(ovService.Lang(1128));
+    if (closing.has(uin)) return void toast(ovService.Lang(1129));
+    showCall({ isChecking: true });
+    try {
+      const screenId = type === SHARING ? await pickScreen() : undefined;
+      if (type === SHARING && screenId === undefined) return;
+      const { canContinue } = await guard.checkCallAccess(type, {
+        ...(type === VIDEO && { systemAccessDevices: ["camera"] }),
+        screenID: screenId,
+      });
+      if (!canContinue) return void toast(text("call.denied"), "error");
+      const placed = begin({ uin, name: root.getDisplayName(uin), type, isMine: true, MID: -1, screenId });
+      if (!placed) return void toast(ovService.Lang(1128));
+      send(CMD.cs_media_call, uin, type, clientType(), ...(screenId === undefined ? [] : [screenId]));
+      showCall({ isRunning: true, time: "" });
+      wait(placed, patience.confirmation, () => {
+        console.warn(`[ovCallManager] no sc_media_call_start_ok for ${uin} in ${patience.confirmation}ms`);
+        void toast(text("call.noAnswer", placed.name), "error");
+        end("cancel");
+      });
+    } finally {
+      showCall({ isChecking: false });
+    }
+  }
+
+  /** It rings at the other side. */
+  function confirmed({ UIN, MID }: Step): void {
+    if (call?.uin === UIN && call.MID === MID) return;
+    if (closing.has(UIN) || call?.uin !== UIN || call.MID !== -1 || !call.isMine) {
+      closing.delete(UIN);
+      console.warn(`[ovCallManager] stale sc_media_call_start_ok for ${UIN}, MID ${MID} — closing`);
+      send(CMD.cs_media_call_close, UIN, MID);
+      return;
+    }
+    call.MID = MID;
+    ring(call, "Call");
+    const cancel = () => (call?.engine ? hangUp() : giveUp(callStates.outgoing_call_cancelled));
+    const button = {
+      id: "cancelWaiting",
+      icon: "phone",
+      label: ovService.Lang(509),
+      kind: "refuse",
+      run: cancel,
+    } as const;
+    showCallCard(
+      { id: "callWaiting", uin: UIN, name: call.name, title: ovService.Lang(510), buttons: [button] },
+      call.ringing.signal,
+    );
+    wait(call, patience.answer, () => giveUp(callStates.outgoing_call_cancelled_by_timeout));
+  }
+
+  /** Nobody has answered, or the user waits no longer. */
+  function giveUp(state: number): void {
+    if (!call) return;
+    send(CMD.cs_media_call_reject, call.uin, state, call.MID);
+    end(state === callStates.outgoing_call_cancelled ? "cancel" : "timeout", "Reject");
+  }
+
+  function offered(offer: EventArgs<"sc_media_call">[0]): void {
+    const { UIN, MID, CallType, Nick } = offer;
+    const name = Nick || root.getDisplayName(UIN);
+    const incoming = begin({ uin: UIN, name, type: CallType, isMine: false, MID });
+    if (!incoming) {
+      // The same offer once more is no second call.
+      if (call?.uin === UIN && call.MID === MID) return;
+      send(CMD.cs_media_call_reject, UIN, callStates.server_state_busy, MID);
+      void toast(ovService.Lang(1130, name));
+      return;
+    }
+    console.log(`Call from UIN: ${UIN}`);
+    ring(incoming, "Receive");
+    tellHost(CMD.ce_show_on_top);
+    const take = (type: number, id: string, icon: string, label: string) =>
+      ({
+        id,
+        icon,
+        label,
+        kind: "accept",
+        run: () => void accept(incoming, type, offer),
+      }) as const;
+    const ways = {
+      [VIDEO]: [
+        take(VIDEO, "takeVideo", "video-camera", ovService.Lang(22)),
+        take(VOICE, "takeVoice", "phone", ovService.Lang(21)),
+      ],
+      [SHARING]: [take(SHARING, "takeScreen", "desktop", ovService.Lang(659))],
+    }[CallType] ?? [take(VOICE, "takeVoice", "phone", ovService.Lang(21))];
+    const refusal = {
+      id: "refuseCall",
+      icon: "phone",
+      label: ovService.Lang(33),
+      kind: "refuse",
+      run: refuse,
+    } as const;
+    const title = `${ovService.Lang(39)}${name}`;
+    showCallCard({ id: "incomingCall", uin: UIN, name, title, buttons: [...ways, refusal] }, incoming.ringing.signal);
+  }
+
+  function refuse(): void {
+    if (!call) return;
+    send(CMD.cs_media_call_reject, call.uin, callStates.server_state_rejected, call.MID);
+    end("reject", "Reject");
+  }
+
+  async function accept(taken: PrivateCall, type: number, relay: JoinReply): Promise<void> {
+    if (taken.isAnswered) return;
+    taken.isAnswered = true;
+    // Whoever is shown a screen only speaks.
+    const { canContinue, status } = await guard.checkCallAccess(type === SHARING ? VOICE : type);
+    if (call !== taken) return;
+    if (!canContinue) {
+      if (status === "cancelled") return refuse();
+      send(CMD.cs_media_call_error, taken.uin, taken.MID, type, noAccess, "");
+      void toast(text("call.denied"), "error");
+      return end("reject");
+    }
+    connect(taken, type, relay);
+    send(CMD.cs_media_call_accept, taken.uin, type, taken.MID, clientType());
+    wait(taken, patience.ready, () => send(CMD.cs_media_ready, taken.uin, taken.MID));
+    taken.ringing.abort();
+    showCall({ isRunning: true, time: "" });
+    root.$broadcast("OpenPrivate", [taken.uin]);
+  }
+
+  /** Makes the connection, which begins with the first signal of the other client. */
+  function connect(current: PrivateCall, type: number, relay: JoinReply): void {
+    const { uin, MID, screenId, isMine } = current;
+    const { IceTransportPolicy, VideoResolution } = ovConst.ClientSettings;
+    const screen = new CallScreen(type, {
+      hangUp,
+      speaks: (isSpeaking) => send(CMD.cs_media_change_settings, uin, MID, isSpeaking ? speaks : isSilent),
+    });
+    const engine = new MediaCall({
+      ...screen.elements,
+      useVideo: type === VIDEO,
+      screenId: isMine && type === SHARING ? screenId : undefined,
+      videoResolution: String(VideoResolution),
+      iceServers: ovService.makeIceServers(relay),
+      policy: IceTransportPolicy === "relay" ? "relay" : "all",
+      hooks: {
+        sendOffer: (sdp) => send(CMD.cs_media_offer, uin, MID, sdp),
+        sendAnswer: (sdp) => send(CMD.cs_media_answer, uin, MID, sdp),
+        sendCandidate: (candidate) => send(CMD.cs_media_ice_candidate, uin, MID, candidate),
+        showMedia: () => {
+          current.ringing.abort();
+          void screen.show(engine);
+        },
+        onDisconnected: () => void toast(text("call.lost")),
+        onRestoreConnect: () => void toast(text("call.restored")),
+        onError(reason) {
+          console.error(`[ovCallManager] ${reason}`);
+          send(CMD.cs_media_call_error, uin, MID, type, broken, reason);
+          void toast(text("call.failed", reason), "error");
+          end("failed");
+        },
+      },
+    });
+    current.engine = engine;
+    current.screen = screen;
+    ovMediaSession.activate(current.token);
+    // The devices take their time to open, as do the signals.
+    void engine.media.open();
+  }
+
+  function hangUp(): void {
+    if (!call) return;
+    send(CMD.cs_media_call_close, call.uin, call.MID);
+    end("stopCall", "End");
+  }
+
+  /** The one way out of a call: nothing of it is left behind. */
+  function end(reason: keyof typeof ends, sound?: "Reject" | "End"): void {
+    const ended = call;
+    if (!ended) return;
+    call = undefined;
+    // Its confirmation is still to come, and will be answered.
+    if (ended.isMine && ended.MID === -1 && reason !== "error" && reason !== "close" && reason !== "busy") {
+      closing.add(ended.uin);
+    }
+    clearTimeout(ended.timer);
+    ended.ringing.abort();
+    ended.screen?.close();
+    console.log(`Exit from MID: ${ended.MID}`);
+    ended.engine?.hangUp();
+    send(CMD.cs_media_exit_from_mid, ended.MID);
+    states.setStateEvent(ends[reason][ended.isMine ? 0 : 1]);
+    ovMediaSession.release(ended.token);
+    showCall({ isRunning: false, time: "" });
+    if (sound) root.$broadcast("playSound", [sound]);
+  }
+  states.setUniversalStateEvent(() => states.clearState());
+
+  const { outgoing_call_try, outgoing_call_accepted, outgoing_call_started } = callStates;
+  const { incoming_call_try, incoming_call_started } = callStates;
+  return {
+    startAudioCall: (uin) => void place(uin, VOICE),
+    startVideoCall: (uin) => void place(uin, VIDEO),
+    startShareCall: (uin) => void place(uin, SHARING),
+    stopCurrentCall: hangUp,
+    resetStartOrphans: () => closing.clear(),
+
+    sc_media_call: offered,
+    sc_media_call_start_ok: confirmed,
+    sc_media_call_accept(answer) {
+      const accepted = callOf(answer, outgoing_call_try);
+      if (!accepted) return;
+      clearTimeout(accepted.timer);
+      root.$broadcast("stopSound", ["Call"]);
+      states.setCustomCallEvent(outgoing_call_accepted);
+      connect(accepted, answer.CallType, answer);
+    },
+    sc_media_ready: (step) => callOf(step, outgoing_call_accepted)?.engine?.recvReady(),
+    sc_media_offer(offer) {
+      const current = callOf(offer, incoming_call_try, incoming_call_started);
+      if (!current?.engine) return;
+      if (states.currentState() === incoming_call_try) states.setCustomCallEvent(incoming_call_started);
+      current.engine.recvOffer(offer.SDP);
+    },
+    sc_media_answer(answer) {
+      const current = callOf(answer, outgoing_call_accepted, outgoing_call_started);
+      if (!current?.engine) return;
+      if (states.currentState() === outgoing_call_accepted) states.setCustomCallEvent(outgoing_call_started);
+      current.engine.recvAnswer(answer.SDP);
+    },
+    sc_media_ice_candidate: (candidate) =>
+      callOf(
+        candidate,
+        ...[outgoing_call_accepted, outgoing_call_started, incoming_call_try, incoming_call_started],
+      )?.engine?.recvCandidate(candidate.CANDIDATE),
+    sc_media_change_settings: (news) =>
+      callOf(news, outgoing_call_started, incoming_call_started)?.screen?.partnerSpeaks(news.cmd === speaks),
+    sc_media_call_error({ ErrorNum, ErrorDesc }) {
+      if (!call) return;
+      console.warn(`Media error code: ${ErrorNum} ${ErrorDesc}`);
+      void toast(text("call.noAnswer", call.name), "error");
+      end("error", "End");
+    },
+    sc_media_incoming_call_accepted_by_another_cid() {
+      if (call && !call.isAnswered && states.currentState() === incoming_call_try) end("elsewhere");
+    },
+    mediaCallMessage({ Msg, History, UpSync }) {
+      const record = History || UpSync ? undefined : readMediaCall(Msg);
+      if (!call || !record) return;
+      const partner = ovService.IM(record.UINFrom) ? record.UINTo : record.UINFrom;
+      if (partner === call.uin) end(record.State === callStates.server_state_busy ? "busy" : "close", "End");
+    },
+    changeStateForUser(uin, state) {
+      if (call?.uin === uin && state === ovConst.states.offline) hangUp();
+    },
+  };
+}

@@ -1,0 +1,27 @@
+import { html } from "lit";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { PageWindow } from "../../ui/pageWindow.ts";
+
+/** Asks which screen to share, if there are several; nothing when the user has changed his mind. */
+export async function pickScreen(): Promise<string | undefined> {
+  const sources = await orvaneHost.invoke("get-desktop-sources", ["screen"]);
+  if (sources.length < 2) return sources[0]?.id;
+  return new Promise((resolve) => {
+    const choose = (id?: string) => {
+      box.close();
+      resolve(id);
+    };
+    const box = new PageWindow({ id: "screenPicker", width: 420, leave: choose });
+    box.draw({
+      title: ovService.Lang(724),
+      body: html`<div class="ov-screens">
+        ${sources.map(
+          ({ id, name, thumbnailDataURL }) => html`<button type="button" @click=${() => choose(id)}>
+            <img src=${thumbnailDataURL ?? ""} alt="" /><span class="ov-cut">${name || id}</span>
+          </button>`,
+        )}
+      </div>`,
+      buttons: html`<vaadin-button @click=${() => choose()}>${ovService.Lang(12)}</vaadin-button>`,
+    });
+  });
+}
