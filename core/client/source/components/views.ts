@@ -109,13 +109,26 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
     over: true,
     load: () => import("./pluginManager/index.ts"),
   },
-  HistoryBroadcast: {},
+  HistoryBroadcast: {
+    button: { in: "menu", icon: "bullhorn", label: 665 },
+    rights: [RS.QBroadcasts],
+    over: true,
+    load: () => import("./historyBroadcast/index.ts"),
+  },
 
   Admin: { button: { in: "dialogs", icon: "gear", label: "Admin" }, rights: [RS.QWEBAllowAdmin] },
   Kanban: { button: { in: "dialogs", icon: "tasks", label: "Kanban" }, rights: [RS.QKanbanAccess] },
   Forum: { button: { in: "dialogs", icon: "bookmark", label: 661 }, rights: [RS.QForumAccess] },
-  BBS: { button: { in: "dialogs", icon: "calendar", label: 556 }, rights: [RS.QBBSView] },
-  SendBroadcast: { button: { in: "dialogs", icon: "bullhorn", label: 632 }, rights: [RS.QBroadcasts] },
+  BBS: {
+    button: { in: "dialogs", icon: "calendar", label: 556 },
+    rights: [RS.QBBSView],
+    load: () => import("./bbs/index.ts"),
+  },
+  SendBroadcast: {
+    button: { in: "dialogs", icon: "bullhorn", label: 632 },
+    rights: [RS.QBroadcasts],
+    load: () => import("./sendBroadcast/index.ts"),
+  },
 };
 
 /** The right side shows one of them; their buttons stand at the window's edge, in the order of the rows. */
@@ -170,7 +183,7 @@ export const windows: { [W in WindowName]: ViewRow<W> } = {
     load: () => import("./forwardPicker/index.ts"),
   },
   ChatBackground: { load: () => import("./chatBackground/index.ts") },
-  Broadcast: {},
+  Broadcast: { load: () => import("./broadcast/index.ts"), hears: ["onReceiveBroadcast", "closeReceiveBroadcast"] },
   Update: {},
   QrCode: { button: { icon: "qrcode", label: 718 }, load: () => import("./qrCode/index.ts") },
 };

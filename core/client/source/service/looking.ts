@@ -28,6 +28,9 @@ globalThis.addEventListener?.(
   { capture: true },
 );
 
+/** The next key is on its way: a window that came up now would get it. */
+export const hasJustTyped = (): boolean => Date.now() - lastTyped < 2000;
+
 /** The user is writing, in whatever field. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
   if (Date.now() - lastTyped < thinking) return true;

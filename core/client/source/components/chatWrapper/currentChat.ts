@@ -15,6 +15,9 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** Type and number, "UIN-12": the name of a dialog everywhere. "UIN--1" when nothing was opened yet. */
     GetChatTypeID(): string;
 
+    /** The dialog that is open, or was before the present page. */
+    lastDialog(): string;
+
     createUIN(uin: Numeric): string;
     createUID(uid: Numeric): string;
     createHistoryUIN(uin: Numeric): string;
@@ -37,14 +40,17 @@ interface CurrentChat {
 
 export function currentChat(root: RootScope): CurrentChat {
   let current: { id: Numeric; type: ChatType } = { id: "-1", type: "UIN" };
+  let lastDialog = "";
   const set = (id: Numeric, type: ChatType) => {
     current = { id, type };
+    if (type === "UIN" || type === "UID") lastDialog = `${type}-${id}`;
   };
 
   Object.assign(root, {
     GetChatID: () => current.id,
     GetChatType: () => current.type,
     GetChatTypeID: () => `${current.type}-${current.id}`,
+    lastDialog: () => lastDialog,
     createUIN: (uin) => `UIN-${uin}`,
     createUID: (uid) => `UID-${uid}`,
     createHistoryUIN: (uin) => `HUIN-${uin}`,

@@ -1,0 +1,164 @@
+import { html, nothing, type TemplateResult } from "lit";
+import { unsafeHTML } from "lit/directives/unsafe-html.js";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { drawPlainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { KeptText } from "../../service/keptText.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { ServerMessages } from "../../service/serverMessages/index.ts";
+import type { View } from "../../service/views.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
+import { checkbox } from "../../ui/fields.ts";
+import { drawFramePage } from "../../ui/framePage.ts";
+import { momentField, stillToCome } from "../../ui/momentField.ts";
+import { personPicture } from "../../ui/person.ts";
+import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
+
+type Notice = ServerMessages[typeof CMD.sc_bbs_body][number];
+
+const { QBBSPost } = CMD.RS;
+const lineEnds = /\r?\n/g;
+/** So old clients wrote a line end. */
+const oldSign = "\u041e\u00ac";
+
+/** The board on which everybody reads what concerns all, until it expires. */
+export function createView(root: RootScope): View<"BBS"> {
+  const draft = new KeptText(root, "BBS");
+  let place: HTMLElement | undefined;
+  let notices: Notice[] | undefined;
+  let isWriting = false;
+  let isSticky = false;
+  let expires: Date | undefined;
+  /** A notice on its way: its text stays in the field until the board has it. */
+  let sent = "";
+
+  const mayPost = () => ovService.checkRights(QBBSPost);
+  const draw = drawSoon(drawNow);
+
+  function load(): void {
+    root.SendCMDToServer([
+      CMD.cs_get_bbs,
+      ovConst.SessionID,
+      (list) => {
+        const time = ({ dtCreated }: Notice) => ovService.sortableDate(dtCreated);
+        notices = list.sort((a, b) => Number(b.Top) - Number(a.Top) || (time(a) < time(b) ? 1 : -1));
+        if (sent && list.some(({ UIN, Msg }) => ovService.IM(UIN) && Msg.replace(lineEnds, "\n") === sent)) {
+          if (draft.text.trim() === sent) draft.keep("");
+          sent = "";
+          close();
+        }
+        draw();
+      },
+    ]);
+  }
+
+  function write(): void {
+    if (!mayPost()) {
+      root.$broadcast("ErrorMsg", [5, ovService.Error(5)]);
+      return;
+    }
+    isWriting = true;
+    expires = stillToCome(expires, 23, 59);
+    drawNow();
+    place?.querySelector("textarea")?.focus();
+  }
+
+  function close(): void {
+    isWriting = false;
+    draw();
+  }
+
+  function publish(): void {
+    const text = draft.text.trim();
+    root.$broadcast("playSound", ["EnterBtn"]);
+    if (!text || !ovConst.LoggedIn) return;
+    sent = text.replace(lineEnds, "\n");
+    const Expired = ovService.formatDate(stillToCome(expires, 23, 59), "dd.mm.yyyy.hh.nn.ss.zzz", true);
+    const notice = { Expired, Sticky: isSticky, Msg: text.replace(lineEnds, "\r\n") };
+    root.SendCMDToServer([CMD.cs_add_new_bbs, ovConst.SessionID, JSON.stringify(notice)]);
+  }
+
+  function drawNow(): void {
+    if (place?.hidden !== false) return;
+    const newNotice = html`<button type="button" id="newNotice" class="ov-primary" @click=${write}>${ovService.Lang(557)}</button>`;
+    drawFramePage(place, {
+      title: ovService.Lang(556),
+      tools: mayPost() && !isWriting ? newNotice : nothing,
+      body: html`${isWriting ? form() : nothing}
+        ${notices?.map(card)}
+        ${notices?.length === 0 && !isWriting ? emptyState("calendar-o", ovService.Lang(657)) : nothing}`,
+    });
+  }
+
+  function form(): TemplateResult {
+    const keys = (event: KeyboardEvent) => {
+      const isPlain = !(event.shiftKey || event.ctrlKey || event.altKey || event.isComposing);
+      if (event.key === "Enter" && isPlain) publish();
+      else if (event.key === "Escape") close();
+      else return;
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    return html`<section class="ov-card ov-card-form">
+      <textarea
+        rows="4"
+        placeholder=${ovService.Lang(27)}
+        aria-label=${ovService.Lang(557)}
+        .value=${draft.text}
+        @input=${({ target }: Event) => draft.keep((target as HTMLTextAreaElement).value)}
+        @keydown=${keys}
+      ></textarea>
+      <div class="ov-form-row ov-wrap">
+        ${momentField("expires", `${ovService.Lang(559)}:`, stillToCome(expires, 23, 59), (moment) => {
+          expires = moment;
+          draw();
+        })}
+        ${checkbox("sticky", ovService.Lang(560), isSticky, (checked) => {
+          isSticky = checked;
+        })}
+        <button type="button" id="publishNotice" class="ov-primary" @click=${publish}>${ovService.Lang(558)}</button>
+        ${toolButton({ icon: "times", label: ovService.Lang(12), run: close })}
+      </div>
+    </section>`;
+  }
+
+  function card({ UIN, DisplayName, Msg, dtCreated, Top }: Notice): TemplateResult {
+    const text = drawPlainText(Msg.replaceAll(oldSign, "").replace(lineEnds, "\r\n"));
+    const time = dtCreated && ovService.formatDate(ovService.utcTime(dtCreated), "hh:nn dd.mm.yyyy");
+    return html`<article class="ov-card ov-notice-card" ?data-top=${Top}>
+      <header>
+        ${personPicture(UIN, DisplayName, undefined, "small")}
+        <button
+          type="button"
+          class="ov-link"
+          ?disabled=${ovService.IM(UIN)}
+          @click=${() => void root.$broadcast("OpenPrivate", [UIN])}
+        >
+          ${DisplayName}
+        </button>
+        ${Top ? icon("thumb-tack") : nothing}
+        <time class="ov-item-time">${time}</time>
+      </header>
+      <div class="ov-notice-text">${unsafeHTML(text.text)}</div>
+    </article>`;
+  }
+
+  root.$on("refreshBBS", () => {
+    if (place?.hidden === false) load();
+  });
+  root.registerRightsCheck("setRightsBBS", draw);
+
+  return {
+    show(element) {
+      place = element;
+      void draft.load().then(draw);
+      load();
+      drawNow();
+      const keys = [{ key: ovConst.keyCodes.n, altKey: true, func: write }];
+      // News on the board show it again.
+      if (!root.hotKeyDispatcher.isRegistered("BBS")) root.hotKeyDispatcher.addPreset("BBS", keys, document);
+    },
+    hide: () => void root.hotKeyDispatcher.removePreset("BBS"),
+  };
+}

@@ -1,0 +1,195 @@
+import "@vaadin/button";
+import { html, nothing, type TemplateResult } from "lit";
+import { unsafeHTML } from "lit/directives/unsafe-html.js";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { drawText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { hasJustTyped } from "../../service/looking.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { ServerMessages } from "../../service/serverMessages/index.ts";
+import type { WindowView } from "../../service/views.ts";
+import { checkbox } from "../../ui/fields.ts";
+import { PageWindow } from "../../ui/pageWindow.ts";
+import { icon, itemContent } from "../../ui/pieces.ts";
+import { rowKeys } from "../../ui/rowKeys.ts";
+
+type Broadcast = ServerMessages[typeof CMD.sc_broadcast][number];
+
+/** What the user has done with a broadcast that he has seen. */
+interface Answer {
+  ReplyText: string;
+  read?: boolean;
+}
+
+const kinds = { regular: 0, needRead: 1, needAnswer: 2 } as const;
+const signs: Readonly<Record<number, string>> = { 0: "eye", 1: "check-square-o", 2: "comments-o" };
+const patience = 500;
+
+/**
+ * Broadcasts from others. The window stays until each was seen, and read or answered where its sender wants that; the host
+ * keeps the program open and in front meanwhile.
+ */
+export function createWindow(root: RootScope): WindowView<"Broadcast"> {
+  const broadcasts = new Map<number, Broadcast>();
+  const answers = new Map<number, Answer>();
+  const manager = new DownloadUploadManager(root, { name: "Broadcast", changed: draw });
+  manager.listen(root, new AbortController().signal);
+  let current: Broadcast | undefined;
+  let box: PageWindow | undefined;
+  /** The main window as it was before the first of them brought it forward. */
+  let windowState: typeof ovConst.mainWindowSate | undefined;
+
+  function receive(news: readonly Broadcast[]): void {
+    if (!news.length) return;
+    windowState ??= { ...ovConst.mainWindowSate };
+    for (const broadcast of news) broadcasts.set(broadcast.ID, broadcast);
+    root.$broadcast("playSound", ["Broadcast"]);
+    open();
+  }
+
+  /** Whoever is in the middle of a word finishes it where he began. */
+  function open(): void {
+    if (hasJustTyped()) {
+      setTimeout(open, patience);
+      return;
+    }
+    const [first] = broadcasts.values();
+    if (!first) return;
+    box ??= new PageWindow({ id: "BroadcastWindow", width: Math.min(innerWidth - 40, 900), leave: () => {} });
+    select(current ?? first);
+  }
+
+  function select(broadcast: Broadcast): void {
+    current = broadcast;
+    if (!answers.has(broadcast.ID)) answers.set(broadcast.ID, { ReplyText: "" });
+    draw();
+  }
+
+  function isDone({ ID, msg_type }: Broadcast): boolean {
+    const answer = answers.get(ID);
+    if (msg_type === kinds.needRead) return answer?.read === true;
+    if (msg_type === kinds.needAnswer) return Boolean(answer?.ReplyText.trim());
+    return answer !== undefined;
+  }
+
+  function leave(): void {
+    const open = [...broadcasts.values()].find((broadcast) => !isDone(broadcast));
+    if (open) {
+      select(open);
+      root.$broadcast("ErrorMsg", [-1, ovService.Lang(612)]);
+      return;
+    }
+    // Nobody would hear of it: the server brings them again with the next login.
+    if (!ovConst.LoggedIn) {
+      root.$broadcast("shortErrorMsg", [ovService.Lang(517)]);
+      return;
+    }
+    const receipts = [...broadcasts.values()].filter(({ read_notify }) => read_notify);
+    const { SessionID } = ovConst;
+    root.SendCMDToServer([CMD.cs_broadcast_just_readed, SessionID, JSON.stringify(Object.fromEntries(answers))]);
+    const senders = Object.fromEntries(receipts.map(({ ID, uinOwner }) => [ID, { UIN: uinOwner }]));
+    root.SendCMDToServer([CMD.cs_broadcast_readed_notify, SessionID, JSON.stringify(senders)]);
+    close();
+  }
+
+  function close(): void {
+    box?.close();
+    box = undefined;
+    current = undefined;
+    windowState = undefined;
+    broadcasts.clear();
+    answers.clear();
+    tellHost(CMD.ce_disable_always_on_top);
+  }
+
+  function draw(): void {
+    if (!box || !current) return;
+    const shown = current;
+    const { DisplayName, msg_type, ID } = shown;
+    const answer = answers.get(ID) as Answer;
+    box.draw({
+      title: `${ovService.Lang(611)}${DisplayName} [${timeOf(shown)}]`,
+      body: html`${manager.strip.element}
+        <div class="ov-broadcast">
+          ${broadcasts.size > 1 ? list(shown) : nothing}
+          <div class="ov-broadcast-text">
+            ${unsafeHTML(drawText(shown.msg, { getDisplayName: root.getDisplayName }).text)} ${files(shown)}
+          </div>
+        </div>
+        ${
+          msg_type === kinds.needAnswer
+            ? html`<textarea
+                rows="3"
+                placeholder=${ovService.Lang(621)}
+                aria-label=${ovService.Lang(621)}
+                .value=${answer.ReplyText}
+                @input=${({ target }: Event) => {
+                  answer.ReplyText = (target as HTMLTextAreaElement).value;
+                }}
+              ></textarea>`
+            : nothing
+        }`,
+      buttons: html`${
+        msg_type === kinds.needRead
+          ? checkbox("broadcastRead", ovService.Lang(607), answer.read === true, (checked) => {
+              answer.read = checked;
+            })
+          : nothing
+      }<span class="ov-space"></span>
+        <vaadin-button id="closeBroadcast" theme="primary" @click=${leave}>${ovService.Lang(12)}</vaadin-button>`,
+    });
+  }
+
+  function list(shown: Broadcast): TemplateResult {
+    return html`<div class="ov-broadcast-list" role="listbox" @keydown=${rowKeys}>
+      ${[...broadcasts.values()].map(
+        (broadcast) => html`<div
+          class="ov-item"
+          role="option"
+          tabindex=${broadcast === shown ? 0 : -1}
+          aria-selected=${broadcast === shown}
+          @click=${() => select(broadcast)}
+        >
+          ${itemContent({
+            picture: icon(isDone(broadcast) ? "check" : (signs[broadcast.msg_type] ?? "eye")),
+            title: broadcast.DisplayName,
+            line: timeOf(broadcast),
+          })}
+        </div>`,
+      )}
+    </div>`;
+  }
+
+  function files({ files_list, uinOwner, DisplayName }: Broadcast): TemplateResult | typeof nothing {
+    if (!files_list.length) return nothing;
+    return html`<h4>${ovService.Lang(622)} [${files_list.length}]</h4>
+      ${files_list.map(({ OriginalFileName, Size, Hash, UTCWriteTime }) => {
+        const open = () =>
+          manager.openDownloadUrl(ovService.getFileDownloadUrl(Hash, OriginalFileName), {
+            ...{ uin: uinOwner, displayName: DisplayName, filePath: "", fileDT: UTCWriteTime, hash: Hash },
+          });
+        return html`<button type="button" class="ov-item ov-person-row" ?disabled=${!Hash} @click=${open}>
+          ${icon("file-o")}<b class="ov-cut">${OriginalFileName}</b>
+          <span class="ov-item-time">${ovService.formatFileSize(Size)}</span>
+        </button>`;
+      })}`;
+  }
+
+  return {
+    show: open,
+    events: {
+      onReceiveBroadcast: receive,
+      // He has read them on another device.
+      closeReceiveBroadcast() {
+        if (windowState) tellHost(CMD.ce_set_window_state, windowState);
+        close();
+      },
+    },
+  };
+}
+
+const timeOf = ({ dtCreatedUTC }: Broadcast) =>
+  ovService.formatDate(ovService.utcTime(dtCreatedUTC), "hh:nn dd.mm.yyyy");

@@ -1,0 +1,127 @@
+import { html, nothing, type TemplateResult } from "lit";
+import { unsafeHTML } from "lit/directives/unsafe-html.js";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { drawText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { ServerMessages } from "../../service/serverMessages/index.ts";
+import type { View } from "../../service/views.ts";
+import { drawFramePage } from "../../ui/framePage.ts";
+import { LongList } from "../../ui/longList.ts";
+import { personItem } from "../../ui/person.ts";
+import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
+
+type Broadcast = ServerMessages[typeof CMD.sc_broadcasts_list_history][number];
+
+interface Recipient {
+  UIN: number;
+  name: string;
+  broadcasts: Broadcast[];
+}
+
+const year = 365;
+const rowHeight = 44;
+
+/** What the user has sent to many within a year, by those who got it. */
+export function createView(root: RootScope): View<"HistoryBroadcast"> {
+  const manager = new DownloadUploadManager(root, { name: "HistoryBroadcast" });
+  manager.listen(root, new AbortController().signal);
+  const list = new LongList<Recipient>(rowHeight, row, ({ UIN }) => UIN);
+  let place: HTMLElement | undefined;
+  let chosen: Recipient | undefined;
+  let isLoaded = false;
+
+  function load(): void {
+    const time = (days: number) =>
+      ovService.formatDate(new Date(Date.now() - days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss");
+    root.SendCMDToServer([
+      CMD.cs_get_broadcasts_history,
+      ovConst.SessionID,
+      ...[2, time(year), time(0)],
+      (broadcasts) => {
+        const recipients = new Map<number, Recipient>();
+        for (const broadcast of broadcasts) {
+          for (const UIN of broadcast.Users) {
+            const known = recipients.get(UIN) ?? { UIN, name: root.getDisplayName(UIN), broadcasts: [] };
+            known.broadcasts.push(broadcast);
+            recipients.set(UIN, known);
+          }
+        }
+        isLoaded = true;
+        list.items = [...recipients.values()];
+        chosen = list.items[0];
+        draw();
+      },
+    ]);
+  }
+
+  function draw(): void {
+    if (place?.hidden !== false) return;
+    const content = list.items.length
+      ? html`<div class="ov-broadcast-recipients">${list.element}</div>
+          <div class="ov-sent-broadcasts">${chosen?.broadcasts.map((broadcast) => card(broadcast, chosen as Recipient))}</div>`
+      : emptyState("bullhorn", ovService.Lang(660));
+    drawFramePage(place, {
+      title: ovService.Lang(665),
+      close: () => void root.$broadcast("setChatViewAndTools", [{}]),
+      wide: true,
+      body: html`${manager.strip.element}<div class="ov-notices">${isLoaded ? content : nothing}</div>`,
+    });
+  }
+
+  function row(recipient: Recipient): TemplateResult {
+    return html`<button
+      type="button"
+      class="ov-item ov-person-row"
+      aria-selected=${recipient === chosen}
+      @click=${() => {
+        chosen = recipient;
+        list.draw();
+        draw();
+      }}
+      @dblclick=${() => {
+        root.$broadcast("showHideMenu", [false]);
+        root.$broadcast("OpenPrivate", [recipient.UIN]);
+      }}
+    >
+      ${personItem(recipient)}
+    </button>`;
+  }
+
+  function card({ Msg, dtCreatedUTC, dtExpiredUTC, Files }: Broadcast, { UIN, name }: Recipient): TemplateResult {
+    const time = (utc: string) => ovService.formatDate(ovService.utcTime(utc), "dd MMM yyyy, hh:nn");
+    // Old clients began with it.
+    const text = Msg.replace("L$", "").replace(/\r?\n/g, "\r\n");
+    return html`<section class="ov-card ov-notice-card">
+      <header><time class="ov-item-time">${time(dtCreatedUTC)} - ${time(dtExpiredUTC)}</time></header>
+      <div class="ov-notice-text">${unsafeHTML(drawText(text, { getDisplayName: root.getDisplayName }).text)}</div>
+      ${Files.map(({ OriginalFileName, Size, Hash, UTCWriteTime }) => {
+        const address = () => ovService.getFileDownloadUrl(Hash, OriginalFileName);
+        const file = { uin: UIN, displayName: name, filePath: "", fileDT: UTCWriteTime, hash: Hash };
+        return html`<div class="ov-form-row">
+          <button type="button" class="ov-link ov-cut" @click=${() => manager.openDownloadUrl(address(), file)}>
+            ${icon("file-o")} ${OriginalFileName}
+          </button>
+          <span class="ov-item-time">${ovService.formatFileSize(Size)}</span>
+          ${toolButton({ icon: "download", label: ovService.Lang(573), run: () => manager.downloadUrl(address(), file) })}
+          ${toolButton({
+            icon: "folder-open-o",
+            label: ovService.Lang(574),
+            run: () => tellHost(CMD.ce_file_open_in_folder, Hash, UIN),
+          })}
+        </div>`;
+      })}
+    </section>`;
+  }
+
+  return {
+    show(element) {
+      place = element;
+      draw();
+      load();
+    },
+  };
+}

@@ -1,0 +1,272 @@
+import { html, nothing, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { readFileBody } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
+import type { ContactNode } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { readDialogId } from "../../service/dialogIds.ts";
+import { KeptText } from "../../service/keptText.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { View } from "../../service/views.ts";
+import { checkbox, selectField } from "../../ui/fields.ts";
+import { drawFramePage } from "../../ui/framePage.ts";
+import { momentField, stillToCome } from "../../ui/momentField.ts";
+import { ask, toast } from "../../ui/overlays.ts";
+import { icon, toolButton } from "../../ui/pieces.ts";
+import { Recipients, type Source } from "./recipients.ts";
+
+interface Attached {
+  OriginalFileName: string;
+  Size: number;
+  Hash: string;
+}
+
+const { RS, msgType } = CMD;
+const lastMinute = [23, 55] as const;
+/** In the order of the server's numbers. */
+const kinds = [634, 635, 636] as const;
+
+/** A notice to many at once: what it says, how long it counts, and who gets it. */
+export function createView(root: RootScope): View<"SendBroadcast"> {
+  const draft = new KeptText(root, "SendBroadcast");
+  const manager = new DownloadUploadManager(root, { name: "SendBroadcast", done: (_target, { Msg }) => attach(Msg) });
+  manager.listen(root, new AbortController().signal);
+  const recipients = new Recipients(draw);
+  let place: HTMLElement | undefined;
+  let field: HTMLElement | undefined;
+  let kind = 1;
+  let wantsReceipt = false;
+  let onlyChosen = false;
+  let expires: Date | undefined;
+  let files: Attached[] = [];
+  let isSending = false;
+  const sources: Source[] = [];
+
+  /** The server's answer is the whole list, or the people alone. */
+  function source(text: 624 | 625 | 626 | 627 | 628, load?: (take: (nodes: ContactNode[]) => void) => void): void {
+    const entry: Source = { name: ovService.Lang(text), nodes: [] };
+    const take = (nodes: ContactNode[]) => {
+      entry.nodes = nodes;
+      recipients.refresh();
+    };
+    if (load) {
+      entry.load = () => {
+        delete entry.load;
+        load(take);
+      };
+    }
+    sources.push(entry);
+  }
+
+  function loadPeople(): void {
+    sources.length = 0;
+    recipients.chosen.clear();
+    const { SessionID, contactsCaches } = ovConst;
+    const users = (listType: number) => (take: (nodes: ContactNode[]) => void) =>
+      root.SendCMDToServer([
+        CMD.cs_get_users_list,
+        SessionID,
+        ...[listType, 1, "", -1],
+        (found) => take(people(found.map(({ UIN, Nick, DisplayName }) => [UIN, Nick || DisplayName || String(UIN)]))),
+      ]);
+    source(624, users(1));
+    source(625, users(2));
+    source(626);
+    source(627);
+    const fill = (index: number) => (records: Parameters<typeof ovService.convertDataToTree>[0]) => {
+      const entry = sources[index];
+      if (!entry) return;
+      entry.nodes = ovService.convertDataToTree(records);
+      recipients.refresh();
+    };
+    if (contactsCaches.PublicContacts) {
+      root.SendCMDToServer([CMD.cs_get_common_contacts_list, SessionID, fill(2)]);
+    }
+    if (contactsCaches.PersonalContacts) root.SendCMDToServer([CMD.cs_get_contacts_list, SessionID, fill(3)]);
+    addOpenDialog();
+    recipients.sources = sources;
+  }
+
+  /** Whoever comes from a dialog most often means its people. */
+  function addOpenDialog(): void {
+    const dialog = readDialogId(root.lastDialog());
+    const uins: [uin: number, name: string][] = [];
+    if (dialog?.type === "UIN") uins.push([Number(dialog.id), root.getDisplayName(Number(dialog.id))]);
+    else if (dialog) {
+      root.$broadcast("getConfUsersList", [
+        dialog.id,
+        (members) => uins.push(...members.map(({ UIN, DisplayName }) => [UIN, DisplayName] as [number, string])),
+      ]);
+    }
+    const others = uins.filter(([uin]) => uin > 0 && !ovService.IM(uin));
+    if (!others.length) return;
+    const name = ovService.Lang(628);
+    sources.push({ name, nodes: people(others) });
+    recipients.open(name);
+    for (const [uin] of others) recipients.chosen.add(uin);
+  }
+
+  function attach(message: string): void {
+    const file = readFileBody(message);
+    if (!file || files.some(({ Hash }) => Hash === file.Hash)) return;
+    const OriginalFileName = ovService.extractFileName(file.FileName);
+    files = [...files, { OriginalFileName, Size: file.Size, Hash: file.Hash }];
+    draw();
+  }
+
+  function upload(chosen: readonly File[]): void {
+    void manager.uploads.uploadFiles(chosen, msgType.FILE_NEW, { chatType: "SendBroadcast", ID: 0 });
+  }
+
+  async function paste(event: ClipboardEvent): Promise<void> {
+    const pasted = [...(event.clipboardData?.files ?? [])];
+    if (!pasted.length) return;
+    event.preventDefault();
+    if (!ovService.checkRights(RS.QAllowImagesInBroadcasts)) return;
+    const names = pasted.map(({ name }) => name).join("\n");
+    const question = {
+      title: ovService.Lang(641),
+      message: names,
+      confirm: ovService.Lang(13),
+      cancel: ovService.Lang(33),
+    };
+    if (await ask(question)) upload(pasted);
+  }
+
+  function send(): void {
+    const text = draft.text.trim();
+    if (!text) {
+      toast(ovService.Lang(645), "error");
+      return;
+    }
+    if (!recipients.chosen.size || isSending || !ovConst.LoggedIn) return;
+    isSending = true;
+    draw();
+    const session = ovConst.SessionID;
+    const broadcast = {
+      UsersList: [...recipients.chosen].sort((a, b) => a - b).join(),
+      ActualTo: ovService.formatDate(stillToCome(expires, ...lastMinute), "dd.mm.yyyy.hh.nn"),
+      MsgType: kind,
+      ReadingNotify: wantsReceipt,
+      Msg: text.replace(/\r?\n/g, "\r\n"),
+      Files: files,
+    };
+    root.SendCMDToServer([
+      CMD.cs_send_broadcast,
+      session,
+      JSON.stringify(broadcast),
+      () => {
+        isSending = false;
+        // What was written since belongs to the next one.
+        if (draft.text.trim() === text) draft.keep("");
+        files = [];
+        toast(ovService.Lang(642));
+        draw();
+      },
+    ]);
+  }
+
+  function draw(): void {
+    if (place?.hidden !== false) return;
+    drawFramePage(place, {
+      title: html`${icon("bullhorn")} ${ovService.Lang(623)}`,
+      wide: true,
+      body: html`${manager.strip.element}
+        <div class="ov-send-broadcast">
+          <div class="ov-card-form">${form()}</div>
+          <div class="ov-recipients">
+            ${field}${checkbox("onlyChosen", ovService.Lang(630), onlyChosen, (checked) => {
+              onlyChosen = checked;
+              recipients.showChosen(checked);
+            })}${recipients.element}
+          </div>
+        </div>`,
+    });
+  }
+
+  function form(): TemplateResult {
+    const count = recipients.chosen.size;
+    return html`${selectField({
+      id: "broadcastKind",
+      label: ovService.Lang(623),
+      choices: kinds.map((label, index) => ({ value: String(index), label: ovService.Lang(label) })),
+      value: String(kind),
+      choose(value) {
+        kind = Number(value);
+      },
+    })}
+      ${momentField("actualTo", ovService.Lang(633), stillToCome(expires, ...lastMinute), (moment) => {
+        expires = moment;
+        draw();
+      })}
+      ${checkbox("readReceipt", ovService.Lang(637), wantsReceipt, (checked) => {
+        wantsReceipt = checked;
+      })}
+      <textarea
+        id="broadcastText"
+        placeholder=${ovService.Lang(629)}
+        aria-label=${ovService.Lang(629)}
+        .value=${draft.text}
+        @input=${({ target }: Event) => draft.keep((target as HTMLTextAreaElement).value)}
+        @paste=${(event: ClipboardEvent) => void paste(event)}
+        @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && send()}
+      ></textarea>
+      ${files.length ? html`<h4>${ovService.Lang(622)} [${files.length}]</h4>` : nothing} ${files.map(fileRow)}
+      <div class="ov-page-buttons">
+        <label class="ov-file-button">
+          ${ovService.Lang(641)}
+          <input
+            type="file"
+            multiple
+            @change=${({ currentTarget }: Event) => {
+              const input = currentTarget as HTMLInputElement;
+              upload([...(input.files ?? [])]);
+              input.value = "";
+            }}
+          />
+        </label>
+        <button type="button" id="sendBroadcast" class="ov-primary" ?disabled=${!count || isSending} @click=${send}>
+          ${ovService.Lang(623)}${count ? ` (${count})` : ""}
+        </button>
+      </div>`;
+  }
+
+  function fileRow(file: Attached): TemplateResult {
+    const remove = () => {
+      files = files.filter((other) => other !== file);
+      draw();
+    };
+    return html`<div class="ov-item ov-person-row">
+      ${icon("file-o")}<b class="ov-cut">${file.OriginalFileName}</b>
+      <span class="ov-item-time">${ovService.formatFileSize(file.Size)}</span>
+      ${toolButton({ icon: "trash-o", label: ovService.Lang(644), run: remove })}
+    </div>`;
+  }
+
+  return {
+    show(element) {
+      place = element;
+      isSending = false;
+      field ??= ovService.FilterFiled({ id: "filterRecipients", filter: (text) => recipients.filter(text) }).element;
+      loadPeople();
+      void draft.load().then(draw);
+      draw();
+      element.querySelector("textarea")?.focus();
+    },
+  };
+}
+
+const people = (found: readonly (readonly [uin: number, name: string])[]): ContactNode[] =>
+  found
+    .filter(([uin]) => !ovService.IM(uin))
+    .map(([UIN, DisplayName]) => ({
+      id: UIN,
+      UIN,
+      DisplayName,
+      ParentID: 0,
+      State: undefined,
+      onlineState: undefined,
+      TeamLead: false,
+    }))
+    .sort((a, b) => ovService.sortAB(a.DisplayName, b.DisplayName));

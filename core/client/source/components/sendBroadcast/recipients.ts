@@ -1,0 +1,188 @@
+import { html, type TemplateResult } from "lit";
+import type { ContactNode, ContactUser } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { LongList } from "../../ui/longList.ts";
+import { openMenu } from "../../ui/overlays.ts";
+import { icon } from "../../ui/pieces.ts";
+import { filterContacts } from "../contacts/contactLists.ts";
+
+/** A list of people from which recipients are chosen. Long ones are fetched when they are first opened. */
+export interface Source {
+  name: string;
+  nodes: readonly ContactNode[];
+  load?: () => void;
+}
+
+interface Row {
+  id: string;
+  level: number;
+  name: string;
+  user?: ContactUser;
+  isOpen?: boolean;
+}
+
+const rowHeight = 32;
+
+/** The people whom a broadcast can go to, in the lists where the sender knows them. Each is chosen once, wherever he stands. */
+export class Recipients {
+  readonly element: HTMLElement;
+  readonly chosen = new Set<number>();
+  readonly #list: LongList<Row>;
+  readonly #changed: () => void;
+  readonly #open = new Set<string>();
+  #sources: readonly Source[] = [];
+  #wanted = "";
+  #onlyChosen = false;
+  #active = 0;
+
+  constructor(changed: () => void) {
+    this.#changed = changed;
+    this.#list = new LongList<Row>(
+      rowHeight,
+      (row, index) => this.#draw(row, index),
+      ({ id }) => id,
+    );
+    this.element = this.#list.element;
+    this.element.role = "tree";
+    this.element.ariaMultiSelectable = "true";
+    this.element.addEventListener("keydown", (event) => this.#press(event));
+    this.element.addEventListener("contextmenu", (event) => {
+      event.preventDefault();
+      this.#menu({ x: event.clientX, y: event.clientY });
+    });
+  }
+
+  set sources(sources: readonly Source[]) {
+    this.#sources = sources;
+    this.refresh();
+  }
+
+  open(name: string): void {
+    this.#open.add(name);
+  }
+
+  filter(text: string): void {
+    this.#wanted = text;
+    this.#active = 0;
+    this.refresh();
+  }
+
+  showChosen(only: boolean): void {
+    this.#onlyChosen = only;
+    this.refresh();
+  }
+
+  refresh(): void {
+    this.#list.items = this.#rows();
+  }
+
+  #rows(): Row[] {
+    const rows: Row[] = [];
+    const isFiltered = this.#wanted !== "" || this.#onlyChosen;
+    const isShown = ({ UIN }: ContactUser) => !this.#onlyChosen || this.chosen.has(Number(UIN));
+    for (const { name, nodes, load } of this.#sources) {
+      const { left } = filterContacts(nodes, { words: this.#wanted.split(/\s+/).filter(Boolean), isShown });
+      const found = left.get(undefined) ?? [];
+      if (isFiltered && !found.length) continue;
+      const isOpen = isFiltered || this.#open.has(name);
+      rows.push({ id: name, level: 0, name, isOpen });
+      if (isOpen && !load) this.#add(rows, name, found, left, 1, isFiltered);
+    }
+    return rows;
+  }
+
+  #add(
+    rows: Row[],
+    path: string,
+    nodes: readonly ContactNode[],
+    left: ReturnType<typeof filterContacts>["left"],
+    level: number,
+    isFiltered: boolean,
+  ): void {
+    for (const [index, node] of nodes.entries()) {
+      if (!node.IsGroup) {
+        rows.push({ id: `${path}/${index} ${node.UIN}`, level, name: node.DisplayName, user: node });
+        continue;
+      }
+      const id = `${path}/${node.GroupID}`;
+      const isOpen = isFiltered || this.#open.has(id);
+      rows.push({ id, level, name: node.DisplayName, isOpen });
+      if (isOpen) this.#add(rows, id, left.get(node) ?? [], left, level + 1, isFiltered);
+    }
+  }
+
+  #draw({ id, level, name, user, isOpen }: Row, index: number): TemplateResult {
+    const isChosen = user && this.chosen.has(Number(user.UIN));
+    const sign = user ? (isChosen ? "check-square" : "square-o") : `angle-${isOpen ? "down" : "right"}`;
+    return html`<div
+      id="recipient ${index}"
+      class="ov-item ov-recipient"
+      role="treeitem"
+      aria-level=${level + 1}
+      aria-selected=${isChosen === true}
+      ?data-active=${index === this.#active}
+      style="padding-inline-start: ${10 + level * 16}px"
+      @click=${() => {
+        this.#active = index;
+        this.#choose({ id, level, name, ...(user && { user }) });
+      }}
+    >
+      ${icon(`${sign} fa-fw`)}<span class="ov-cut" ?data-lead=${Boolean(user?.TeamLead)}>${name}</span>
+      ${user ? html`<span class="ov-item-time">${user.UIN}</span>` : ""}
+    </div>`;
+  }
+
+  /** A click on a person chooses him or no longer; one on a group opens or closes it. */
+  #choose({ id, user }: Row): void {
+    if (user) {
+      const uin = Number(user.UIN);
+      if (!this.chosen.delete(uin)) this.chosen.add(uin);
+      this.#list.draw();
+      this.#changed();
+      return;
+    }
+    if (!this.#open.delete(id)) this.#open.add(id);
+    this.#sources.find(({ name }) => name === id)?.load?.();
+    this.refresh();
+  }
+
+  #press(event: KeyboardEvent): void {
+    const row = this.#list.items[this.#active];
+    const next = this.#list.step(event.key, this.#active);
+    if (next !== undefined) {
+      this.#active = next;
+      this.#list.reveal(next);
+    } else if ((event.key === " " || event.key === "Enter") && row) {
+      this.#choose(row);
+    } else {
+      return;
+    }
+    event.preventDefault();
+  }
+
+  /** All that are there, wherever they stand. */
+  #everybody(): number[] {
+    const uins = new Set<number>();
+    const collect = (nodes: readonly ContactNode[]) => {
+      for (const node of nodes)
+        if (node.IsGroup) collect(node.data);
+        else uins.add(Number(node.UIN));
+    };
+    for (const { nodes } of this.#sources) collect(nodes);
+    return [...uins];
+  }
+
+  #menu(place: { x: number; y: number }): void {
+    const list = {
+      all: () => this.#everybody(),
+      selected: () => [...this.chosen],
+      select: (uins: readonly number[]) => {
+        this.chosen.clear();
+        for (const uin of uins) this.chosen.add(uin);
+        this.refresh();
+        this.#changed();
+      },
+    };
+    openMenu(ovService.ContextMenu(list), place);
+  }
+}

@@ -1,0 +1,41 @@
+import "@vaadin/date-picker";
+import { html, type TemplateResult } from "lit";
+import { live } from "lit/directives/live.js";
+import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
+
+/** A day and a time of it, until which something counts. */
+export function momentField(id: string, label: string, moment: Date, change: (moment: Date) => void): TemplateResult {
+  const set = (day: string, time: string) => {
+    const [year = 0, month = 1, date = 1] = day.split("-").map(Number);
+    const [hour = 0, minute = 0] = time.split(":").map(Number);
+    if (day && time) change(new Date(year, month - 1, date, hour, minute));
+  };
+  const day = ovService.formatDate(moment, "yyyy-mm-dd");
+  const time = ovService.formatDate(moment, "hh:nn");
+  return html`<div id=${id} class="ov-moment">
+    <span>${label}</span>
+    <vaadin-date-picker
+      accessible-name=${label}
+      .i18n=${ovService.datePickerTexts()}
+      .min=${ovService.formatDate(new Date(), "yyyy-mm-dd")}
+      .value=${day}
+      @change=${({ target }: Event) => set((target as HTMLInputElement).value, time)}
+    ></vaadin-date-picker>
+    <span class="ov-input">
+      <input
+        type="time"
+        aria-label=${label}
+        .value=${live(time)}
+        @change=${({ target }: Event) => set(day, (target as HTMLInputElement).value)}
+      />
+    </span>
+  </div>`;
+}
+
+/** The end of the present day, unless the chosen moment is still to come: a client runs for weeks. */
+export function stillToCome(moment: Date | undefined, hour: number, minute: number): Date {
+  if (moment && moment.getTime() > Date.now()) return moment;
+  const today = new Date();
+  today.setHours(hour, minute, 0, 0);
+  return today;
+}
