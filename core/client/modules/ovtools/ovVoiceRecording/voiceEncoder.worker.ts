@@ -1,3 +1,4 @@
+/*! The MP3 encoder in this script is lamejs (https://github.com/zhuker/lamejs), made from LAME (https://lame.sourceforge.net), under the LGPL 3.0. */
 /** Makes a file of samples while they are recorded. The MP3 encoder is a library under the LGPL: this script holds it alone. */
 import { Mp3Encoder } from "@breezystack/lamejs";
 
