@@ -66,5 +66,13 @@ test("a folder goes straight from one user to another, and a third can disturb n
     await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
     await accept.waitFor({ state: "detached" });
   }
+
+  // Whose files always come needs no answer.
+  await boris.page.evaluate((ann) => {
+    ovComponents.root.customUserOptions.setUserOption(ann, "autoReceive", true);
+  }, numbers.ann);
+  ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
+  await ann.page.keyboard.press("Control+Shift+V");
+  await boris.page.getByText("1 files accepted").waitFor();
   await olena.close();
 });

@@ -47,7 +47,7 @@ export function createView(root: RootScope): View<"ReceiveFiles"> {
         ?disabled=${isAccepted}
         @click=${() => directReceive.chooseFolder(uin)}
       >
-        ${icon("folder-open-o")}<span class="ov-cut">${folder}</span>
+        ${icon("folder-open-o")}<span class="ov-cut"><bdi>${folder}</bdi></span>
       </button>
       ${isAccepted ? moving(offer) : answers(uin)}
     </section>`;
