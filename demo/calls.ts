@@ -1,21 +1,20 @@
 import { CMD, type ServerCommandCode } from "../core/client/modules/cmd/cmd.ts";
 import { post, privateDialog } from "./dialogs.ts";
-import { type Call, type Commands, type Handler, type Hub, need, Refusal } from "./hub.ts";
+import { type Call, type Client, type Commands, type Handler, type Hub, need, Refusal } from "./hub.ts";
 import { personOf } from "./people.ts";
-import type { Fields } from "./wire.ts";
+import type { RelayAccess } from "./relay.ts";
 
 const { RS, callType, msgType } = CMD;
 
-/** Outcomes of a call, as its record in the dialog tells them. */
-const outcome = { error: 7, closed: 9 } as const;
-
-/** There is no relay for media here: the two clients must reach each other directly. */
-export const NO_TURN = {};
+/** How a call ended, as its record in the dialog tells it. */
+const outcome = { cancelled: 5, error: 7, closed: 9 } as const;
 
 interface MediaCall {
-  from: number;
-  to: number;
   type: number;
+  caller: Client;
+  to: number;
+  /** The device that has taken it. */
+  callee?: Client;
   acceptedAt?: number;
 }
 
@@ -25,85 +24,111 @@ function passed({ client, data }: Call): object {
   return { ...values, UIN: client.uin };
 }
 
-/** Hands a command on to the person that it names. */
-function relay(code: ServerCommandCode, more: (call: Call) => object = () => ({})): Handler {
-  return (call) => call.hub.tell([call.data.int("UIN")], code, { ...passed(call), ...more(call) });
-}
-
 /** One-to-one calls: the server makes the call's number, passes the signals on and writes the outcome down. */
-export function callCommands(): Commands {
+export function callCommands(hub: Hub, relay: RelayAccess): { commands: Commands; left: (client: Client) => void } {
   const calls = new Map<number, MediaCall>();
 
   /** Ends a call once; both people find its outcome in their dialog. */
-  function finish(hub: Hub, data: Fields, state: number): void {
-    const call = calls.get(data.int("MID"));
+  function finish(MID: number, state: number, ErrorNum = 0, ErrorDesc = ""): void {
+    const call = calls.get(MID);
     if (!call) return;
-    calls.delete(data.int("MID"));
+    calls.delete(MID);
+    const { caller, to, type, acceptedAt } = call;
     const body = {
-      UINFrom: call.from,
-      UINTo: call.to,
-      Duration: call.acceptedAt ? Math.round((Date.now() - call.acceptedAt) / 1000) : -1,
+      UINFrom: caller.uin,
+      UINTo: to,
+      Duration: acceptedAt ? Math.round((Date.now() - acceptedAt) / 1000) : -1,
       State: state,
-      Type: call.type,
-      ErrorNum: data.int("ErrorNum"),
-      ErrorDesc: data.text("ErrorDesc"),
+      Type: type,
+      ErrorNum,
+      ErrorDesc,
     };
-    post(hub, privateDialog(hub.store, call.from, call.to), call.from, msgType.MEDIA_CALL, JSON.stringify(body));
+    post(hub, privateDialog(hub.store, caller.uin, to), caller.uin, msgType.MEDIA_CALL, JSON.stringify(body));
   }
 
-  return {
-    [CMD.cs_media_call]: (call) => {
-      const { hub, store, client, data } = call;
-      const type = data.int("CallType");
-      need(call, type === callType.VOICE ? RS.QEnableVoiceCalls : RS.QEnableVideoCalls);
-      const [caller, callee] = [personOf(store, client.uin), personOf(store, data.int("UIN"))];
-      if (!caller || !callee || callee.uin === caller.uin) throw new Refusal(CMD.Errors.UserNotExist, data.text("UIN"));
-      const MID = store.next("call");
-      calls.set(MID, { from: caller.uin, to: callee.uin, type });
-      client.send(CMD.sc_media_call_start_ok, {
-        UIN: callee.uin,
-        MID,
-        CallType: type,
-        ScreenID: data.text("ScreenID"),
-      });
-      hub.tell([callee.uin], CMD.sc_media_call, {
-        UIN: caller.uin,
-        Nick: caller.name,
-        MID,
-        CallType: type,
-        ...NO_TURN,
-      });
-    },
+  const ended = (call: MediaCall | undefined) => (call?.acceptedAt ? outcome.closed : outcome.cancelled);
 
-    [CMD.cs_media_call_accept]: (call) => {
-      const { hub, client, data } = call;
-      const current = calls.get(data.int("MID"));
-      if (current?.to !== client.uin || current.acceptedAt) return;
-      current.acceptedAt = Date.now();
-      relay(CMD.sc_media_call_accept, () => NO_TURN)(call);
+  /** The call in which the client takes part, by the number that the command names. */
+  function own({ client, data }: Call): MediaCall | undefined {
+    const call = calls.get(data.int("MID"));
+    const isOwn = call?.caller === client || (call?.callee ? call.callee === client : call?.to === client.uin);
+    return isOwn ? call : undefined;
+  }
+
+  /** Hands a signal on to the other side. */
+  const signal =
+    (code: ServerCommandCode): Handler =>
+    (command) => {
+      const call = own(command);
+      (call?.caller === command.client ? call.callee : call?.caller)?.send(code, passed(command));
+    };
+
+  function place(command: Call): void {
+    const { store, client, data } = command;
+    const type = data.int("CallType");
+    need(command, type === callType.VIDEO ? RS.QEnableVideoCalls : RS.QEnableVoiceCalls);
+    const callee = personOf(store, data.int("UIN"));
+    if (!callee || callee.uin === client.uin || !hub.isOnline(callee.uin)) {
+      throw new Refusal(CMD.Errors.UserNotExist, data.text("UIN"));
+    }
+    const MID = store.next("call");
+    calls.set(MID, { type, caller: client, to: callee.uin });
+    const about = { MID, CallType: type };
+    client.send(CMD.sc_media_call_start_ok, { ...about, UIN: callee.uin, ScreenID: data.text("ScreenID") });
+    const Nick = personOf(store, client.uin)?.name;
+    hub.tell([callee.uin], CMD.sc_media_call, { ...about, UIN: client.uin, Nick, ...relay });
+  }
+
+  const commands: Commands = {
+    [CMD.cs_media_call]: (command) => {
+      try {
+        place(command);
+      } catch (refusal) {
+        if (!(refusal instanceof Refusal)) throw refusal;
+        command.client.send(CMD.sc_media_call_error, { UIN: command.data.int("UIN"), ErrorNum: refusal.number });
+      }
+    },
+    [CMD.cs_media_call_accept]: (command) => {
+      const { client, data } = command;
+      const call = own(command);
+      if (call?.to !== client.uin || call.acceptedAt) return;
+      Object.assign(call, { callee: client, acceptedAt: Date.now(), type: data.int("CallType") });
+      call.caller.send(CMD.sc_media_call_accept, { ...passed(command), ...relay });
       for (const device of hub.clients(client.uin)) {
         if (device !== client) device.send(CMD.sc_media_incoming_call_accepted_by_another_cid, {});
       }
     },
-    [CMD.cs_media_call_reject]: (call) => {
-      relay(CMD.sc_media_call_reject)(call);
-      finish(call.hub, call.data, call.data.int("State"));
+    [CMD.cs_media_call_reject]: (command) => {
+      if (own(command)) finish(command.data.int("MID"), command.data.int("State"));
     },
-    [CMD.cs_media_call_close]: (call) => {
-      relay(CMD.sc_media_call_close)(call);
-      finish(call.hub, call.data, outcome.closed);
+    [CMD.cs_media_call_close]: (command) => {
+      const call = own(command);
+      if (call) finish(command.data.int("MID"), ended(call));
     },
-    [CMD.cs_media_call_error]: (call) => {
-      relay(CMD.sc_media_call_error)(call);
-      finish(call.hub, call.data, outcome.error);
+    [CMD.cs_media_call_error]: (command) => {
+      const { data } = command;
+      if (own(command)) finish(data.int("MID"), outcome.error, data.int("ErrorNum"), data.text("ErrorDesc"));
     },
     [CMD.cs_media_exit_from_mid]: () => {},
-    [CMD.cs_media_ready]: relay(CMD.sc_media_ready),
-    [CMD.cs_media_offer]: relay(CMD.sc_media_offer),
-    [CMD.cs_media_answer]: relay(CMD.sc_media_answer),
-    [CMD.cs_media_ice_candidate]: relay(CMD.sc_media_ice_candidate),
-    [CMD.cs_media_change_settings]: relay(CMD.sc_media_change_settings),
+    [CMD.cs_media_ready]: signal(CMD.sc_media_ready),
+    [CMD.cs_media_offer]: signal(CMD.sc_media_offer),
+    [CMD.cs_media_answer]: signal(CMD.sc_media_answer),
+    [CMD.cs_media_ice_candidate]: signal(CMD.sc_media_ice_candidate),
+    [CMD.cs_media_change_settings]: signal(CMD.sc_media_change_settings),
   };
+
+  /** Whoever loses the connection has hung up. A call still rings on the other devices of the called. */
+  function left(client: Client): void {
+    for (const [MID, call] of calls) {
+      if (call.caller === client || call.callee === client) finish(MID, ended(call));
+    }
+  }
+  return { commands, left };
+}
+
+/** Hands a command on to the person that it names. */
+function relay(code: ServerCommandCode, more: (call: Call) => object = () => ({})): Handler {
+  return (call) => call.hub.tell([call.data.int("UIN")], code, { ...passed(call), ...more(call) });
 }
 
 /** Files from one client straight to another: the server only introduces the two. */

@@ -1,8 +1,8 @@
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
-import { NO_TURN } from "./calls.ts";
 import { membersOf } from "./dialogs.ts";
 import { answer, type Call, type Client, type Commands, type Hub, need } from "./hub.ts";
 import { myConference } from "./messages.ts";
+import type { RelayAccess } from "./relay.ts";
 
 const { RS } = CMD;
 
@@ -19,7 +19,10 @@ const RIGHT_TO_START = [RS.QAllowCreateVoiceConf, RS.QAllowCreateVideoConf, RS.Q
  * Media conferences as far as the chat server knows them: that they run, who is in them, and what the members say to
  * each other about them. The service that forwards sound and pictures is not part of the demo.
  */
-export function mediaConferenceCommands(hub: Hub): { commands: Commands; left: (client: Client) => void } {
+export function mediaConferenceCommands(
+  hub: Hub,
+  relay: RelayAccess,
+): { commands: Commands; left: (client: Client) => void } {
   const running = new Map<number, MediaConference>();
 
   const participant = (client: Client, conference: MediaConference) => ({
@@ -70,7 +73,7 @@ export function mediaConferenceCommands(hub: Hub): { commands: Commands; left: (
       for (const other of conference.people) other.send(CMD.sc_media_conf_user_joined, payload);
       conference.people.add(call.client);
       const { kind, invoker } = conference;
-      call.client.send(CMD.sc_media_conf_join, { UID: uid, Type: kind, Invoker: invoker, IPList: [], ...NO_TURN });
+      call.client.send(CMD.sc_media_conf_join, { UID: uid, Type: kind, Invoker: invoker, IPList: [], ...relay });
     },
 
     [CMD.cs_get_media_conf_user_list]: answer(CMD.sc_media_conf_user_list, (call) => {

@@ -17,6 +17,7 @@ import { newsCommands, sendBroadcasts } from "./news.ts";
 import { addPerson, type NewPerson } from "./people.ts";
 import { positionCommands } from "./positions.ts";
 import { privateCommands } from "./privates.ts";
+import { Relay } from "./relay.ts";
 import { hello, type SessionOptions, sessionCommands } from "./session.ts";
 import { Store } from "./store.ts";
 import { greet } from "./transport.ts";
@@ -111,7 +112,9 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
   const ftp = await startFtpService(hub, files, options.ftpPort ?? 0, host);
   const session: SessionOptions = { ...settings, ports: () => ({ web: web.port, ftp: ftp.port }) };
 
-  const media = mediaConferenceCommands(hub);
+  const relay = await Relay.start(host);
+  const calls = callCommands(hub, relay.access);
+  const media = mediaConferenceCommands(hub, relay.access);
   const commands: Commands = {
     ...sessionCommands(session, welcome),
     ...directoryCommands,
@@ -121,7 +124,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     ...messageCommands(session.editMinutes),
     ...newsCommands,
     ...positionCommands,
-    ...callCommands(),
+    ...calls.commands,
     ...directFileCommands,
     ...media.commands,
     ...fileCommands(files, session.maxUploadMegabytes),
@@ -142,6 +145,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     const closed = once(server, "close");
     server.close();
     for (const socket of sockets) socket.destroy();
+    relay.close();
     await Promise.all([closed, web.close(), ftp.close()]);
     await files.close();
     store.close();
@@ -176,6 +180,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     const reader = new LineReader();
     socket.setTimeout(SILENCE, () => socket.destroy());
     socket.on("close", () => {
+      calls.left(client);
       media.left(client);
       hub.leave(client);
     });

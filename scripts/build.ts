@@ -6,11 +6,12 @@
 //   preload.js          core/preload.ts: the bridge between page and host
 //   picture.js          core/picture.ts: the window of a single picture
 //   viewgeo.js, map.css the map, a page of its own: core/client/viewgeo.html
+//   selfie/             the model that finds the person in a camera picture
 //   shell.js            shell/page/main.ts: what the page needs where Electron is not installed
 // and, when it is missing, the template of new profiles (profileTemplate.ts).
 // `--watch` builds again after each change.
 import { globSync } from "node:fs";
-import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type BuildOptions, type BuildResult, context, type OutputFile, type Plugin } from "esbuild";
@@ -63,6 +64,7 @@ const others: BuildOptions = {
   plugins: [writeChanges()],
 };
 
+await copyModel();
 const builders = await Promise.all([context(page), context(others)]);
 if (process.argv.includes("--watch")) {
   for (const builder of builders) await builder.watch();
@@ -71,6 +73,16 @@ if (process.argv.includes("--watch")) {
   if (builds.some(({ status }) => status === "rejected")) process.exitCode = 1;
   for (const builder of builders) await builder.dispose();
   await removeOldScripts();
+}
+
+/** The model is loaded at run time, as it was published. */
+async function copyModel(): Promise<void> {
+  const source = join(root, "node_modules/@mediapipe/selfie_segmentation");
+  const files = /^selfie_segmentation(\.js|\.binarypb|_landscape\.tflite|_solution_simd_wasm_bin\..+)$/;
+  await mkdir(join(outdir, "selfie"), { recursive: true });
+  for (const name of (await readdir(source)).filter((name) => files.test(name))) {
+    await copyFile(join(source, name), join(outdir, "selfie", name));
+  }
 }
 
 /** The widget kit reports its use to its maker; a client for closed networks sends nothing. */

@@ -20,13 +20,15 @@ export async function freeName(folder: string, name: string): Promise<string> {
 
 /** Gives a finished file its name in a folder, or the next free one, and tells its path. Both lie on one disk. */
 export async function moveToFreePlace(file: string, folder: string, name: string): Promise<string> {
-  const path = await firstFree(folder, name, async (path) => {
-    // Taken first, then replaced: nobody else can come between.
-    await (await open(path, "wx")).close();
-  });
+  // Taken first, then replaced: nobody else can come between.
+  const path = await makeFreeFile(folder, name);
   await rename(file, path);
   return path;
 }
+
+/** Creates a file of this name, or of the next free one, and tells its path. */
+export const makeFreeFile = (folder: string, name: string): Promise<string> =>
+  firstFree(folder, name, async (path) => (await open(path, "wx")).close());
 
 /** Creates a folder of this name, or of the next free one, and tells its path. */
 export const makeFreeFolder = (parent: string, name: string): Promise<string> => firstFree(parent, name, mkdir);

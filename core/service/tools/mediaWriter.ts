@@ -4,10 +4,11 @@ import { join } from "node:path";
 import { error, reason } from "../quorlConsole.ts";
 import { ExtractFileName } from "../text.ts";
 import { fixWebmDuration } from "./fixWebmDuration.ts";
+import { makeFreeFile } from "./freePlace.ts";
 import { plainName } from "./safeNames.ts";
 
 interface Recording {
-  path: string;
+  path: Promise<string>;
   isWebm: boolean;
   start: number;
   file: Promise<FileHandle>;
@@ -36,12 +37,14 @@ export class MediaWriter {
   }
 
   #begin(name: string, type: string, folder: string): Recording {
-    const path = join(folder, plainName(ExtractFileName(name), "recording"));
+    const fileName = plainName(ExtractFileName(name), "recording");
+    // An earlier recording of the same name stays.
+    const path = mkdir(folder, { recursive: true }).then(() => makeFreeFile(folder, fileName));
     const recording: Recording = {
       path,
-      isWebm: /webm/i.test(type) || /\.webm$/i.test(path),
+      isWebm: /webm/i.test(type) || /\.webm$/i.test(fileName),
       start: Date.now(),
-      file: mkdir(folder, { recursive: true }).then(() => open(path, "w")),
+      file: path.then((path) => open(path, "a")),
       written: Promise.resolve(),
       isFinishing: false,
     };
@@ -56,9 +59,9 @@ export class MediaWriter {
     const duration = Date.now() - recording.start;
     try {
       await recording.written.finally(async () => (await recording.file).close());
-      if (recording.isWebm) await fixWebmDuration(recording.path, duration);
+      if (recording.isWebm) await fixWebmDuration(await recording.path, duration);
     } catch (failure) {
-      error(`The recording ${recording.path} is not complete: ${reason(failure)}`);
+      error(`The recording ${name} is not complete: ${reason(failure)}`);
     } finally {
       this.#recordings.delete(name);
     }

@@ -1,4 +1,5 @@
 /** What this side of a call sends: microphone, camera or screen, and how they are changed while the call runs. */
+import { type BlurStats, canBlur, MediaBlur } from "./mediaBlur.ts";
 
 export interface MediaWishes {
   useVideo: boolean;
@@ -6,6 +7,8 @@ export interface MediaWishes {
   screenId?: string | undefined;
   /** A key of `resolutions`. */
   videoResolution: string;
+  /** Blurs what is behind the user, 0 to 100. */
+  blurStrength?: number | undefined;
   /** Shows the own camera. */
   mirror?: HTMLVideoElement | undefined;
 }
@@ -30,10 +33,14 @@ const resolutions: Record<string, [width: number, height: number]> = {
 };
 
 /** What the user has chosen in one call holds for the next. */
-const chosen = { microphone: "", camera: "", speaker: "" };
+const chosen = { mic: "", camera: "", speaker: "" };
+export const chosenDevices = (): Readonly<typeof chosen> => chosen;
 
-/** How long the old device goes on after the new one took its place. */
+/** How long the old device goes on after the new one took its place, in milliseconds. */
 const overlap = 300;
+
+/** A computer that is slower than this so many times in a row sends the picture as it is. */
+const slow = { fps: 12, inference: 120, times: 4 };
 
 export async function loadDevicesList(): Promise<DeviceLists> {
   const lists: DeviceLists = { audioinput: [], audiooutput: [], videoinput: [] };
@@ -43,33 +50,45 @@ export async function loadDevicesList(): Promise<DeviceLists> {
   return lists;
 }
 
-export const chosenDevices = () => ({ mic: chosen.microphone, camera: chosen.camera, speaker: chosen.speaker });
-
-export class CallMedia {
+/** Tells "microphone" when another one was taken, and "blurOff" when the computer is too slow for the blur. */
+export class CallMedia extends EventTarget {
+  /** What is sent. */
+  readonly stream = new MediaStream();
   readonly #wishes: MediaWishes;
   readonly #senderOf: (kind: Kind) => RTCRtpSender | undefined;
-  #opening: Promise<MediaStream> | undefined;
-  #stream = new MediaStream();
+  #opening: Promise<void> | undefined;
   #isClosed = false;
+  /** As the device gives it; what is sent may be blurred. */
+  #camera: MediaStreamTrack | undefined;
+  /** Stands for the camera until the first blurred picture. */
+  #black: MediaStreamTrack | undefined;
+  /** What the user has switched off. */
+  readonly #isOff = { audio: false, video: false };
+  #blur: MediaBlur | undefined;
+  #isBlurred = false;
+  /** A camera that is switched off sends nothing, but its next picture is to be blurred. */
+  #blurSource: MediaStreamTrack | undefined;
+  /** Only the last wish counts: a blurred stream may take its time. */
+  #blurTurn = 0;
 
   constructor(wishes: MediaWishes, senderOf: (kind: Kind) => RTCRtpSender | undefined) {
+    super();
     this.#wishes = wishes;
     this.#senderOf = senderOf;
   }
 
-  get stream(): MediaStream {
-    return this.#stream;
-  }
-
-  /** The stream to send; without any device an empty one, with which the call can still be heard. */
-  open(): Promise<MediaStream> {
+  /** Without any device the stream stays empty, and the call can still be heard. */
+  open(): Promise<void> {
     this.#opening ??= this.#open();
     return this.#opening;
   }
 
   close(): void {
     this.#isClosed = true;
-    for (const track of this.#stream.getTracks()) track.stop();
+    this.#blur?.stop();
+    this.#camera?.stop();
+    this.#blurSource?.stop();
+    for (const track of this.stream.getTracks()) track.stop();
     if (this.#wishes.mirror) this.#wishes.mirror.srcObject = null;
   }
 
@@ -83,11 +102,20 @@ export class CallMedia {
   }
 
   async changeMicrophoneDevice(id: string): Promise<void> {
-    if (await this.#change("audio", id)) chosen.microphone = id;
+    const track = await this.#take("audio", id);
+    if (!track) return;
+    chosen.mic = id;
+    await this.#send(track);
+    this.dispatchEvent(new Event("microphone"));
   }
 
   async changeCameraDevice(id: string): Promise<void> {
-    if (await this.#change("video", id)) chosen.camera = id;
+    const track = await this.#take("video", id);
+    if (!track) return;
+    chosen.camera = id;
+    this.#camera = track;
+    if (this.#isBlurred) await this.setBackgroundBlur(true);
+    else await this.#send(track);
   }
 
   /** A device that has gone gives way to the system's own choice. */
@@ -107,24 +135,73 @@ export class CallMedia {
     if (chosen.speaker) await this.chooseSpeaker(element, chosen.speaker);
   }
 
-  async #open(): Promise<MediaStream> {
-    const stream = await this.#devices();
-    if (this.#wishes.screenId !== undefined) {
-      const screen = await captureScreen(this.#wishes.screenId);
-      for (const track of screen?.getVideoTracks() ?? []) stream.addTrack(track);
+  async setBackgroundBlur(isOn: boolean, strength = this.#wishes.blurStrength): Promise<void> {
+    const camera = this.#camera;
+    if (!camera || !canBlur()) return;
+    const turn = ++this.#blurTurn;
+    this.#isBlurred = isOn;
+    this.#blurSource?.stop();
+    if (!isOn) {
+      await this.#send(camera);
+      this.#blur?.stop();
+      return;
     }
-    this.#stream = stream;
-    for (const track of stream.getTracks()) this.#watch(track);
+    this.#blur ??= this.#newBlur();
+    this.#blur.setStrength(strength);
+    this.#blurSource = camera.clone();
+    this.#blurSource.enabled = true;
+    try {
+      const [blurred] = (await this.#blur.wrap(new MediaStream([this.#blurSource]))).getVideoTracks();
+      if (turn === this.#blurTurn && blurred && !this.#isClosed) await this.#send(blurred);
+      else blurred?.stop();
+    } catch (failure) {
+      console.error(`[blur] ${failure}`);
+      if (turn === this.#blurTurn) await this.#giveUpBlur();
+    }
+  }
+
+  #newBlur(): MediaBlur {
+    const blur = new MediaBlur();
+    let slowTimes = 0;
+    blur.onStats = ({ fps, avgInferenceMs }: BlurStats) => {
+      slowTimes = fps < slow.fps || avgInferenceMs > slow.inference ? slowTimes + 1 : 0;
+      if (slowTimes < slow.times || !this.#isBlurred) return;
+      slowTimes = 0;
+      console.warn(`[blur] auto-disable: fps=${fps}, inference=${avgInferenceMs}ms`);
+      void this.#giveUpBlur();
+    };
+    return blur;
+  }
+
+  async #giveUpBlur(): Promise<void> {
+    if (this.#isClosed) return;
+    await this.setBackgroundBlur(false);
+    this.dispatchEvent(new Event("blurOff"));
+  }
+
+  async #open(): Promise<void> {
+    const { screenId, blurStrength, mirror } = this.#wishes;
+    const devices = await this.#devices();
+    const screen = screenId === undefined ? undefined : await captureScreen(screenId);
+    for (const track of [...devices.getTracks(), ...(screen?.getVideoTracks() ?? [])]) this.stream.addTrack(track);
+    [this.#camera] = devices.getVideoTracks();
+    for (const track of devices.getTracks()) this.#replaceWhenGone(track);
     // The call may have ended while the user was being asked.
-    if (this.#isClosed) this.close();
-    else if (this.#wishes.mirror) this.#wishes.mirror.srcObject = stream;
-    return stream;
+    if (this.#isClosed) return this.close();
+    if (mirror) mirror.srcObject = this.stream;
+    if (blurStrength === undefined || !this.#camera || !canBlur()) return;
+    // A room that is to be blurred is never seen sharp: until then the picture is black.
+    this.#black = this.#camera.clone();
+    this.#black.enabled = false;
+    this.stream.removeTrack(this.#camera);
+    this.stream.addTrack(this.#black);
+    void this.setBackgroundBlur(true);
   }
 
   /** First what is wanted, then the same of any camera, then sound alone. */
   async #devices(): Promise<MediaStream> {
     const { useVideo, videoResolution } = this.#wishes;
-    const audio = chosen.microphone ? { deviceId: { ideal: chosen.microphone } } : true;
+    const audio = chosen.mic ? { deviceId: { ideal: chosen.mic } } : true;
     const video = videoConstraints(videoResolution);
     const variants: MediaStreamConstraints[] = [];
     if (useVideo && chosen.camera) variants.push({ audio, video: { ...video, deviceId: { ideal: chosen.camera } } });
@@ -143,47 +220,54 @@ export class CallMedia {
     return new MediaStream();
   }
 
-  #trackOf(kind: Kind): MediaStreamTrack | undefined {
-    return this.#stream.getTracks().find((track) => track.kind === kind);
+  #trackOf(kind: string): MediaStreamTrack | undefined {
+    return this.stream.getTracks().find((track) => track.kind === kind);
   }
 
   #toggle(kind: Kind): boolean {
+    this.#isOff[kind] = !this.#isOff[kind];
     const track = this.#trackOf(kind);
-    if (track) track.enabled = !track.enabled;
-    return track?.enabled ?? false;
+    if (track && track !== this.#black) track.enabled = !this.#isOff[kind];
+    return track !== undefined && !this.#isOff[kind];
   }
 
-  /** A device that was pulled out is replaced by another one, if there is any. */
-  #watch(track: MediaStreamTrack): void {
+  /** A device that was pulled out gives way to another one, if there is any. */
+  #replaceWhenGone(track: MediaStreamTrack): void {
     track.addEventListener("ended", () => {
-      const isScreen = track.kind === "video" && this.#wishes.screenId !== undefined;
-      if (!this.#isClosed && !isScreen) void this.#change(track.kind as Kind, "");
+      if (this.#isClosed) return;
+      void (track.kind === "audio" ? this.changeMicrophoneDevice("") : this.changeCameraDevice(""));
     });
   }
 
-  async #change(kind: Kind, id: string): Promise<boolean> {
-    const old = this.#trackOf(kind);
-    if (!old) return false;
+  async #take(kind: Kind, id: string): Promise<MediaStreamTrack | undefined> {
+    if (!this.#trackOf(kind)) return undefined;
     const device = id ? { deviceId: { exact: id } } : true;
     try {
-      const wanted = kind === "audio" ? { audio: device } : { video: device };
-      const [track] = (await navigator.mediaDevices.getUserMedia(wanted)).getTracks();
-      if (!track) return false;
+      const [track] = (await navigator.mediaDevices.getUserMedia({ [kind]: device })).getTracks();
+      if (!track) return undefined;
       if (this.#isClosed) {
         track.stop();
-        return false;
+        return undefined;
       }
-      track.enabled = old.enabled;
-      this.#watch(track);
-      this.#stream.addTrack(track);
-      this.#stream.removeTrack(old);
-      await this.#senderOf(kind)?.replaceTrack(track);
-      setTimeout(() => old.stop(), overlap);
-      return true;
+      this.#replaceWhenGone(track);
+      const old = kind === "audio" ? this.#trackOf(kind) : this.#camera;
+      setTimeout(() => old?.stop(), overlap);
+      return track;
     } catch (failure) {
       console.error(`The ${kind} device can't be changed: ${failure}`);
-      return false;
+      return undefined;
     }
+  }
+
+  /** Puts a track in the place of the one that is sent; what was muted stays muted. */
+  async #send(track: MediaStreamTrack): Promise<void> {
+    const old = this.#trackOf(track.kind);
+    if (old === track) return;
+    track.enabled = !this.#isOff[track.kind as Kind];
+    if (old) this.stream.removeTrack(old);
+    this.stream.addTrack(track);
+    await this.#senderOf(track.kind as Kind)?.replaceTrack(track);
+    if (old && old !== this.#camera) setTimeout(() => old.stop(), overlap);
   }
 }
 

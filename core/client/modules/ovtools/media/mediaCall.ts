@@ -146,7 +146,7 @@ export class MediaCall {
 
   /** The connection with everything that this side sends; there is one for the whole call. */
   async #start(): Promise<RTCPeerConnection | undefined> {
-    const stream = await this.media.open();
+    await this.media.open();
     if (this.#isOver) return undefined;
     const { iceServers, policy } = this.#options;
     const config: RTCConfiguration = { iceCandidatePoolSize: 4, iceTransportPolicy: policy, iceServers };
@@ -154,7 +154,7 @@ export class MediaCall {
     console.log(
       `Start call config: ${JSON.stringify({ ...config, iceServers: iceServers.map(({ urls }) => ({ urls })) })}`,
     );
-    const connection = this.#connection ?? this.#connect(config, stream);
+    const connection = this.#connection ?? this.#connect(config);
     this.#checkingSince = 0;
     console.log(`ICE ConnectionState: ${connection.iceConnectionState}`);
     this.#deadline ??= setTimeout(() => {
@@ -164,10 +164,10 @@ export class MediaCall {
     return connection;
   }
 
-  #connect(config: RTCConfiguration, stream: MediaStream): RTCPeerConnection {
+  #connect(config: RTCConfiguration): RTCPeerConnection {
     const connection = new RTCPeerConnection(config);
     this.#connection = connection;
-    for (const track of stream.getTracks()) connection.addTrack(track, stream);
+    for (const track of this.media.stream.getTracks()) connection.addTrack(track, this.media.stream);
     connection.addEventListener("icecandidate", ({ candidate }) => {
       if (!candidate?.candidate) return console.log("OUTGOING ICE: end-of-candidates");
       console.log(`OUTGOING ICE ${candidateLine(candidate)}`);

@@ -1,12 +1,25 @@
-/** What is seen of a running call: its panel of controls, and the pictures. */
+/** What is seen and recorded of a running call: its panel of controls, its pictures, its time. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { chosenDevices, loadDevicesList } from "../../../modules/ovtools/media/callMedia.ts";
-import { CPanel, type PanelLayout } from "../../../modules/ovtools/media/cPanel.ts";
+import { type RunningRecording, recordCall, recordOwnVoice } from "../../../modules/ovtools/media/callRecorder.ts";
+import { CPanel, type PanelHandlers, type PanelLayout } from "../../../modules/ovtools/media/cPanel.ts";
+import { canBlur } from "../../../modules/ovtools/media/mediaBlur.ts";
 import type { MediaCall } from "../../../modules/ovtools/media/mediaCall.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { toast } from "../../ui/overlays.ts";
+import { text } from "../../ui/texts.ts";
 import { showCall } from "./callButtons.ts";
+import { openCallWindow, type WindowLayouts } from "./callWindow.ts";
 
-const { VOICE } = CMD.callType;
+const { VOICE, VIDEO } = CMD.callType;
+
+export interface ShownCall {
+  uin: number;
+  MID: number;
+  /** The user has placed it. */
+  isMine: boolean;
+}
 
 interface CallScreenHooks {
   hangUp(): void;
@@ -15,64 +28,80 @@ interface CallScreenHooks {
 }
 
 export class CallScreen {
-  /** The partner, and the own camera. */
+  /** Play the partner, and the own camera. */
   readonly elements: { callee: HTMLMediaElement; mirror?: HTMLVideoElement };
+  readonly #call: ShownCall;
+  readonly #type: number;
   readonly #hooks: CallScreenHooks;
   readonly #ended = new AbortController();
   #panel: CPanel | undefined;
+  #recording: RunningRecording | undefined;
 
-  constructor(type: number, hooks: CallScreenHooks) {
+  constructor(call: ShownCall, type: number, hooks: CallScreenHooks) {
+    this.#call = call;
+    this.#type = type;
     this.#hooks = hooks;
     const callee = document.createElement(type === VOICE ? "audio" : "video");
-    callee.autoplay = true;
+    Object.assign(callee, { id: type === VOICE ? "audioStreamName" : "videoStreamName", autoplay: true });
     this.elements = { callee };
+    if (type !== VIDEO) return;
+    const mirror = document.createElement("video");
+    Object.assign(mirror, { id: "mirrorStreamName", autoplay: true, muted: true });
+    this.elements.mirror = mirror;
   }
 
   /** The two hear each other. */
-  async show(engine: MediaCall): Promise<void> {
+  show(engine: MediaCall): void {
     const { signal } = this.#ended;
     const { RS } = CMD;
+    const { RecordMediaCalls, BackgroundBlur } = ovConst.ClientSettings;
+    const recordsAll = Number(RecordMediaCalls) === 1;
+    const detector = new ovService.VoiceDetection({ logPrefix: "ovCallManager", onChange: this.#hooks.speaks });
+    const handlers = this.#handlers(engine, detector);
     const panel = new CPanel({
       layout: layouts.voice,
       rights: {
         hangup: ovService.checkRights(RS.QPrivAllowHangUpCalls),
         mute: ovService.checkRights(RS.QPrivAllowMuteSoundDuringCalls),
         cameraOff: ovService.checkRights(RS.QPrivAllowDisableCameraDuringCalls),
-        record: ovService.checkRights(RS.QPrivAllowRecordMediaCalls),
+        record: !recordsAll && ovService.checkRights(RS.QPrivAllowRecordMediaCalls),
       },
-      handlers: {
-        onHangup: this.#hooks.hangUp,
-        onMuteToggle: () => void engine.media.switchMicrophone(),
-        onCameraToggle: () => void engine.media.switchCamera(),
-        onMicSelect: (id) => void engine.media.changeMicrophoneDevice(id),
-        onCameraSelect: (id) => void engine.media.changeCameraDevice(id),
-        onSpeakerSelect: (id) => void engine.changeSpeakerDevice(id),
-        onSpeakerMuteToggle: (isMuted) => engine.muteSpeaker(isMuted),
-      },
+      state: { blur: this.#type === VIDEO && Number(BackgroundBlur) === 1 },
+      handlers,
     });
     this.#panel = panel;
-    const head = document.querySelector(".ov-conversation > .ov-panel-head");
-    const floating = new ovService.FloatingCPanel({
-      panel,
-      ...(head && { centerNode: head, top: head.getBoundingClientRect().bottom + 8 }),
-    });
-    signal.addEventListener("abort", () => floating.destroy());
+    this.#place(panel, handlers);
 
     const timer = new ovService.MyTimer((time) => {
       panel.set({ timer: time });
-      showCall({ time });
+      if (!signal.aborted) showCall({ time });
     }, true);
     timer.Start();
-    signal.addEventListener("abort", () => void timer.Stop());
-
-    const detector = new ovService.VoiceDetection({ logPrefix: "ovCallManager", onChange: this.#hooks.speaks });
     detector.start(engine.media.stream);
-    signal.addEventListener("abort", () => detector.stop());
+    const ownVoice = recordOwnVoice(engine.media.stream, this.#call.MID);
+    signal.addEventListener("abort", () => {
+      timer.Stop();
+      detector.stop();
+      void ownVoice.stop();
+      void this.#recording?.stop();
+    });
+    if (recordsAll) this.#record(engine);
 
-    const listDevices = async () => panel.setDevices(await loadDevicesList());
+    engine.media.addEventListener("microphone", () => {
+      detector.start(engine.media.stream);
+      ownVoice.microphoneChanged();
+      this.#recording?.microphoneChanged();
+    });
+    engine.media.addEventListener("blurOff", () => {
+      panel.set({ blur: false });
+      void toast(text("call.blurTooSlow"));
+    });
+    const listDevices = async () => {
+      panel.setSelected(chosenDevices());
+      panel.setDevices(await loadDevicesList());
+    };
     navigator.mediaDevices.addEventListener("devicechange", listDevices, { signal });
-    panel.setSelected(chosenDevices());
-    await listDevices();
+    void listDevices();
   }
 
   partnerSpeaks(isSpeaking: boolean): void {
@@ -82,11 +111,104 @@ export class CallScreen {
   close(): void {
     this.#ended.abort();
   }
+
+  /** Whoever sees something has a window for it; the others have their controls over the conversation. */
+  #place(panel: CPanel, handlers: PanelHandlers): void {
+    const { signal } = this.#ended;
+    const { callee, mirror } = this.elements;
+    if (this.#type === VIDEO || (this.#type !== VOICE && !this.#call.isMine)) {
+      const pictures = mirror ? [callee, mirror] : [callee];
+      const shown = openCallWindow({ pictures, panel, layouts: mirror ? videoLayouts() : layouts.screen }, signal);
+      Object.assign(handlers, {
+        onFitToggle: shown.fill,
+        onMaxToggle: shown.maximize,
+        onCollapseToggle: shown.collapse,
+      } satisfies PanelHandlers);
+      return;
+    }
+    const head = document.querySelector(".ov-conversation > .ov-panel-head");
+    const floating = new ovService.FloatingCPanel({
+      panel,
+      ...(head && { centerNode: head, top: head.getBoundingClientRect().bottom + 8 }),
+    });
+    signal.addEventListener("abort", () => floating.destroy());
+  }
+
+  #handlers(engine: MediaCall, detector: { start(): boolean; stop(notify: boolean): void }): PanelHandlers {
+    const { media } = engine;
+    const { classList } = this.elements.callee;
+    let turns = 0;
+    return {
+      onHangup: this.#hooks.hangUp,
+      onRecord: () => this.#record(engine),
+      onMuteToggle() {
+        if (media.switchMicrophone()) detector.start();
+        else detector.stop(true);
+      },
+      onMicSelect: (id) => void media.changeMicrophoneDevice(id),
+      onCameraToggle: () => void media.switchCamera(),
+      onCameraSelect: (id) => void media.changeCameraDevice(id),
+      onSpeakerSelect: (id) => void engine.changeSpeakerDevice(id),
+      onSpeakerMuteToggle: (isMuted) => engine.muteSpeaker(isMuted),
+      onBlurToggle: (isOn) => void media.setBackgroundBlur(isOn, ovConst.ClientSettings.BackgroundBlurStrength),
+      onRotate() {
+        classList.remove(`turned${turns}`);
+        turns = (turns + 1) % 4;
+        classList.add(`turned${turns}`);
+      },
+      onMirrorToggle: (isOn) => void classList.toggle("mirrored", isOn),
+    };
+  }
+
+  #record(engine: MediaCall): void {
+    if (this.#recording) return;
+    const { uin, isMine } = this.#call;
+    const own = Number(ovConst.UserInfo.UIN);
+    try {
+      this.#recording = recordCall({
+        caller: isMine ? own : uin,
+        called: isMine ? uin : own,
+        streams: [engine.remote, engine.media.stream],
+        kind: this.#type === VOICE ? "voice" : this.#type === VIDEO ? "video" : "screen",
+        sharesScreen: isMine,
+        failed: (reason) => this.#notRecorded(reason),
+      });
+      this.#panel?.set({ recording: true });
+    } catch (failure) {
+      this.#notRecorded((failure as Error).message);
+    }
+  }
+
+  #notRecorded(reason: string): void {
+    console.error(`The call is not recorded: ${reason}`);
+    this.#panel?.set({ recording: false });
+    void toast(text("call.notRecorded", reason), "error");
+  }
 }
 
+const screenRows: PanelLayout = [
+  ["mic-combo", "record", "hangup"],
+  ["speaker-combo", "maxmin", "collapse", "timer"],
+];
 const layouts = {
   voice: [
     ["mic-combo", "record", "hangup"],
     ["speaker-combo", "timer"],
-  ],
-} satisfies Record<string, PanelLayout>;
+  ] satisfies PanelLayout,
+  screen: { wide: screenRows, compact: screenRows } satisfies WindowLayouts,
+};
+
+function videoLayouts(): WindowLayouts {
+  const blur = canBlur() ? (["blur"] as const) : [];
+  return {
+    wide: [
+      ["timer", "hangup", "record", "mic-combo", "fit", "maxmin", "collapse"],
+      ["camera-combo", "speaker-combo", "rotate", "mirror", ...blur],
+    ],
+    compact: [
+      ["hangup", "mic-combo", "maxmin", "collapse"],
+      ["timer", "record", "fit", "speaker-combo"],
+      ["camera-combo", "rotate", "mirror", ...blur],
+    ],
+  };
+}

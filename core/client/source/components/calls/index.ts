@@ -233,8 +233,8 @@ export function createCalls(root: RootScope): CallUnit {
   /** Makes the connection, which begins with the first signal of the other client. */
   function connect(current: PrivateCall, type: number, relay: JoinReply): void {
     const { uin, MID, screenId, isMine } = current;
-    const { IceTransportPolicy, VideoResolution } = ovConst.ClientSettings;
-    const screen = new CallScreen(type, {
+    const { IceTransportPolicy, VideoResolution, BackgroundBlur, BackgroundBlurStrength } = ovConst.ClientSettings;
+    const screen = new CallScreen(current, type, {
       hangUp,
       speaks: (isSpeaking) => send(CMD.cs_media_change_settings, uin, MID, isSpeaking ? speaks : isSilent),
     });
@@ -243,6 +243,7 @@ export function createCalls(root: RootScope): CallUnit {
       useVideo: type === VIDEO,
       screenId: isMine && type === SHARING ? screenId : undefined,
       videoResolution: String(VideoResolution),
+      blurStrength: type === VIDEO && Number(BackgroundBlur) === 1 ? Number(BackgroundBlurStrength) : undefined,
       iceServers: ovService.makeIceServers(relay),
       policy: IceTransportPolicy === "relay" ? "relay" : "all",
       hooks: {
@@ -251,7 +252,7 @@ export function createCalls(root: RootScope): CallUnit {
         sendCandidate: (candidate) => send(CMD.cs_media_ice_candidate, uin, MID, candidate),
         showMedia: () => {
           current.ringing.abort();
-          void screen.show(engine);
+          screen.show(engine);
         },
         onDisconnected: () => void toast(text("call.lost")),
         onRestoreConnect: () => void toast(text("call.restored")),
