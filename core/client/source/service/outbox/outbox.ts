@@ -13,7 +13,7 @@ import { messageFrom } from "../ovDialogsList/messageFields.ts";
 import type { Body } from "./bodies.ts";
 import { Drafts, joined } from "./drafts.ts";
 import { type Manner, type SentMessage, SentMessages } from "./sentMessages.ts";
-import { isReadable, newestOf, ownMessages, transmit } from "./serverCopy.ts";
+import { isHeld, newestOf, ownMessages, transmit } from "./serverCopy.ts";
 import { Stored } from "./stored.ts";
 import { unsentNews } from "./unsentNews.ts";
 
@@ -53,6 +53,11 @@ interface Kept {
 const storedName = "outbox-";
 /** A server that works has sent a message back by then. */
 const patience = 20_000;
+/** Nothing that came back arrives later than this. */
+const longestDelay = 3_600_000;
+
+/** In the server's time. */
+const now = () => Date.now() - ovConst.serverClock.offsetMs;
 
 export function outbox(root: RootScope): Outbox {
   const stored = new Stored(root);
@@ -87,6 +92,7 @@ export function outbox(root: RootScope): Outbox {
     sent.list = [...(kept?.sent ?? []), ...sent.list];
     for (const dialog of kept?.unseen ?? []) news.add(dialog);
     isLoaded = true;
+    keep();
   }
 
   /** What is stored must be known first, or it would be overwritten. */
@@ -100,7 +106,7 @@ export function outbox(root: RootScope): Outbox {
     const message: SentMessage = {
       ...unsent,
       session: ovConst.LoggedIn ? ovConst.SessionID : "",
-      time: Date.now() - ovConst.serverClock.offsetMs,
+      time: now(),
       after: Math.max(newestOf(root, dialog), newestOwn.get(dialog) ?? 0),
     };
     sent.add(message);
@@ -143,9 +149,14 @@ export function outbox(root: RootScope): Outbox {
   async function check(dialog: string): Promise<void> {
     const session = ovConst.SessionID;
     const asked = sent.onTheWay(dialog).filter((message) => isDoubtful(message, session));
-    if (!asked.length || !session || checking.get(dialog) === session || !isReadable(root, dialog)) return;
+    const isOpen = isHeld(root, dialog);
+    // Only a member can learn what has arrived in a conference.
+    const canKnow = isOpen || readDialogId(dialog)?.type === "UIN";
+    if (!asked.length || !session || checking.get(dialog) === session || !canKnow) return;
     checking.set(dialog, session);
-    const history = await ownMessages(root, dialog, asked);
+    // With the refusal the server may have ended the dialog: there is nobody to ask about.
+    const isRefused = !isOpen && asked.every((message) => message.session === session);
+    const history = isRefused ? [] : await ownMessages(root, dialog, asked);
     await drafts.loaded(dialog);
     if (ovConst.SessionID !== session) return;
     checking.delete(dialog);
@@ -174,10 +185,15 @@ export function outbox(root: RootScope): Outbox {
       if (edit && isThere) drafts.putChange(dialog, { index: edit, text });
       else texts.push(message);
     }
-    const [first, ...others] = texts;
-    if (first)
-      drafts.putBefore(dialog, joined(...texts.map(({ text }) => text)), others.length ? {} : { reply: first.reply });
-    if (lost.some(({ isBack }) => isBack)) news.cameBack(dialog);
+    if (texts.length) {
+      const manner = texts.length === 1 ? { reply: texts[0]?.reply } : {};
+      drafts.putBefore(dialog, joined(...texts.map(({ text }) => text)), manner);
+    }
+    const back = lost.filter(({ isBack }) => isBack);
+    if (back.length) news.cameBack(dialog);
+    // Whoever closed the dialog meanwhile needs it again.
+    const isClosed = back.some(({ session }) => session !== ovConst.SessionID) && !isHeld(root, dialog);
+    if (isClosed) root.$broadcast("AddPrivate", [readDialogId(dialog)?.id ?? ""]);
     keep();
     stored.write();
   }
@@ -195,13 +211,14 @@ export function outbox(root: RootScope): Outbox {
   root.$on("OnConfMessage", (_event, [message]) => arrived(message));
   root.$on("restoreMessage", async () => {
     await loading;
+    sent.forgetOld(now() - longestDelay);
     for (const message of sent.onTheWay()) if (!message.session) sendAgain(message);
     checkAll();
   });
   // The server does not say what it has refused.
   root.$on("ErrorMsg", doubt);
   root.$on("shortErrorMsg", doubt);
-  // Only who is in a conference can learn what has arrived there.
+  // Whoever is back in a conference can learn what has arrived there.
   root.$on("addNewConfData", (_event, [{ UID }]) => void check(`UID-${UID}`));
   root.sendMessage = (dialog, body) => {
     if (!readDialogId(dialog)) return;
@@ -214,7 +231,9 @@ export function outbox(root: RootScope): Outbox {
     sendText(dialog, text, body, manner) {
       if (!ovConst.LoggedIn) return false;
       // What came back goes on its way again with this text, or was taken out of it.
-      sent.remove(...sent.list.filter((other) => other.isBack && other.dialog === dialog));
+      sent.remove(
+        ...sent.list.filter((other) => other.isBack && other.dialog === dialog && other.edit === manner.edit),
+      );
       if (!manner.edit) drafts.keep(dialog, "");
       send({ dialog, body, text, ...manner });
       return true;

@@ -48,6 +48,11 @@ export class SentMessages {
     this.list = this.list.filter((other) => !sent.includes(other));
   }
 
+  /** What came back before this time stays where it is. */
+  forgetOld(time: number): void {
+    this.list = this.list.filter((sent) => !sent.isBack || sent.time > time);
+  }
+
   /** Another user logs in. */
   forget(): void {
     this.list = [];

@@ -31,19 +31,16 @@ export function newestOf(root: RootScope, dialog: string): number {
   return root.$broadcast("getFirstLastMsg", [id, false, type]) ?? 0;
 }
 
-/** The server tells what was said in a conference only to its members. */
-export function isReadable(root: RootScope, dialog: string): boolean {
+/** Whether the dialog is in the user's list. */
+export function isHeld(root: RootScope, dialog: string): boolean {
   const { type, id } = partsOf(dialog);
-  let isMember = false;
-  if (type === "UID") {
-    root.$broadcast("hasConf", [
-      id,
-      (isHeld) => {
-        isMember = isHeld;
-      },
-    ]);
-  }
-  return type === "UIN" || isMember;
+  let answer = false;
+  const take = (held: unknown) => {
+    answer = Boolean(held);
+  };
+  if (type === "UID") root.$broadcast("hasConf", [id, take]);
+  else root.$broadcast("getQuickUserInfo", [id, take]);
+  return answer;
 }
 
 const pageSize = 200;
