@@ -66,7 +66,6 @@ test("a line that can't be unpacked or never ends costs the server its connectio
   const packed = (payload: string) => `\u0017\u0006${CMD.sc_private}80${payload}\r\n\u0017\u0006${CMD.sc_pong}00\r\n`;
   const cases: [what: string, sent: string][] = [
     ["not packed at all", packed("bm8gZ3ppcA==")],
-    ["more than a client can hold", packed(gzipSync(Buffer.alloc(longestLine + 1, " ")).toString("base64"))],
     ["no end", "x".repeat(longestLine + 2 ** 20)],
   ];
   for (const [what, sent] of cases) {
@@ -77,6 +76,19 @@ test("a line that can't be unpacked or never ends costs the server its connectio
     assert.ok(!page.unread.includes(CMD.sc_private) && !page.unread.includes(CMD.sc_pong), what);
   }
   assert.match(await page.next<string>(CMD.sc_error), /a line without an end/);
+});
+
+test("a few bytes that unpack to a flood are left out, a long record passes", async (t) => {
+  const server = await startServer();
+  t.after(() => server.close());
+  const page = new HostClient(t);
+  page.login({ UIN: "ann", Port: server.port });
+  await page.next(CMD.sc_get_all_rights);
+  const files = Array.from({ length: 10_000 }, (_, index) => ({ Name: `picture${index}.jpg`, Path: "holidays/2026" }));
+  for (const text of [`["${"a".repeat(2 ** 24)}"]`, JSON.stringify({ files })]) {
+    server.pushRaw("ann", `\u0017\u0006${CMD.sc_private}80${gzipSync(text).toString("base64")}\r\n`);
+  }
+  assert.deepEqual(await page.next(CMD.sc_private), { files });
 });
 
 test("every command that the page may name becomes a valid line", () => {

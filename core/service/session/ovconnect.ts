@@ -307,10 +307,20 @@ const withoutSecrets = (code: string, text: string): string =>
 
 class PackingError extends Error {}
 
+/** Packed data of everyday use is 5 to 20 times as long unpacked. */
+const mostPacking = 50;
+const alwaysFits = 2 ** 23;
+
+/**
+ * What unpacks to far more than it could hold costs seconds to read, and comes from a joker among the users: it is left out,
+ * while data that is no packed text at all ends the connection.
+ */
 function unpack(payload: string): string {
+  const maxOutputLength = Math.min(Math.max(payload.length * mostPacking, alwaysFits), longestLine);
   try {
-    return gunzipSync(Buffer.from(payload, "base64"), { maxOutputLength: longestLine }).toString();
+    return gunzipSync(Buffer.from(payload, "base64"), { maxOutputLength }).toString();
   } catch (failure) {
+    if ((failure as NodeJS.ErrnoException).code === "ERR_BUFFER_TOO_LARGE") throw failure;
     throw new PackingError(messageOf(failure));
   }
 }

@@ -7,6 +7,11 @@ import { drawPlainText } from "./textMarkup.ts";
 
 type Cell = TableBody["Cells"][number];
 
+interface Span {
+  rows: number;
+  columns: number;
+}
+
 /** More than anybody reads in a message; larger numbers are a mistake, or worse. */
 const largest = 500;
 const mostPlaces = 10_000;
@@ -27,9 +32,7 @@ export const drawTable: Drawer = ({ Msg }) => {
   const grid = Array.from({ length: rows }, () => Array<Markup | null>(columns).fill(empty));
   for (const cell of table.Cells) {
     const row = grid[cell.Row];
-    if (!row || !(cell.Col in row)) continue;
-    cover(grid, cell);
-    row[cell.Col] = drawCell(cell);
+    if (row?.[cell.Col] === empty) row[cell.Col] = drawCell(cell, cover(grid, cell));
   }
   const lines = grid.map((row) => markup`<tr>${row}</tr>`);
   return { html: markup`<table class="intextTable"${tableStyle(table)}>${lines}</table>`, isWide: true, isBlock: true };
@@ -43,20 +46,22 @@ function asText({ Cells }: TableBody): string {
 
 const empty = markup`<td>&nbsp;</td>`;
 
-function cover(grid: (Markup | null)[][], { Row, Col, RowSpan, ColSpan }: Cell): void {
-  for (const row of grid.slice(Row, Row + span(RowSpan))) {
-    for (let i = Col; i < Math.min(Col + span(ColSpan), row.length); i++) if (row[i] === empty) row[i] = null;
-  }
+/** A cell takes the places that it spans as far as they are free: browsers need ages for cells that lie over each other. */
+function cover(grid: (Markup | null)[][], { Row, Col, RowSpan, ColSpan }: Cell): Span {
+  const isFree = (row: number, column: number) => grid[row]?.[column] === empty;
+  let columns = 1;
+  while (columns < ColSpan && isFree(Row, Col + columns)) columns++;
+  const places = Array.from({ length: columns }, (_, index) => Col + index);
+  let rows = 1;
+  while (rows < RowSpan && places.every((column) => isFree(Row + rows, column))) rows++;
+  for (const row of grid.slice(Row, Row + rows)) row.fill(null, Col, Col + columns);
+  return { rows, columns };
 }
 
-function span(count: number): number {
-  return Number.isInteger(count) && count > 1 ? Math.min(count, largest) : 1;
-}
-
-function drawCell({ Text, Color, Width, ColSpan, RowSpan }: Cell): Markup {
+function drawCell({ Text, Color, Width }: Cell, span: Span): Markup {
   const { html } = drawFormattedText(Text);
-  const columns = span(ColSpan) > 1 && markup` colspan="${span(ColSpan)}"`;
-  const rows = span(RowSpan) > 1 && markup` rowspan="${span(RowSpan)}"`;
+  const columns = span.columns > 1 && markup` colspan="${span.columns}"`;
+  const rows = span.rows > 1 && markup` rowspan="${span.rows}"`;
   const style = [isColor.test(Color) && `--bg: ${Color};`, Width > 0 && `width: ${Width}px;`];
   return markup`<td${columns}${rows}${styled(style)}>${html.text ? html : trusted("&nbsp;")}</td>`;
 }

@@ -35,6 +35,9 @@ interface ErrorBox {
   button?: string | undefined;
 }
 
+/** Nobody closes more boxes one after the other; a server in disorder sends thousands of errors. */
+const mostWaiting = 5;
+
 /** Every failure that the user has to know of, and the question before the program ends. */
 export function errorBoxes(root: RootScope): void {
   const queue: ErrorBox[] = [];
@@ -72,6 +75,7 @@ export function errorBoxes(root: RootScope): void {
     // Servers know more errors than the client has texts for.
     const box = { code, text: ovService.myReplace(template || text("error.unexplained"), params), closed, button };
     if (!open) void show(box);
+    else if (queue.length >= mostWaiting && !closed) console.warn(`An error too many to be shown: ${code} ${box.text}`);
     else if (Number(code) < 0 || queue.at(-1)?.code !== code) queue.push(box);
   });
   root.$on("hideAllErrors", () => {

@@ -55,7 +55,7 @@ export function joinHandlers({ root, callbacks }: HubContext): ServerHandlers {
 }
 
 /** No organisation has more people; a longer list is a mistake. */
-const mostMembers = 1_000_000;
+const mostMembers = 100_000;
 
 /** The numbers in ranges such as "5-7,9". */
 function spread(ranges: string): number[] {

@@ -14,8 +14,9 @@ export function ignoreList(root: RootScope): void {
       ({ Data = "" }) => {
         const [count, ...fields] = Data.split(ovConst.terminator);
         ignored = new Map();
-        for (let index = 0; index < Number(count); index++) {
-          const [UIN, DisplayName = "", Ignores = ""] = fields.slice(index * 3, index * 3 + 3);
+        const most = Math.min(Number(count) * 3, fields.length);
+        for (let at = 0; at < most; at += 3) {
+          const [UIN, DisplayName = "", Ignores = ""] = fields.slice(at, at + 3);
           if (UIN) ignored.set(UIN, { UIN, DisplayName, Ignores });
         }
         take?.(Object.fromEntries(ignored));

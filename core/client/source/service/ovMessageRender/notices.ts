@@ -47,10 +47,14 @@ function told(html: Markup, icon?: string): DrawnNotice {
   return { html, news: { text: html }, ...(icon && { icon }) };
 }
 
+/** Nobody reads on: the rest is a number. */
+const mostNames = 50;
+
 const invited: NoticeDrawer = ({ Msg, Nick }, { getDisplayName }) => {
   const users = readConfInvited(Msg)?.UINS ?? [];
   const isMe = users.length === 1 && ovService.IM(users[0]);
-  const names = users.map((uin, i) => markup`${i > 0 && ", "}${nameInText(uin, getDisplayName)}`);
+  const names = users.slice(0, mostNames).map((uin, i) => markup`${i > 0 && ", "}${nameInText(uin, getDisplayName)}`);
+  if (users.length > mostNames) names.push(markup` … (${users.length})`);
   const text = isMe ? ovService.Lang(715) : fillMarkup(ovService.Lang(716), names);
   return told(markup`${Nick && markup`<b>${Nick}</b>: `}${text}`, "fa-user-plus");
 };
