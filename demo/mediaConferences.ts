@@ -1,8 +1,10 @@
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
 import { membersOf } from "./dialogs.ts";
 import { answer, type Call, type Client, type Commands, type Hub, need } from "./hub.ts";
+import { MediaRoom } from "./mediaService.ts";
 import { myConference } from "./messages.ts";
 import type { RelayAccess } from "./relay.ts";
+import { Fields } from "./wire.ts";
 
 const { RS } = CMD;
 
@@ -10,15 +12,24 @@ const { RS } = CMD;
 interface MediaConference {
   kind: number;
   invoker: number;
-  people: Set<Client>;
+  people: Map<Client, { hasSound: boolean; hasVideo: boolean }>;
+  /** Forwards their sound and pictures. */
+  room: MediaRoom;
 }
 
 const RIGHT_TO_START = [RS.QAllowCreateVoiceConf, RS.QAllowCreateVideoConf, RS.QAllowCreateWebinar] as const;
 
-/**
- * Media conferences as far as the chat server knows them: that they run, who is in them, and what the members say to
- * each other about them. The service that forwards sound and pictures is not part of the demo.
- */
+const webinar = 3;
+
+/** What the members tell each other of their microphones and cameras, as the server notes it for its list. */
+const stateCodes: Record<string, { hasSound?: boolean; hasVideo?: boolean }> = {
+  "0017": { hasSound: false },
+  "0018": { hasSound: true },
+  "0030": { hasVideo: true },
+  "0031": { hasVideo: false },
+};
+
+/** Media conferences: that they run, who is in them, and what the members say to each other and to the media service. */
 export function mediaConferenceCommands(
   hub: Hub,
   relay: RelayAccess,
@@ -28,6 +39,8 @@ export function mediaConferenceCommands(
   const participant = (client: Client, conference: MediaConference) => ({
     UIN: client.uin,
     CID: client.cid,
+    Audio: conference.people.get(client)?.hasSound ?? true,
+    Video: conference.people.get(client)?.hasVideo ?? false,
     Creator: client.uin === conference.invoker,
   });
 
@@ -46,10 +59,15 @@ export function mediaConferenceCommands(
   function leave(uid: number, client: Client): void {
     const conference = running.get(uid);
     if (!conference?.people.delete(client)) return;
+    conference.room.leave(client);
     const payload = { UID: uid, UIN: client.uin, CID: client.cid };
-    for (const other of [...conference.people, client]) other.send(CMD.sc_media_conf_leave, payload);
-    if (conference.people.size) return;
+    for (const other of [...conference.people.keys(), client]) other.send(CMD.sc_media_conf_leave, payload);
+    if (!conference.people.size) end(uid, conference, client);
+  }
+
+  function end(uid: number, conference: MediaConference, client: Client): void {
     running.delete(uid);
+    conference.room.close();
     announce(uid, conference, 0, client);
   }
 
@@ -60,7 +78,8 @@ export function mediaConferenceCommands(
       const right = RIGHT_TO_START[kind - 1];
       if (!right || running.has(uid)) return;
       need(call, right);
-      const conference = { kind, invoker: call.client.uin, people: new Set<Client>() };
+      const room = new MediaRoom(kind === webinar, hub.log);
+      const conference: MediaConference = { kind, invoker: call.client.uin, people: new Map(), room };
       running.set(uid, conference);
       announce(uid, conference, kind, call.client);
     },
@@ -70,16 +89,23 @@ export function mediaConferenceCommands(
       const conference = running.get(uid);
       if (!conference) return;
       const payload = { ...participant(call.client, conference), UID: uid };
-      for (const other of conference.people) other.send(CMD.sc_media_conf_user_joined, payload);
-      conference.people.add(call.client);
-      const { kind, invoker } = conference;
+      for (const other of conference.people.keys()) {
+        if (other !== call.client) other.send(CMD.sc_media_conf_user_joined, payload);
+      }
+      const { kind, invoker, people, room } = conference;
+      people.set(call.client, { hasSound: true, hasVideo: false });
+      room.enter(call.client, call.client.uin, (cmd, Data) => {
+        call.client.send(CMD.sc_media_conf, { UID: uid, cmd, Data });
+      });
       call.client.send(CMD.sc_media_conf_join, { UID: uid, Type: kind, Invoker: invoker, IPList: [], ...relay });
     },
 
     [CMD.cs_get_media_conf_user_list]: answer(CMD.sc_media_conf_user_list, (call) => {
       const conference = running.get(myConference(call, call.data.int("UID")).id);
       return {
-        Users: [...(conference?.people ?? [])].map((client) => participant(client, conference as MediaConference)),
+        Users: [...(conference?.people.keys() ?? [])].map((client) =>
+          participant(client, conference as MediaConference),
+        ),
       };
     }),
 
@@ -90,16 +116,23 @@ export function mediaConferenceCommands(
       const conference = running.get(uid);
       if (!conference) return;
       if (conference.invoker !== call.client.uin) need(call, RS.QAllowCloseMediaConf);
-      running.delete(uid);
-      announce(uid, conference, 0, call.client);
+      end(uid, conference, call.client);
+    },
+
+    [CMD.cs_media_conf]: ({ client, data }) => {
+      const conference = running.get(data.int("UID"));
+      if (!conference?.people.has(client)) return;
+      conference.room.hear(client, { cmd: data.text("cmd"), data: new Fields(data.object("Data")).values });
     },
 
     [CMD.cs_media_conf_broadcast]: ({ client, data }) => {
       const people = running.get(data.int("UID"))?.people;
-      if (!people?.has(client)) return;
+      const member = people?.get(client);
+      if (!people || !member) return;
+      Object.assign(member, stateCodes[data.text("cmd")]);
       const { i: _counter, ...values } = data.values;
       const payload = { ...values, UIN: client.uin, CID: client.cid };
-      for (const other of people) if (other !== client) other.send(CMD.sc_media_conf_broadcast, payload);
+      for (const other of people.keys()) if (other !== client) other.send(CMD.sc_media_conf_broadcast, payload);
     },
   };
 

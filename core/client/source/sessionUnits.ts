@@ -12,6 +12,7 @@ import { chatWrapperController } from "./components/chatWrapper/chatWrapperContr
 import { commonContactsController } from "./components/contacts/commonContactsController.ts";
 import { personalContactsController } from "./components/contacts/personalContactsController.ts";
 import { dialogsController } from "./components/dialogs/dialogsController.ts";
+import { addMediaConferences } from "./components/mediaConf/confButtons.ts";
 import { registerLateViews } from "./components/openView.ts";
 import { serverManagerController } from "./components/serverManager/serverManagerController.ts";
 import { welcomeController } from "./components/welcome/welcomeController.ts";
@@ -40,6 +41,7 @@ export function startSessionUnits(root: RootScope): void {
   chatFrameController(root, { renderer, emojiList, outbox: sent });
   chatFiles(root);
   addPrivateCalls(root);
+  addMediaConferences(root);
   dialogsController(root);
   commonContactsController(root);
   personalContactsController(root);

@@ -1,0 +1,97 @@
+/**
+ * What is there of media conferences before the first one: the entries that start one in a text conference, and the bar that
+ * tells of the running one and leads into it.
+ */
+import { html, nothing } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
+import { late } from "../../../modules/ovtools/other/late.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { dialogActions, strips } from "../../service/contributionPoints.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { MediaStatus } from "../../service/ovDialogsList/records.ts";
+import { icon } from "../../ui/pieces.ts";
+
+/** A kind of conference, one of `mediaConf`; whoever doesn't tell it means a voice conference. */
+export function kindOf({ Type, State }: Partial<MediaStatus>): number {
+  const { VOICE, VIDEO, WEBINAR } = ovConst.mediaConf;
+  const kind = Type ?? State;
+  return kind === VIDEO || kind === WEBINAR ? kind : VOICE;
+}
+
+/** The conference that the user is in, or enters. */
+let current = 0;
+
+export function showConference(uid: number): void {
+  current = uid;
+  strips.changed();
+}
+
+export function addMediaConferences(root: RootScope): void {
+  const withConferences = late(async () => (await import("./index.ts")).createConferences(root));
+  const { RS } = CMD;
+  const { VOICE, VIDEO } = ovConst.mediaConf;
+  const kinds = [
+    { kind: VOICE, icon: "headphones", right: RS.QAllowCreateVoiceConf, label: () => ovService.Lang(754) },
+  ];
+  for (const { kind, ...entry } of kinds) {
+    dialogActions.add({
+      ...entry,
+      id: `startMediaConf${kind}`,
+      group: "conference",
+      order: kind,
+      fits: ({ isConference, media }) => isConference && !media,
+      run: ({ number }) => withConferences((unit) => void unit.start(number, kind)),
+    });
+  }
+
+  const button = (id: string, label: string, right: number, run: () => void, theme = "small") =>
+    ovService.checkRights(right)
+      ? html`<vaadin-button id=${id} theme=${theme} @click=${run}>${label}</vaadin-button>`
+      : nothing;
+  strips.add({
+    id: "mediaConfBar",
+    group: "above",
+    order: 1,
+    fits: ({ media }) => media !== undefined,
+    draw({ number, media = { UID: number, State: 0 } }) {
+      const isVideo = kindOf(media) === VIDEO;
+      const isFree = !ovMediaSession.current();
+      const isMine = media.Invoker !== undefined && ovService.IM(media.Invoker);
+      return html`${icon(isVideo ? "video-camera" : "headphones")}
+        <b class="ov-cut">${ovService.Lang(isVideo ? 1003 : 754)}</b>
+        <span class="ov-space"></span>
+        ${
+          current === number
+            ? button("leaveMediaConf", ovService.Lang(757), RS.QAllowLeaveMediaConf, () =>
+                withConferences((unit) => unit.leave()),
+              )
+            : nothing
+        }
+        ${
+          current !== number && isFree
+            ? button(
+                "joinMediaConf",
+                ovService.Lang(755),
+                RS.QAllowEnterMediaConf,
+                () => withConferences((unit) => void unit.join(number)),
+                "small primary",
+              )
+            : nothing
+        }
+        ${
+          isMine
+            ? button(
+                "closeMediaConf",
+                ovService.Lang(756),
+                RS.QAllowCloseMediaConf,
+                () => withConferences((unit) => unit.close(number)),
+                "small error",
+              )
+            : nothing
+        }`;
+    },
+  });
+  ovMediaSession.onChange(() => strips.changed());
+}

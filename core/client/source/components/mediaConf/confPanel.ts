@@ -1,0 +1,69 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { OvAudioConf } from "../../../modules/ovtools/media/audioConf.ts";
+import { loadDevicesList } from "../../../modules/ovtools/media/callMedia.ts";
+import { MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
+import { CPanel, type PanelHandlers, type PanelLayout } from "../../../modules/ovtools/media/cPanel.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import type { TellMembers } from "./index.ts";
+
+interface ConferencePanel {
+  conference: OvAudioConf;
+  layout: PanelLayout;
+  tell: TellMembers;
+  leave(): void;
+  /** What a conference with video can do beyond the sound. */
+  more?: PanelHandlers;
+  signal: AbortSignal;
+}
+
+/** The controls that every conference has, with its time and the devices. */
+export function conferencePanel({ conference, layout, tell, leave, more, signal }: ConferencePanel): CPanel {
+  const { RS } = CMD;
+  const panel = new CPanel({
+    layout,
+    rights: {
+      hangup: ovService.checkRights(RS.QAllowLeaveMediaConf),
+      mute: ovService.checkRights(RS.QPrivAllowMuteSoundDuringCalls),
+      cameraOff: ovService.checkRights(RS.QPrivAllowDisableCameraDuringCalls),
+      record: false,
+    },
+    state: { muted: conference.isMuted },
+    handlers: {
+      onHangup: leave,
+      onMuteToggle(isMuted) {
+        conference.muteMic(isMuted);
+        tell(isMuted ? MediaConfStateCode.microphoneOff : MediaConfStateCode.microphoneOn);
+      },
+      onMicSelect: (id) =>
+        void conference.switchMic(id).catch((failure) => console.error(`switch mic error: ${failure}`)),
+      onSpeakerMuteToggle: (isMuted) => conference.muteSpeaker(isMuted),
+      onSpeakerSelect: (id) => conference.setSpeakerSink(id),
+      ...more,
+    },
+  });
+  const timer = new ovService.MyTimer((timer) => panel.set({ timer }), true);
+  timer.Start();
+  signal.addEventListener("abort", () => void timer.Stop());
+  const listDevices = async () => panel.setDevices(await loadDevicesList());
+  navigator.mediaDevices.addEventListener("devicechange", listDevices, { signal });
+  void listDevices();
+  return panel;
+}
+
+/** A conference without pictures has only its panel, over the conversation. */
+export function showVoicePanel(options: Omit<ConferencePanel, "layout">): void {
+  const panel = conferencePanel({
+    ...options,
+    layout: [
+      ["mic-combo", "hangup"],
+      ["speaker-combo", "timer"],
+    ],
+  });
+  const bar = document.querySelector("#mediaConfBar") ?? document.querySelector(".ov-conversation > .ov-panel-head");
+  const floating = new ovService.FloatingCPanel({
+    panel,
+    className: "audio-conf-cpanel-host",
+    ...(bar && { centerNode: bar, top: bar.getBoundingClientRect().bottom + 8 }),
+  });
+  options.signal.addEventListener("abort", () => floating.destroy());
+}

@@ -1,0 +1,167 @@
+/**
+ * Media conferences of text conferences: starts, enters, leaves and closes them. The user is in one at a time; what is seen of
+ * it comes and goes with his stay.
+ */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { OvAudioConf } from "../../../modules/ovtools/media/audioConf.ts";
+import type { OvConference } from "../../../modules/ovtools/media/conference.ts";
+import { type MediaConfState, MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
+import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
+import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
+import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { ServerMessages } from "../../service/serverMessages/index.ts";
+import { toast } from "../../ui/overlays.ts";
+import { kindOf, showConference } from "./confButtons.ts";
+import { showVoicePanel } from "./confPanel.ts";
+
+/** Tells the other members of the running conference, and this client's own views. */
+export type TellMembers = (cmd: MediaConfState, more?: { Target?: number; mid?: string }) => void;
+
+/** Milliseconds: until the server has started a conference, and until it tells who is in one. */
+const patience = { start: 20_000, members: 2000 };
+
+const failures: Record<string, 1134 | 1135 | 1136> = { insecure: 1134, denied: 1135, nodevice: 1136 };
+const tellFailure = (reason: string) => void toast(ovService.Lang(failures[reason] ?? 1137), "error");
+
+const stop = (stream: MediaStream | undefined) => {
+  for (const track of stream?.getTracks() ?? []) track.stop();
+};
+
+export function createConferences(root: RootScope) {
+  const { WEBINAR } = ovConst.mediaConf;
+  let stay: OvConference | undefined;
+  /** The user is about to start or to enter one. */
+  let isBusy = false;
+  /** The server is to start it; the microphone is open already. */
+  let starting: { uid: number; microphone: MediaStream | undefined; timer: ReturnType<typeof setTimeout> } | undefined;
+
+  const statusOf = (uid: number) => root.$broadcast("getConfMediaStatus", [uid]) ?? {};
+
+  async function openMicrophone(): Promise<MediaStream | undefined> {
+    try {
+      return await ovService.requestMic();
+    } catch (failure) {
+      tellFailure(ovService.micErrorReason(failure));
+      return undefined;
+    }
+  }
+
+  async function start(uid: number, kind: number): Promise<void> {
+    if (isBusy || starting || statusOf(uid).State) return;
+    if (ovMediaSession.current()) return void toast(ovService.Lang(1128));
+    isBusy = true;
+    const microphone = kind === WEBINAR ? undefined : await openMicrophone();
+    isBusy = false;
+    if (kind !== WEBINAR && !microphone) return;
+    if (ovMediaSession.current() || statusOf(uid).State) return stop(microphone);
+    const timer = setTimeout(() => {
+      stop(takeStarting());
+      tellFailure("timeout");
+    }, patience.start);
+    starting = { uid, microphone, timer };
+    root.SendCMDToServer([CMD.cs_create_media_conf, ovConst.SessionID, uid, kind]);
+  }
+
+  function takeStarting(): MediaStream | undefined {
+    clearTimeout(starting?.timer);
+    const microphone = starting?.microphone;
+    starting = undefined;
+    return microphone;
+  }
+
+  async function join(uid: number, microphone?: MediaStream): Promise<void> {
+    if (isBusy || ovMediaSession.current()) {
+      stop(microphone);
+      if (!isBusy) void toast(ovService.Lang(1128));
+      return;
+    }
+    isBusy = true;
+    try {
+      if (await isElsewhere(uid)) {
+        stop(microphone);
+        return void toast(ovService.Lang(1133));
+      }
+      const kind = kindOf(statusOf(uid));
+      const sound = microphone ?? (kind === WEBINAR ? undefined : await openMicrophone());
+      // It may have ended while the user was being asked.
+      if (!statusOf(uid).State || ovMediaSession.current() || (kind !== WEBINAR && !sound)) return stop(sound);
+      enter(uid, kind, sound ?? new MediaStream());
+    } finally {
+      isBusy = false;
+    }
+  }
+
+  /** One user, one device: the same conference on a second one would hear itself. */
+  async function isElsewhere(uid: number): Promise<boolean> {
+    const { CID } = ovConst.UserInfo;
+    if (!CID) return false;
+    const { promise, resolve } = Promise.withResolvers<
+      ServerMessages[typeof CMD.sc_media_conf_user_list] | undefined
+    >();
+    setTimeout(resolve, patience.members, undefined);
+    const callback: AnswerCallback<ServerMessages[typeof CMD.sc_media_conf_user_list]> = resolve;
+    root.SendCMDToServer([CMD.cs_get_media_conf_user_list, ovConst.SessionID, uid, callback]);
+    const found = (await promise)?.Users.some((one) => ovService.IM(one.UIN) && one.CID && one.CID !== String(CID));
+    if (found) console.warn(`[mediaConf] join refused: UIN already in conf ${uid} from another CID`);
+    return found ?? false;
+  }
+
+  function enter(uid: number, _kind: number, microphone: MediaStream): void {
+    const views = new AbortController();
+    const leaveViews = () => {
+      views.abort();
+      if (stay === conference) stay = undefined;
+      showConference(stay?.uid ?? 0);
+    };
+    const tell: TellMembers = (cmd, more = {}) => {
+      const { UIN } = ovConst.UserInfo;
+      const news = { UID: uid, cmd, ...more };
+      root.$broadcast("media_conf_broadcast", [{ ...news, UIN: Number(UIN), CID: "", payload: {} }]);
+      const message = JSON.stringify({ ...news, UID: String(uid) });
+      root.SendCMDToServer([CMD.cs_media_conf_broadcast, ovConst.SessionID, message]);
+    };
+    const conference = new OvAudioConf({
+      root,
+      uid,
+      microphone,
+      speaks: (isSpeaking) => {
+        if (conference.isInside) tell(isSpeaking ? MediaConfStateCode.speaking : MediaConfStateCode.silent);
+      },
+      ended: (reason) => {
+        if (reason) tellFailure(reason);
+      },
+    });
+    stay = conference;
+    showConference(uid);
+    conference.over.addEventListener("abort", leaveViews);
+    void conference.enter().then((reply) => {
+      if (!reply || views.signal.aborted) return;
+      root.$broadcast("toggleTool", ["MediaConfUsers", { onlyIfRightOpen: true, skipIfPinned: true }]);
+      showVoicePanel({ conference, tell, leave, signal: views.signal });
+    });
+  }
+
+  function leave(): void {
+    stay?.leave();
+  }
+
+  function close(uid: number): void {
+    root.SendCMDToServer([CMD.cs_media_conf_close, ovConst.SessionID, uid]);
+  }
+
+  function statusChanged({ UID, State, Invoker }: EventArgs<"conf_status_change">[0]): void {
+    if (!State && stay?.uid === UID) stay.end();
+    if (starting?.uid !== UID) return;
+    const microphone = takeStarting();
+    // Somebody else may have been quicker: the bar leads to his.
+    if (State && Invoker && ovService.IM(Invoker)) void join(UID, microphone);
+    else stop(microphone);
+  }
+  root.$on("conf_status_change", (_event, [status]) => statusChanged(status));
+  // The connection to the server is gone, and with it the place in the conference.
+  root.$on("stopCurrentCall", () => stay?.end());
+
+  return { start, join, leave, close };
+}

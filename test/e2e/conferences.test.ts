@@ -1,0 +1,47 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { addConference } from "../../demo/conferences.ts";
+import { startServer } from "../../demo/server.ts";
+import { type Client, startClient } from "./fixtures/client.ts";
+import { isFree, receives, watchConnections, withDevices } from "./fixtures/media.ts";
+import { logIn } from "./fixtures/session.ts";
+
+/** Ann, Boris and Olena in their conference, each with a microphone and a camera. */
+async function team() {
+  const server = await startServer();
+  const uins = ["ann", "boris", "olena"].map((login) => server.uin(login));
+  addConference(server.hub.store, { name: "Team", owner: uins[0] as number, members: uins });
+  const start = () => startClient({ server, env: withDevices });
+  const [ann, boris, olena] = await Promise.all([start(), start(), start()]);
+  await Promise.all([logIn(ann, "ann"), logIn(boris, "boris"), logIn(olena, "olena")]);
+  const all = [ann, boris, olena];
+  for (const client of all) {
+    await watchConnections(client);
+    await client.page.locator(".ov-rows .ov-item", { hasText: "Team" }).click();
+  }
+  const end = () => Promise.all([...all.map((client) => client.end()), server.close()]);
+  return { server, ann, boris, olena, all, [Symbol.asyncDispose]: async () => void (await end()) };
+}
+
+async function begin({ page }: Client, kind: "Voice conference"): Promise<void> {
+  await page.locator("#btnTopContextMenu").click();
+  await page.getByRole("menuitem", { name: kind }).click();
+  await page.locator("#leaveMediaConf").waitFor();
+}
+
+test("three people hear each other, and the conference goes on when one leaves", async () => {
+  await using people = await team();
+  const { ann, boris, olena, all } = people;
+  await begin(ann, "Voice conference");
+  await boris.page.locator("#joinMediaConf").click();
+  await olena.page.locator("#joinMediaConf").click();
+  await Promise.all(all.map((client) => receives(client, "audio", 2)));
+
+  await boris.page.locator("#cancelCall").click();
+  await isFree(boris);
+  await receives(ann, "audio", 1);
+  await ann.page.locator("#closeMediaConf").click();
+  await Promise.all([isFree(ann), isFree(olena)]);
+  await olena.page.locator("#mediaConfBar").waitFor({ state: "detached" });
+  assert.equal(await olena.page.locator("#joinMediaConf").count(), 0);
+});
