@@ -42,8 +42,9 @@ export class BundleUploads {
 
   /** Which of the files have come to the server. */
   upload(files: readonly HashedFile[], owner: string): Promise<boolean[]> {
+    // Whoever logs in meanwhile sends nothing of this.
+    const login = this.#around.session();
     return this.#each(files, owner, false, async (file, signal, onProgress) => {
-      const login = this.#around.session();
       if (!login) throw new Error("session is not ready");
       await sendFile(uploadUrl(login.server, login.keys, file.hash), file, "block", { signal, onProgress });
       return true;
@@ -100,8 +101,8 @@ export class BundleUploads {
   }
 }
 
-/** The next file may fare better. */
+/** The next file may fare better. A server that is out of order takes none of them. */
 const isOfFile = (failure: unknown): boolean =>
   failure instanceof UnreadableFile ||
-  (failure instanceof UploadRefusal && failure.status !== 403) ||
+  (failure instanceof UploadRefusal && failure.status < 500 && failure.status !== 403) ||
   ["ENOENT", "EACCES", "EPERM", "EISDIR"].includes((failure as NodeJS.ErrnoException).code ?? "");

@@ -10,7 +10,7 @@ import { CMD } from "../../cmd/cmd.ts";
 import { flag, hash, number, readRecord, text as textOf } from "../other/fields.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { type Content, type FileRoad, findContents, hostRoad, pageRoad, sizeOf } from "./bundleRoads.ts";
+import { type Content, type FileRoad, findContents, hostRoad, pageRoad, sizeOf, type Work } from "./bundleRoads.ts";
 import { buildBundleFiles, type Collected } from "./ovBundleFilesAssembler.ts";
 
 interface Roads {
@@ -61,10 +61,14 @@ export class BundleSender {
     // An empty file has no content to move.
     const filled = bundle.Files.filter(({ Size }) => Size > 0);
     const contents = await findContents(filled, collected.sources, this.#roads.placeOf);
-    const read = await this.#move(contents, "hash", onProgress, signal);
-    for (const [content, hash] of read) {
-      content.item.Hash = hash;
-      if (!hash) content.item.Failed = true;
+    const progressOf = (stage: BundleProgress["stage"]) => ({
+      signal,
+      onProgress: (done: number, total: number) => onProgress({ stage, done, total }),
+    });
+    const read = await this.#each(contents, (road, mine, how) => road.hash(mine, how), progressOf("hash"));
+    for (const [{ item }, hash = ""] of read) {
+      item.Hash = hash;
+      if (!hash) item.Failed = true;
     }
 
     const answer = await this.#check(bundle, dialog, signal);
@@ -72,7 +76,11 @@ export class BundleSender {
     const missing = contents.filter(({ item }) => !item.Failed && answer.isMissing(item));
     // Equal files have one content.
     const first = new Map(missing.toReversed().map((content) => [content.item.Hash, content]));
-    const sent = await this.#move([...first.values()], "upload", onProgress, signal);
+    const sent = await this.#each(
+      [...first.values()],
+      (road, mine, how) => road.upload(mine, how),
+      progressOf("upload"),
+    );
     const lost = new Set(sent.filter(([, isThere]) => !isThere).map(([{ item }]) => item.Hash));
     for (const { item } of missing) if (lost.has(item.Hash)) item.Failed = true;
 
@@ -81,14 +89,13 @@ export class BundleSender {
     this.#root.sendMessage(dialog, { Msg: JSON.stringify(bundle), MsgType: CMD.msgType.BUNDLE_FILES });
   }
 
-  /** Has all contents read or uploaded, and gives what became of each. */
-  async #move<Stage extends BundleProgress["stage"]>(
+  /** Has the host and the page do something with their contents, and gives what became of each. */
+  async #each<Result>(
     contents: readonly Content[],
-    stage: Stage,
-    onProgress: (progress: BundleProgress) => void,
-    signal: AbortSignal,
-  ): Promise<[Content, Awaited<ReturnType<FileRoad[Stage]>>[number]][]> {
-    const results: [Content, Awaited<ReturnType<FileRoad[Stage]>>[number]][] = [];
+    work: (road: FileRoad, mine: readonly Content[], how: Work) => Promise<Result[]>,
+    { onProgress, signal }: { onProgress(done: number, total: number): void; signal: AbortSignal },
+  ): Promise<[Content, Result | undefined][]> {
+    const results: [Content, Result | undefined][] = [];
     const total = sizeOf(contents);
     let done = 0;
     for (const [road, mine] of [
@@ -97,11 +104,11 @@ export class BundleSender {
     ] as const) {
       if (!mine.length) continue;
       const size = sizeOf(mine);
-      const onPercent = (percent: number) => onProgress({ stage, total, done: done + (size * percent) / 100 });
+      const onPercent = (percent: number) => onProgress(done + (size * percent) / 100, total);
       onPercent(0);
-      const answers = await road[stage](mine, { signal, onPercent });
+      const answers = await work(road, mine, { signal, onPercent });
       signal.throwIfAborted();
-      for (const [index, content] of mine.entries()) results.push([content, answers[index] as never]);
+      results.push(...mine.map((content, index): (typeof results)[number] => [content, answers[index]]));
       done += size;
     }
     return results;
