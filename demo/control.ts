@@ -6,9 +6,18 @@ import { Faults } from "./faults.ts";
 import type { FileStore, KeptFile } from "./files.ts";
 import { type Client, type Hub, Refusal } from "./hub.ts";
 import { findPerson } from "./people.ts";
+import type { Relay } from "./relay.ts";
 import { everybody, shelve } from "./shelves.ts";
 import type { WebFaults, WebMishap, WebPlace } from "./webFaults.ts";
 import type { Payload } from "./wire.ts";
+
+interface ServerParts {
+  hub: Hub;
+  relay: Relay;
+  files: FileStore;
+  sockets: Set<Socket>;
+  webFaults: WebFaults;
+}
 
 /** A running server in the hands of whoever started it: its address, and everything that it can be told to do. */
 export class DemoServer {
@@ -19,6 +28,8 @@ export class DemoServer {
   /** Given, the server turns every client away before the login. */
   doorRefusal: Refusal | undefined;
   readonly hub: Hub;
+  /** Carries the calls of those who can't reach each other. */
+  readonly relay: Relay;
   private readonly files: FileStore;
   private readonly sockets: Set<Socket>;
   private readonly webFaults: WebFaults;
@@ -26,8 +37,10 @@ export class DemoServer {
   private readonly farewells: (() => void)[] = [];
   private closing: Promise<void> | undefined;
 
-  constructor(hub: Hub, files: FileStore, sockets: Set<Socket>, webFaults: WebFaults, stop: () => Promise<void>) {
+  constructor(parts: ServerParts, stop: () => Promise<void>) {
+    const { hub, relay, files, sockets, webFaults } = parts;
     this.hub = hub;
+    this.relay = relay;
     this.files = files;
     this.sockets = sockets;
     this.webFaults = webFaults;

@@ -24,6 +24,8 @@ export interface RelayAccess {
  */
 export class Relay {
   readonly access: RelayAccess;
+  /** Nothing goes through, as when a cable is pulled out. */
+  isCut = false;
   readonly #socket: Socket;
   readonly #host: string;
   readonly #guests = new Map<string, Guest>();
@@ -42,6 +44,7 @@ export class Relay {
     this.access = { TURNPort: port, UserName: "demo", Credential: randomBytes(12).toString("hex") };
     let codec: Codec | undefined;
     socket.on("message", (bytes, from) => {
+      if (this.isCut) return;
       if (codec) return this.#guest(codec, from).take(bytes);
       this.#turn = this.#turn.then(async () => {
         codec ??= await import("werift");

@@ -139,7 +139,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     socket.on("close", () => sockets.delete(socket));
     greet(socket, () => ({ version: session.version, tls: options.tls, refusal: control.doorRefusal }), serve);
   });
-  const control = new DemoServer(hub, files, sockets, webFaults, async () => {
+  const control = new DemoServer({ hub, relay, files, sockets, webFaults }, async () => {
     clearInterval(presence);
     finder?.close();
     const closed = once(server, "close");

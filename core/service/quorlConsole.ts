@@ -60,12 +60,17 @@ const colours = { log: "white", info: "cyan", warn: "yellow", err: "red", import
 /** Local time, without the tables of `Intl`: they would cost every start 8 MB. */
 function localTime(): string {
   const time = new Date();
-  return new Date(time.getTime() - time.getTimezoneOffset() * 60_000).toISOString().slice(0, 19).replace("T", " ");
+  return new Date(time.getTime() - time.getTimezoneOffset() * 60_000)
+    .toISOString()
+    .slice(0, 19)
+    .replaceAll("-", ".")
+    .replace("T", " ");
 }
 
 function line(kind: keyof typeof colours, text: Text, level: LineLevel = logLevel.INFO): void {
   if (level !== true && level > current) return;
-  const entry = `${localTime()} [${kind}] ${typeof text === "string" ? text : text()}\n`;
+  // The analyzer of calls reads lines of this form.
+  const entry = `[${localTime()}] [${kind}]: ${typeof text === "string" ? text : text()}\n`;
   process.stdout.write(process.stdout.isTTY ? styleText(colours[kind], entry) : entry);
   if (!mirror) return;
   try {

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { join } from "node:path";
 import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
@@ -55,21 +56,88 @@ async function receives({ page }: Client, kind: "audio" | "video"): Promise<void
   }
 }
 
+/** Nothing of a call is left: no connection, no track, no sound, no lock. */
 async function isFree({ page }: Client): Promise<void> {
-  await page.locator("#toolStopCall, #cPanel, .ov-call-card").first().waitFor({ state: "detached" });
-  const open = await page.evaluate(() => connections.filter((one) => one.connectionState !== "closed").length);
-  assert.equal(open, 0);
+  await page.waitForFunction(() => {
+    const isQuiet = [...document.querySelectorAll("audio")].every(({ paused, loop }) => paused || !loop);
+    const tracks = connections.flatMap((one) => one.getSenders().map(({ track }) => track));
+    const isClosed = connections.every(({ connectionState }) => connectionState === "closed");
+    const rest = document.querySelector("#toolStopCall, #cPanel, .ov-call-card, .ov-media-window");
+    return isQuiet && isClosed && !rest && tracks.every((track) => track?.readyState !== "live");
+  });
 }
+
+const button = ({ page }: Client, id: string) => page.locator(`#${id}:enabled`);
 
 test("two people talk to each other, and both find the call in their dialog", async () => {
   await using people = await twoPeople();
-  const { ann, boris } = people;
-  await ann.page.locator("#toolAudioCall:enabled").click();
-  await boris.page.locator("#takeVoice").click();
+  const { ann, boris, server } = people;
+  await button(ann, "toolAudioCall").click();
+  await button(boris, "takeVoice").click();
   await Promise.all([receives(ann, "audio"), receives(boris, "audio")]);
-  await ann.page.locator("#cancelCall").click();
+  await button(ann, "cancelCall").click();
   for (const client of [ann, boris]) {
     await messages(client).getByText("duration").waitFor();
     await isFree(client);
   }
+  await ann.logged("Hang Up Call");
+  assert.ok(!ann.log.includes(server.relay.access.Credential));
+});
+
+test("however a call ends, nothing of it stays, and the next one can be placed", async () => {
+  await using people = await twoPeople();
+  const { ann, boris, server } = people;
+  const talk = async () => {
+    await button(boris, "takeVoice").click();
+    await button(ann, "muteCall").waitFor();
+  };
+  const ends: [how: string, end: () => Promise<unknown>][] = [
+    ["the caller waits no longer", () => button(ann, "cancelWaiting").click()],
+    ["the called one refuses", () => button(boris, "refuseCall").click()],
+    [
+      "the server refuses before it has confirmed",
+      async () => server.push("ann", CMD.sc_media_call_error, { ErrorNum: 279 }),
+    ],
+    [
+      "the called one loses his server in the middle",
+      async () => {
+        await talk();
+        server.cut("boris");
+      },
+    ],
+  ];
+  for (const [how, end] of ends) {
+    if (how.includes("before")) server.lose(CMD.cs_media_call);
+    await button(ann, "toolAudioCall").click();
+    await ann.page.locator("#toolStopCall").waitFor();
+    await end();
+    for (const client of [ann, boris]) await isFree(client);
+  }
+  // What strangers and former calls send is nothing to the next one.
+  await button(ann, "toolAudioCall").click();
+  await boris.page.locator("#incomingCall").waitFor();
+  server.push("ann", CMD.sc_media_call_accept, { UIN: 3, MID: 1, CallType: 0 });
+  server.push("boris", CMD.sc_media_offer, { UIN: 3, MID: 1, SDP: "{}" });
+  server.push("boris", CMD.sc_media_call, { UIN: 3, MID: 99, CallType: 0, Nick: "Олена" });
+  await boris.page.getByText("Missed call from Олена").waitFor();
+  await talk();
+  await receives(boris, "audio");
+});
+
+test("a film of both goes over the server, and comes back after the line was cut", async () => {
+  await using people = await twoPeople();
+  const { ann, boris, server } = people;
+  for (const { page } of [ann, boris]) {
+    await page.evaluate(() =>
+      Object.assign(ovConst.ClientSettings, { IceTransportPolicy: "relay", VideoResolution: "360" }),
+    );
+  }
+  await button(ann, "toolVideoCall").click();
+  await button(boris, "takeVideo").click();
+  await Promise.all([receives(ann, "video"), receives(boris, "video")]);
+  server.relay.isCut = true;
+  await ann.page.getByText("The line broke").waitFor();
+  server.relay.isCut = false;
+  await ann.page.getByText("The line is back").waitFor();
+  await Promise.all([receives(ann, "video"), receives(boris, "audio")]);
 });

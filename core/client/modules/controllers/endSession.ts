@@ -16,6 +16,7 @@ export async function quitProgram(root: RootScope, statistics?: OvStatistics): P
     setTimeout(tellHost, 10, CMD.ce_quit_from_program);
     return;
   }
+  root.$broadcast("stopCurrentCall");
   root.hotKeyDispatcher.removePreset("SYSTEM_EVENTS");
   const { ServerInfo, UserInfo } = ovConst;
   const users = JSON.stringify(root.$broadcast("getAllUsersInfo") ?? {});
@@ -33,6 +34,7 @@ const farewell = 200;
 
 /** Back to the login screen, which then waits for a login by hand. */
 export function logOut(root: RootScope): void {
+  root.$broadcast("stopCurrentCall");
   ovService.ClearSessionSettings(true, true);
   root.SendCMDToServer([ovConst.lockInterface, CMD.cs_quit, ovConst.SessionID]);
   setTimeout(() => {

@@ -31,6 +31,9 @@ interface MediaCallOptions extends MediaWishes {
 /** Milliseconds. */
 const timing = { firstConnection: 30_000, recall: 2000, stuck: 3000 };
 
+/** The reason of a call whose clients have never reached each other. */
+export const noConnection = "initFailTime";
+
 const isUp = (state: RTCIceConnectionState) => state === "connected" || state === "completed";
 
 export class MediaCall {
@@ -47,7 +50,7 @@ export class MediaCall {
   /** Since when candidates are being tried; 0 while they are not. */
   #checkingSince = 0;
   #earlyCandidates: RTCIceCandidateInit[] = [];
-  #deadline: ReturnType<typeof setTimeout> | undefined;
+  #deadline: ReturnType<typeof setTimeout>;
   #recall: ReturnType<typeof setTimeout> | undefined;
   /** Descriptions are applied one after the other. */
   #turn: Promise<void> = Promise.resolve();
@@ -55,6 +58,8 @@ export class MediaCall {
   constructor(options: MediaCallOptions) {
     this.#options = options;
     this.media = new CallMedia(options, (kind) => this.#senderOf(kind));
+    // The other client may also never send a signal.
+    this.#deadline = setTimeout(() => this.hangUp(noConnection), timing.firstConnection);
   }
 
   /** The called one is ready for the offer. */
@@ -157,10 +162,6 @@ export class MediaCall {
     const connection = this.#connection ?? this.#connect(config);
     this.#checkingSince = 0;
     console.log(`ICE ConnectionState: ${connection.iceConnectionState}`);
-    this.#deadline ??= setTimeout(() => {
-      this.#deadline = undefined;
-      if (!isUp(connection.iceConnectionState)) this.hangUp("initFailTime");
-    }, timing.firstConnection);
     return connection;
   }
 
@@ -176,7 +177,7 @@ export class MediaCall {
     connection.addEventListener("icecandidateerror", (event) => {
       const { errorCode, errorText, address, port, url } = event as RTCPeerConnectionIceErrorEvent;
       console.log(`OnIceCandidateError (code:${errorCode}) ${errorText}`);
-      console.log(`hostCandidate: ${address}:${port}`);
+      console.log(`hostCandidate: ${address ? `${address}:${port}` : "?"}`);
       console.log(`url ${url}`);
     });
     connection.addEventListener("track", ({ track }) => {
@@ -216,7 +217,6 @@ export class MediaCall {
     const { callee, hooks } = this.#options;
     clearTimeout(this.#deadline);
     clearTimeout(this.#recall);
-    this.#deadline = undefined;
     void logSelectedPair(connection);
     if (this.#isLost && this.#isShown) hooks.onRestoreConnect();
     this.#isLost = false;

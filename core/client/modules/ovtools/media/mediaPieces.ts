@@ -33,6 +33,8 @@ export function recordToFile(recorder: MediaRecorder, { name, kind, folder, fail
   const { promise: finished, resolve } = Promise.withResolvers<void>();
   // It also ends by itself, with the last track that it records.
   recorder.addEventListener("stop", () => resolve(next(() => askHost(CMD.ce_finish_media, name))));
+  // The file begins with the recording: its length is counted from there.
+  void next(() => askHost(CMD.ce_chunk_media, new Uint8Array(), name, kind, folder));
   recorder.start(pieceLength);
   return () => {
     if (recorder.state !== "inactive") recorder.stop();

@@ -86,6 +86,7 @@ export class CallScreen {
       void this.#recording?.stop();
     });
     if (recordsAll) this.#record(engine);
+    if (!engine.media.stream.getAudioTracks().length) void toast(text("call.noMicrophone"), "error");
 
     engine.media.addEventListener("microphone", () => {
       detector.start(engine.media.stream);

@@ -47,6 +47,12 @@ export function openCallWindow({ pictures, panel, layouts }: CallWindowOptions, 
   box.start();
   fitLayout();
   addEventListener("resize", fitLayout, { signal });
+  const leaveFullScreen = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || box.getMode() !== "full") return;
+    event.stopImmediatePropagation();
+    box.setMode(last);
+  };
+  addEventListener("keydown", leaveFullScreen, { signal, capture: true });
   signal.addEventListener("abort", () => {
     if (box.getMode() === "full") tellHost(CMD.ce_toggle_kiosk, false);
     panel.destroy();

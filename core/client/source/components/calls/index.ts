@@ -5,7 +5,7 @@
 import { type ClientCommandCode, CMD } from "../../../modules/cmd/cmd.ts";
 import { MediaAccessGuard } from "../../../modules/ovtools/media/accessGuard.ts";
 import { CallStates } from "../../../modules/ovtools/media/callStates.ts";
-import { MediaCall } from "../../../modules/ovtools/media/mediaCall.ts";
+import { MediaCall, noConnection } from "../../../modules/ovtools/media/mediaCall.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -177,6 +177,8 @@ export function createCalls(root: RootScope): CallUnit {
     }
     console.log(`Call from UIN: ${UIN}`);
     ring(incoming, "Receive");
+    // The caller gives up before. If nobody hears of it, it must not ring on.
+    wait(incoming, patience.confirmation + patience.answer, () => end("elsewhere"));
     tellHost(CMD.ce_show_on_top);
     const take = (type: number, id: string, icon: string, label: string) =>
       ({
@@ -259,7 +261,7 @@ export function createCalls(root: RootScope): CallUnit {
         onError(reason) {
           console.error(`[ovCallManager] ${reason}`);
           send(CMD.cs_media_call_error, uin, MID, type, broken, reason);
-          void toast(text("call.failed", reason), "error");
+          void toast(reason === noConnection ? text("call.noWay") : text("call.failed", reason), "error");
           end("failed");
         },
       },

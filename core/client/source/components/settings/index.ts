@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from "lit";
 import { live } from "lit/directives/live.js";
+import { late } from "../../../modules/ovtools/other/late.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { ClientSettings } from "../../service/clientSettings.ts";
@@ -26,6 +27,9 @@ export function createView(root: RootScope): View<"Settings"> {
   let place: HTMLElement | undefined;
   let saving: ReturnType<typeof setTimeout> | undefined;
   const settings: Record<string, unknown> = ovConst.ClientSettings;
+  const testBlur = late(async () => (await import("./blurTest.ts")).openBlurTest);
+  /** Ends what belongs to the page while it is seen. */
+  let shown = new AbortController();
 
   const draw = () => {
     if (place?.hidden !== false) return;
@@ -79,6 +83,10 @@ export function createView(root: RootScope): View<"Settings"> {
           <summary>${item.label()}</summary>
           ${item.items.map(drawItem)}
         </details>`;
+      case "button":
+        return html`<vaadin-button id=${item.id} @click=${() => testBlur((open) => open(shown.signal))}>
+          ${item.label()}
+        </vaadin-button>`;
       case "switch":
         return switchField(idOf(item.key), item.label(), isOn(settings[item.key]), (on) => change(item.key, on));
       case "count":
@@ -118,9 +126,11 @@ export function createView(root: RootScope): View<"Settings"> {
   return {
     show(element) {
       place = element;
+      shown = new AbortController();
       draw();
     },
     hide() {
+      shown.abort();
       if (saving) save();
       root.$broadcast("setClientTitle");
     },

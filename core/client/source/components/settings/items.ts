@@ -36,13 +36,19 @@ export interface CountItem extends Setting {
 export interface TextItem extends Setting {
   kind: "text";
 }
+/** Something to try out. */
+export interface ButtonItem {
+  kind: "button";
+  id: string;
+  label: Words;
+}
 /** Items of which there are many, and that are seldom looked for. */
 export interface FoldedItems {
   kind: "folded";
   label: Words;
   items: readonly SwitchItem[];
 }
-export type Item = SwitchItem | ChoiceItem | CountItem | TextItem | FoldedItems;
+export type Item = ButtonItem | SwitchItem | ChoiceItem | CountItem | TextItem | FoldedItems;
 
 export interface Section {
   title: Words;
@@ -159,6 +165,26 @@ export const sections: readonly Section[] = [
       input("SendFilesInputFilesDir", admin(1457)),
       choice("SendFilesUploadMode", own(961), ["stream", own(962)], ["block", own(963)]),
       toggle("PreviewDropFile", own(717)),
+    ],
+  },
+  {
+    title: admin(1851),
+    items: [
+      list("IceTransportPolicy", admin(1856), ["relay", admin(1854)], ["all", admin(1855)]),
+      list(
+        "VideoResolution",
+        own(972),
+        ["auto", own(973)],
+        ["1080", fixed("1080p (1920×1080)")],
+        ["720", fixed("720p (1280×720)")],
+        ["480", fixed("480p (854×480)")],
+        ["360", fixed("360p (640×360)")],
+      ),
+      toggle("RecordMediaCalls", admin(2356)),
+      input("RecordMediaCallsDir", admin(2357)),
+      toggle("BackgroundBlur", own(964)),
+      count("BackgroundBlurStrength", own(966), [0, 100, 5]),
+      { kind: "button", id: "blurTestButton", label: own(965) },
     ],
   },
   {

@@ -1,0 +1,86 @@
+import { html } from "lit";
+import { type BlurStats, canBlur, MediaBlur } from "../../../modules/ovtools/media/mediaBlur.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { PageWindow } from "../../ui/pageWindow.ts";
+
+/** Frames per second, and what they are worth. */
+const verdicts = [
+  { from: 24, says: 967 },
+  { from: 15, says: 968 },
+  { from: 0, says: 969 },
+] as const;
+const unsupported = 970;
+
+/** Shows the user his camera with a blurred background, and how well this computer does it. */
+export function openBlurTest(signal: AbortSignal): void {
+  if (!canBlur() || document.getElementById("blurTest")) return;
+  const blur = new MediaBlur();
+  const preview = Object.assign(document.createElement("video"), {
+    className: "ov-blur-preview",
+    muted: true,
+    autoplay: true,
+  });
+  let strength = Number(ovConst.ClientSettings.BackgroundBlurStrength);
+  let verdict = "";
+  let camera: MediaStream | undefined;
+  const box = new PageWindow({ id: "blurTest", width: 560, leave: close });
+
+  function draw(): void {
+    box.draw({
+      title: ovService.Lang(965),
+      body: html`${preview}
+        <label class="ov-setting">
+          <span>${ovService.Lang(966)}</span>
+          <input type="range" min="0" max="100" step="5" .value=${String(strength)} @input=${change} />
+          <output>${strength} %</output>
+        </label>
+        <p id="blurVerdict" aria-live="polite">${verdict}</p>`,
+      buttons: html`<vaadin-button @click=${close}>${ovService.Lang(12)}</vaadin-button>`,
+    });
+  }
+
+  /** It is only tried: the setting stays. */
+  function change({ target }: Event): void {
+    strength = Number((target as HTMLInputElement).value);
+    blur.setStrength(strength);
+    draw();
+  }
+
+  function close(): void {
+    signal.removeEventListener("abort", close);
+    ended.abort();
+    stop();
+    box.close();
+  }
+  const ended = new AbortController();
+
+  function stop(): void {
+    blur.stop();
+    for (const track of camera?.getTracks() ?? []) track.stop();
+    preview.srcObject = null;
+  }
+
+  async function start(): Promise<void> {
+    blur.setStrength(strength);
+    blur.onStats = ({ fps }: BlurStats) => {
+      verdict = ovService.Lang(verdicts.find(({ from }) => fps >= from)?.says ?? unsupported);
+      draw();
+    };
+    try {
+      camera = await navigator.mediaDevices.getUserMedia({ video: true });
+      const blurred = ended.signal.aborted ? undefined : await blur.wrap(camera);
+      if (ended.signal.aborted) stop();
+      else preview.srcObject = blurred ?? null;
+    } catch (failure) {
+      console.error(`[blur] test: ${failure}`);
+      stop();
+      verdict = ovService.Lang(unsupported);
+      if (!ended.signal.aborted) draw();
+    }
+  }
+
+  signal.addEventListener("abort", close);
+  draw();
+  void start();
+}
