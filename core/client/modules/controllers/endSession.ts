@@ -11,6 +11,9 @@ import { ovService } from "../ovtools/ovService/ovServices.ts";
 /** Whatever could not be stored by then is not worth a program that can't be closed. */
 const patience = 3000;
 
+/** More are left to the local database alone: to write them here would hold up the end, and to read them the next start. */
+const mostUsers = 1000;
+
 export async function quitProgram(root: RootScope, statistics?: OvStatistics): Promise<void> {
   if (!ovConst.LoggedIn) {
     setTimeout(tellHost, 10, CMD.ce_quit_from_program);
@@ -19,7 +22,8 @@ export async function quitProgram(root: RootScope, statistics?: OvStatistics): P
   root.$broadcast("stopCurrentCall");
   root.hotKeyDispatcher.removePreset("SYSTEM_EVENTS");
   const { ServerInfo, UserInfo } = ovConst;
-  const users = JSON.stringify(root.$broadcast("getAllUsersInfo") ?? {});
+  const known = root.$broadcast("getAllUsersInfo") ?? {};
+  const users = Object.keys(known).length > mostUsers ? "" : JSON.stringify(known);
   await within(patience, root.Storage.COMMON.save(ServerInfo.ID, UserInfo.UIN, usersName, users));
 
   tellHost(CMD.ce_hide_window);
