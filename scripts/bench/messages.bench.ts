@@ -39,13 +39,13 @@ export const subject: Subject = {
         };
         const drawn = timed(() => {
           for (let Idx = 1; Idx <= 1000; Idx++) {
-            const UINFrom = String(Idx % 5 ? partner : globalThis.ovConst.UserInfo.UIN);
+            const UINFrom = Idx % 5 ? partner : globalThis.ovConst.UserInfo.UIN;
             const Msg = texts[Idx % texts.length] as string;
             const dt = `01.02.2026.09.${String(Idx % 60).padStart(2, "0")}.00.000`;
             const message = {
               Idx,
               UINFrom,
-              UINTo: String(partner),
+              UINTo: partner,
               Nick: "Boris",
               MsgType: 1 as const,
               Msg,

@@ -6,14 +6,14 @@ import { ovService } from "../../core/client/modules/ovtools/ovService/ovService
 import { sortContacts } from "../../core/client/source/components/contacts/contactLists.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 
-const group = (GroupID: number, ParentID: number | string): ContactRecord => ({
+const group = (GroupID: number, ParentID: number): ContactRecord => ({
   IsGroup: true,
-  ID: `g${GroupID}`,
+  ID: -GroupID,
   GroupName: `Group ${GroupID}`,
   GroupID,
   ParentID,
 });
-const user = (UIN: number, ParentID: number | string): ContactRecord => ({
+const user = (UIN: number, ParentID: number): ContactRecord => ({
   ID: UIN,
   UIN,
   DisplayName: `User ${UIN}`,
@@ -27,7 +27,7 @@ const drawn = (nodes: readonly ContactNode[]): string =>
 test("contacts come into their groups, whatever the order; what has no place is left out", () => {
   ovConst.UserInfo.UIN = 7;
   const records = [
-    user(1, "20"), // before its group
+    user(1, 20), // before its group
     group(20, 10),
     group(10, 0),
     user(2, 0),

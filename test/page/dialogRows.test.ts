@@ -47,13 +47,8 @@ function panel(isCovered?: () => boolean): DialogRows {
 
 test("messages and marks count, and messages move their dialog to the top", () => {
   const cases: [what: string, act: (rows: DialogRows) => void, badges: Record<string, number>, first?: string][] = [
-    [
-      "a message",
-      (rows) => rows.count({ UINFrom: `${MAYA}`, UINTo: `${ME}`, MsgCut: "hi" }),
-      { "dUIN-3": 1 },
-      "dUIN-3",
-    ],
-    ["one in the open dialog", (rows) => rows.count({ UINFrom: `${TOM}`, UINTo: `${ME}` }), {}, "dUIN-4"],
+    ["a message", (rows) => rows.count({ UINFrom: MAYA, UINTo: ME, MsgCut: "hi" }), { "dUIN-3": 1 }, "dUIN-3"],
+    ["one in the open dialog", (rows) => rows.count({ UINFrom: TOM, UINTo: ME }), {}, "dUIN-4"],
     ["an own one from another device", (rows) => rows.count({ UINFrom: ME, UINTo: MAYA, Speaker: ME }), {}, "dUIN-3"],
     ["one that the list has counted", (rows) => rows.count({ UINFrom: MAYA }, true), {}, "dUIN-3"],
     ["one from a stranger without a row", (rows) => rows.count({ UINFrom: 99 }), {}, "dUIN-2"],

@@ -248,7 +248,7 @@ test("a name that is not known yet comes later", async () => {
 
 const at = (Idx: number, uin: number, time: string, more: object = {}): Draft => {
   const Nick = { 1: "Ann", 2: "Boris" }[uin] as string;
-  return { Idx, UIN: String(uin), Nick, Msg: `m${Idx}`, dt: `${time.replace(":", ".")}.00.000`, ...more };
+  return { Idx, UIN: uin, Nick, Msg: `m${Idx}`, dt: `${time.replace(":", ".")}.00.000`, ...more };
 };
 
 test("messages of one author join within the set minutes, and each day begins with its date", async () => {
@@ -343,7 +343,7 @@ test("an older page above does not move what is being read; marks of own message
     root.SetPrivate(2);
     let marks = { IDMyMsgGot: 0, IDMyMsgRead: 0 };
     root.$on("getMyMessagesState", () => marks);
-    const own = (Idx: number, more = {}) => ({ Idx, UINFrom: "1", UINTo: "2", Msg: `m${Idx}`, ...more });
+    const own = (Idx: number, more = {}) => ({ Idx, UINFrom: 1, UINTo: 2, Msg: `m${Idx}`, ...more });
     draw(...Array.from({ length: 40 }, (_, i) => own(100 + i)));
     const frame = render.framesList.get("UIN-2");
     frame.show();
@@ -396,7 +396,7 @@ test("a long dialog gives its oldest messages back, unless somebody reads there"
     );
     return { whileReading, asked: asked.at(-1), left: outline() };
   });
-  assert.deepEqual(result, { whileReading: 0, asked: ["7", 200], left: ["-- 14 March", "Boris: m404"] });
+  assert.deepEqual(result, { whileReading: 0, asked: [7, 200], left: ["-- 14 March", "Boris: m404"] });
 });
 
 test("a picture whose size nobody told leaves the end of its dialog in view", async () => {
@@ -448,16 +448,16 @@ test("signs that take an age to lay out don't hold up the window", async () => {
 
 test("the user hears of what others write, as the settings have it", async () => {
   const long = "x".repeat(101);
-  const open = { UID: 7, UIN: "2" };
-  const other = { UID: 8, UIN: "2" };
-  const priv = { UINFrom: "2", UINTo: "1" };
+  const open = { UID: 7, UIN: 2 };
+  const other = { UID: 8, UIN: 2 };
+  const priv = { UINFrom: 2, UINTo: 1 };
   const note = (dialog: string, text: string, title = "Boris :") => [CMD.ce_show_notify, title, text, dialog, false];
   const cases: [message: object, settings: object, expected: unknown[]][] = [
     [{ ...other, Msg: "Tom & Ann\r\n<b> 😀" }, {}, ["ConfMsg", note("UID-8", "Tom & Ann\n<b> 😀 ")]],
     [{ ...priv, Msg: long }, {}, ["Private", note("UIN-2", `${long.slice(1)}...`)]],
     [{ ...priv, Nick: long }, {}, ["Private", note("UIN-2", "Hi ", `${long.slice(0, 30)}..:`)]],
     [open, {}, ["ConfMsg"]], // it is being read
-    [{ ...other, UIN: "1" }, {}, []],
+    [{ ...other, UIN: 1 }, {}, []],
     [{ ...other, History: true }, {}, []],
     [{ ...other, noUpdateCounter: true }, {}, []],
     [other, { EventsTrayChMsg: 0 }, ["ConfMsg"]],

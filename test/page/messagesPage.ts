@@ -43,7 +43,7 @@ function outline(frame = "UID-7"): string[] {
 /** Draws messages as if they had just arrived. */
 function draw(...messages: Draft[]): string[] {
   for (const message of messages) {
-    const dialog = message?.UINFrom ? {} : { UID: 7, UIN: "2" };
+    const dialog = message?.UINFrom ? {} : { UID: 7, UIN: 2 };
     const defaults = { MsgType: CMD.msgType.TEXT, Msg: "", dt: "14.03.2026.09.00.00.000", noNotify: true };
     root.$broadcast("addChatMessage", [message && { ...defaults, ...dialog, ...message }]);
   }

@@ -31,7 +31,7 @@ test("an address alone is sent as a link, everything else as text", () => {
 
 test("an answer quotes what was said, and when, wherever its reader is", () => {
   process.env.TZ = "Europe/Kyiv";
-  const message = { Idx: 7, UINFrom: "2", UINTo: "1", dt: "01.07.2026.15.30.00.000", dtUTC: "01.07.2026.15.30.00.000" };
+  const message = { Idx: 7, UINFrom: 2, UINTo: 1, dt: "01.07.2026.15.30.00.000", dtUTC: "01.07.2026.15.30.00.000" };
   const quote = (fields: Partial<ChatMessageRecord>, isConference = false) =>
     JSON.parse(replyTo({ ...message, ...fields, ...(isConference && { UID: 3 }) } as ChatMessageRecord, "Yes").Msg)
       .Original;

@@ -4,9 +4,9 @@ import type { MediaStatus } from "./ovDialogsList/records.ts";
 export type DialogType = "UIN" | "UID";
 
 /** "UIN-12" and "UID-3", also with the "d" that the rows of the dialogs panel have in front. */
-export function readDialogId(id: unknown): { type: DialogType; id: string } | undefined {
-  const found = typeof id === "string" ? /^d?(UI[ND])-(.+)$/.exec(id) : null;
-  return found ? { type: found[1] as DialogType, id: found[2] as string } : undefined;
+export function readDialogId(id: unknown): { type: DialogType; id: number } | undefined {
+  const found = typeof id === "string" ? /^d?(UI[ND])-(-?\d+)$/.exec(id) : null;
+  return found ? { type: found[1] as DialogType, id: Number(found[2]) } : undefined;
 }
 
 /** The dialog that the conversation view shows. */

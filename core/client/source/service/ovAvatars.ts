@@ -1,4 +1,3 @@
-import type { Numeric } from "../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import type { AvatarRow } from "./localTables.ts";
@@ -17,9 +16,6 @@ declare module "../../modules/ovtools/other/ovComponents.ts" {
     clearAvatarsCache(done: (cleared: boolean) => void): void;
   }
 }
-
-/** The numbers may come as texts. */
-type SentAvatar = Pick<AvatarRow, "Data"> & { UIN: Numeric; CRC32: Numeric };
 
 /** So many pictures come in one answer. */
 const mostPictures = 100;
@@ -41,16 +37,15 @@ export function ovAvatars(root: RootScope): void {
   const sumOf = (uin: number) => root.$broadcast("getUserAvatarCRC", [uin])?.[0];
 
   function show({ UIN, CRC32, Data = "" }: AvatarRow): void {
-    const uin = Number(UIN);
-    let rule = shown.get(uin)?.rule;
+    let rule = shown.get(UIN)?.rule;
     if (!rule) {
-      const classes = ["small", "medium", "large"].map((size) => `.${size}ChatAvatar${uin}`);
+      const classes = ["small", "medium", "large"].map((size) => `.${size}ChatAvatar${UIN}`);
       const index = sheet.insertRule(`${classes} {}`, sheet.cssRules.length);
       rule = sheet.cssRules[index] as CSSStyleRule;
     }
     const address = `data:image/jpeg;base64,${Data.replace(/\s/g, "")}`;
     rule.style.backgroundImage = `url(${JSON.stringify(address)})`;
-    shown.set(uin, { sum: CRC32, rule });
+    shown.set(UIN, { sum: CRC32, rule });
   }
 
   function hide(uin: number): void {
@@ -95,10 +90,8 @@ export function ovAvatars(root: RootScope): void {
     }
   }
 
-  function take(avatars: SentAvatar[]): void {
-    const pictures = avatars
-      .map((avatar) => ({ ...avatar, UIN: Number(avatar.UIN), CRC32: Number(avatar.CRC32) }))
-      .filter(({ CRC32 }) => CRC32);
+  function take(avatars: AvatarRow[]): void {
+    const pictures = avatars.filter(({ CRC32 }) => CRC32);
     if (!pictures.length) return;
     for (const picture of pictures) show(picture);
     root.dbConnect?.put("Avatars", pictures).catch(logFailure);
@@ -112,7 +105,7 @@ export function ovAvatars(root: RootScope): void {
   });
   // The directory, created before, has taken the news by now.
   root.$on("setAllUsersInfo", (_event, [users]) => {
-    if (Array.isArray(users)) for (const { UIN } of users) update(Number(UIN));
+    for (const { UIN } of users) update(UIN);
   });
   root.$on("personDrawn", (_event, [uin]) => {
     if (drawn.has(uin)) return;

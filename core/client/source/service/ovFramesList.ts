@@ -13,7 +13,7 @@ export class MessageFrame {
   readonly container = document.createElement("div");
   /** The two parts of the frame's id: "UIN" and "12". */
   readonly chatType: string;
-  readonly chatID: string;
+  readonly chatID: number;
 
   /** A scroll that waits until the frame is shown; the view that owns the frame sets it. */
   scrollOnShow: (() => void) | undefined;
@@ -27,7 +27,7 @@ export class MessageFrame {
   constructor(id: string) {
     const [chatType = "", chatID = ""] = id.split("-");
     this.chatType = chatType;
-    this.chatID = chatID;
+    this.chatID = Number(chatID);
     this.element.id = id;
     this.element.className = "ov-frame";
     this.container.className = "_innerContainer";
@@ -66,7 +66,7 @@ export class MessageFrame {
   /** The marks of new messages have been seen, and go after a while. */
   fadeBadges(): void {
     setTimeout(() => {
-      for (const badge of this.element.querySelectorAll(`.msgBadge-${CSS.escape(this.chatID)}`)) badge.remove();
+      for (const badge of this.element.querySelectorAll(`.msgBadge-${CSS.escape(String(this.chatID))}`)) badge.remove();
     }, badgeTime);
   }
 

@@ -17,10 +17,10 @@ export interface ChatMessageRecord {
   /** One of `msgMods`. */
   Mod?: number;
   /** Author and addressee of a private message. */
-  UINFrom?: string;
-  UINTo?: string;
+  UINFrom?: number;
+  UINTo?: number;
   /** Author of a conference message. */
-  UIN?: string;
+  UIN?: number;
   /** The conference; private messages have none. */
   UID?: number;
   /** Display name of the author. */
@@ -33,9 +33,10 @@ export interface ChatMessageRecord {
   StateFrom?: number;
   StateTo?: number;
   Sex?: number;
-  ClientType?: string;
   /** A new conference that the user is to hear of. */
   showNotify?: boolean;
+  /** The version that the server's list of private dialogs has with this message. */
+  DlgIdx?: number;
 
   /** From a page of history: it goes to the head of the frame and nobody is told of it. */
   History?: boolean;
@@ -49,16 +50,16 @@ export interface ChatMessageRecord {
 }
 
 /** Notices and older records name their author as those of a conference do. */
-type People = { UINFrom?: unknown; UINTo?: unknown; UIN?: unknown };
+type People = Pick<ChatMessageRecord, "UINFrom" | "UINTo" | "UIN">;
 
 export function authorOf({ UINFrom, UIN }: People): number {
-  return Number(UINFrom ?? UIN) || 0;
+  return UINFrom ?? UIN ?? 0;
 }
 
 /** The other side of a private dialog. */
-export function partnerOf({ UINFrom, UINTo, UIN }: People): number {
-  const author = Number(UINFrom ?? UIN);
-  return ovService.IM(author) && UINTo !== undefined ? Number(UINTo) : author;
+export function partnerOf(message: People): number {
+  const author = authorOf(message);
+  return ovService.IM(author) ? (message.UINTo ?? author) : author;
 }
 
 /** Who reacted how: the codes with their number of users ("1F44D-3"), and each user's own ("1F44D-"). */

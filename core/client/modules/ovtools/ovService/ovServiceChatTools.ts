@@ -1,6 +1,4 @@
 /** The tree of contacts from the flat records that the server sends. */
-import type { Numeric } from "../../cmd/channelRecords.ts";
-import { name } from "../other/fields.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
@@ -11,39 +9,39 @@ declare module "./ovServices.ts" {
 
 /** A group or a user. The parent is 0 at the root, -1 for what is not shown, else the `GroupID` of a group. */
 export interface ContactRecord {
-  ID?: Numeric;
-  id?: Numeric;
-  ParentID: Numeric;
+  ID?: number;
+  id?: number;
+  ParentID: number;
   DisplayName?: string;
 
-  IsGroup?: unknown;
+  IsGroup?: boolean;
   GroupName?: string;
-  GroupID?: Numeric;
+  GroupID?: number;
 
-  UIN?: Numeric;
-  State?: Numeric;
+  UIN?: number;
+  State?: number;
   onlineState?: number;
-  TeamLead?: unknown;
+  TeamLead?: boolean;
 }
 
 export interface ContactGroup {
-  id: Numeric | undefined;
+  id: number | undefined;
   DisplayName: string;
-  ParentID: Numeric;
-  GroupID: Numeric | undefined;
+  ParentID: number;
+  GroupID: number | undefined;
   IsGroup: true;
   folder: true;
   data: ContactNode[];
 }
 
 export interface ContactUser {
-  id: Numeric | undefined;
+  id: number | undefined;
   DisplayName: string;
-  ParentID: Numeric;
-  UIN: Numeric | undefined;
-  State: Numeric | undefined;
+  ParentID: number;
+  UIN: number | undefined;
+  State: number | undefined;
   onlineState: number | undefined;
-  TeamLead: unknown;
+  TeamLead: boolean | undefined;
   IsGroup?: never;
 }
 
@@ -56,26 +54,26 @@ export type ContactNode = ContactGroup | ContactUser;
 function convertDataToTree(records: readonly ContactRecord[], includeSelf = false): ContactNode[] {
   const roots: ContactNode[] = [];
   const nodes = records.map(contactNode);
-  const groups = new Map<string, ContactGroup>();
+  const groups = new Map<number | undefined, ContactGroup>();
   for (const node of nodes) {
-    if (node.IsGroup && !groups.has(String(node.GroupID))) groups.set(String(node.GroupID), node);
+    if (node.IsGroup && !groups.has(node.GroupID)) groups.set(node.GroupID, node);
   }
   for (const node of nodes) {
     if (!node.IsGroup && !includeSelf && ovService.IM(node.UIN)) continue;
-    if (Number(node.ParentID) === 0) roots.push(node);
-    else if (Number(node.ParentID) !== -1) groups.get(String(node.ParentID))?.data.push(node);
+    if (node.ParentID === 0) roots.push(node);
+    else if (node.ParentID !== -1) groups.get(node.ParentID)?.data.push(node);
   }
   return roots;
 }
 
 function contactNode(record: ContactRecord): ContactNode {
-  const { ParentID, GroupID, UIN, State, onlineState, TeamLead } = record;
+  const { ParentID, GroupID, UIN, State, onlineState, TeamLead, DisplayName = "" } = record;
   const id = record.ID ?? record.id;
-  if (ovService.convertIntToBool(record.IsGroup)) {
-    const DisplayName = name(record.GroupName) || name(record.DisplayName);
-    return { id, DisplayName, ParentID, GroupID, IsGroup: true, folder: true, data: [] };
+  if (record.IsGroup) {
+    const name = record.GroupName || DisplayName;
+    return { id, DisplayName: name, ParentID, GroupID, IsGroup: true, folder: true, data: [] };
   }
-  return { id, DisplayName: name(record.DisplayName), ParentID, UIN, State, onlineState, TeamLead };
+  return { id, DisplayName, ParentID, UIN, State, onlineState, TeamLead };
 }
 
 registerOvServiceModule("ovServiceChatTools", () => ({ convertDataToTree }), { project: ["chat", "support"] });

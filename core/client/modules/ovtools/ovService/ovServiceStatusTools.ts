@@ -1,7 +1,6 @@
 /** How the presence of people is shown: classes of their status icons, and states in lists. */
 
 import { ovConst } from "../../../source/service/ovConst.ts";
-import type { Numeric } from "../../cmd/channelRecords.ts";
 import { registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
@@ -19,19 +18,19 @@ const iconClasses = new Map<number, string>([
 ]);
 
 /** The class of a status icon; empty for a state that is none. */
-function getColorForStatus(state: Numeric | null | undefined): string {
-  return iconClasses.get(Number.parseInt(String(state), 10)) ?? "";
+function getColorForStatus(state: number | null | undefined): string {
+  return iconClasses.get(state ?? Number.NaN) ?? "";
 }
 
 /** The class of a user's name, who is there or not. */
-function getUserColorByStatus(state: Numeric | null | undefined): string | undefined {
+function getUserColorByStatus(state: number | null | undefined): string | undefined {
   const icon = getColorForStatus(state);
   if (!icon) return undefined;
   return icon === "statusOffline" ? "userStatusOffline" : "userStatusOnline";
 }
 
 /** Shows a user's new state in every view at once. */
-function setStatusForUser(uin: Numeric, state: Numeric): void {
+function setStatusForUser(uin: number, state: number): void {
   for (const icon of document.getElementsByClassName(ovConst.storageOpts.STATUSICO + uin)) showStatus(icon, state);
 }
 
@@ -44,7 +43,7 @@ function setStatusForEverybody(stateOf: (uin: number) => number): void {
   }
 }
 
-function showStatus(icon: Element, state: Numeric): void {
+function showStatus(icon: Element, state: number): void {
   const shown = getColorForStatus(state);
   if (shown && icon.classList.contains(shown)) return;
   icon.classList.remove(...iconClasses.values(), "statusDefault");
@@ -54,8 +53,8 @@ function showStatus(icon: Element, state: Numeric): void {
 /** Writes the states into the users of a list or tree; who is not in the map is offline. */
 function updateStatuses(states: ReadonlyMap<number, number> | undefined, list: readonly object[] | undefined): void {
   if (!states || !list) return;
-  for (const item of list as readonly { UIN?: Numeric; onlineState?: number; data?: object[] }[]) {
-    if (item.UIN !== undefined) item.onlineState = states.get(Number(item.UIN)) ?? offline;
+  for (const item of list as readonly { UIN?: number; onlineState?: number; data?: object[] }[]) {
+    if (item.UIN !== undefined) item.onlineState = states.get(item.UIN) ?? offline;
     if (item.data) updateStatuses(states, item.data);
   }
 }

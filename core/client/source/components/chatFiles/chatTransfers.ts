@@ -121,7 +121,7 @@ export function chatTransfers(root: RootScope) {
 
 function targetOf(dialog: string): Target {
   const { type = "", id = 0 } = readDialogId(dialog) ?? {};
-  return { chatType: type, ID: Number(id) };
+  return { chatType: type, ID: id };
 }
 
 /** The browser gives a picture that was copied as such the same name each time. */

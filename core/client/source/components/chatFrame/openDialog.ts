@@ -12,7 +12,7 @@ export function currentDialog(
   const found = readDialogId(id);
   if (!found) return undefined;
   const isConference = found.type === "UID";
-  return { id, isConference, number: Number(found.id), title, topic, media: runningMedia(media) };
+  return { id, isConference, number: found.id, title, topic, media: runningMedia(media) };
 }
 
 export function runningMedia({ UID, State, Type, Invoker }: Partial<MediaStatus> = {}): MediaStatus | undefined {

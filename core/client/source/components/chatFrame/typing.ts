@@ -48,11 +48,11 @@ export function typing(conversation: Conversation): Typing {
 
   root.$on("onTypingNotify", (_event, [{ UIN, UID }]) => {
     const { dialog, isVisible } = conversation;
-    const isHere = dialog?.isConference ? dialog.number === Number(UID) : !UID && dialog?.number === Number(UIN);
+    const isHere = dialog?.isConference ? dialog.number === UID : !UID && dialog?.number === UIN;
     if (!isHere || !isVisible) return;
     clearTimeout(clearing);
     clearing = setTimeout(clear, shownTime);
-    typist = Number(UIN);
+    typist = UIN;
     draw();
   });
   root.$on("addChatMessage", (_event, [message]) => {

@@ -1,4 +1,3 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { type DialogType, readDialogId } from "../../service/dialogIds.ts";
 import type { FrameName } from "../../service/views.ts";
@@ -9,7 +8,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** The open dialog or page, which every unit asks for. */
   interface RootMembers {
     /** Number of the user or conference; 0 for a page, -1 when nothing was opened yet. */
-    GetChatID(): Numeric;
+    GetChatID(): number;
     /** "UIN" for a private dialog, "UID" for a conference, "HUIN" and "HUID" for their histories, or the page's name. */
     GetChatType(): ChatType;
     /** Type and number, "UIN-12": the name of a dialog everywhere. "UIN--1" when nothing was opened yet. */
@@ -18,17 +17,17 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** The dialog that is open, or was before the present page. */
     lastDialog(): string;
 
-    createUIN(uin: Numeric): string;
-    createUID(uid: Numeric): string;
-    createHistoryUIN(uin: Numeric): string;
-    createHistoryUID(uid: Numeric): string;
+    createUIN(uin: number): string;
+    createUID(uid: number): string;
+    createHistoryUIN(uin: number): string;
+    createHistoryUID(uid: number): string;
     isHistoryFrame(id: string | undefined): boolean;
 
     /** These make the dialog the open one; showing it is the next step of whoever calls them. */
-    SetPrivate(uin: Numeric): void;
-    SetConf(uid: Numeric): void;
-    SetHistoryPrivate(uin: Numeric): void;
-    SetHistoryChannel(uid: Numeric): void;
+    SetPrivate(uin: number): void;
+    SetConf(uid: number): void;
+    SetHistoryPrivate(uin: number): void;
+    SetHistoryChannel(uid: number): void;
   }
 }
 
@@ -39,9 +38,9 @@ interface CurrentChat {
 }
 
 export function currentChat(root: RootScope): CurrentChat {
-  let current: { id: Numeric; type: ChatType } = { id: "-1", type: "UIN" };
+  let current: { id: number; type: ChatType } = { id: -1, type: "UIN" };
   let lastDialog = "";
-  const set = (id: Numeric, type: ChatType) => {
+  const set = (id: number, type: ChatType) => {
     current = { id, type };
     if (type === "UIN" || type === "UID") lastDialog = `${type}-${id}`;
   };
@@ -63,7 +62,7 @@ export function currentChat(root: RootScope): CurrentChat {
   } satisfies Partial<RootScope>);
 
   return {
-    setPage: (name) => set("0", name),
+    setPage: (name) => set(0, name),
     takeDialog(params) {
       const dialog = readDialogId(params);
       if (dialog) set(dialog.id, dialog.type);

@@ -23,7 +23,7 @@ export function commonContactsController(root: RootScope): void {
     request: (take) => root.SendCMDToServer([CMD.cs_get_common_contacts_list, ovConst.SessionID, take]),
     onlyOnline,
     openMenu(node, place) {
-      const uin = Number(node.IsGroup ? 0 : node.UIN);
+      const uin = (node.IsGroup ? 0 : node.UIN) ?? 0;
       if (uin > 0) openPersonMenu({ uin, name: node.DisplayName }, place);
     },
   });

@@ -6,7 +6,7 @@ export function sortContacts(nodes: ContactNode[], byNumber: boolean): void {
   const { sortAB } = ovService;
   nodes.sort((a, b) => {
     if (!a.IsGroup !== !b.IsGroup) return a.IsGroup ? -1 : 1;
-    if (byNumber && !a.IsGroup && !b.IsGroup) return sortAB(Number(a.UIN), Number(b.UIN));
+    if (byNumber && !a.IsGroup && !b.IsGroup) return sortAB(a.UIN ?? 0, b.UIN ?? 0);
     return sortAB(a.DisplayName, b.DisplayName);
   });
   for (const node of nodes) if (node.IsGroup) sortContacts(node.data, byNumber);

@@ -111,7 +111,7 @@ export class ContactTree {
   /** Applies the filters again. */
   refresh(): void {
     const { onlyOnline, stateOf, nobody } = this.#options;
-    const isOnline = (user: ContactUser) => stateOf(Number(user.UIN)) >= 0;
+    const isOnline = (user: ContactUser) => stateOf(user.UIN ?? 0) >= 0;
     const isShown = onlyOnline?.() ? isOnline : () => true;
     const words = this.#words;
     this.#filtered = words.length || onlyOnline?.() ? filterContacts(this.#roots, { words, isShown }) : undefined;
@@ -183,7 +183,7 @@ export class ContactTree {
     this.#selected = node;
     this.#list.draw();
     if (node.IsGroup) this.toggle(node);
-    else if (node.UIN !== undefined) this.#options.openPrivate(Number(node.UIN));
+    else if (node.UIN !== undefined) this.#options.openPrivate(node.UIN);
   }
 
   #nodeAt({ target }: Event): ContactNode | undefined {
@@ -243,7 +243,7 @@ export class ContactTree {
         ${icon(isOpen ? "angle-down" : "angle-right")}${name}
       </div>`;
     }
-    const uin = Number(node.UIN);
+    const uin = node.UIN ?? 0;
     return html`<div
       class="ov-contact"
       role="treeitem"

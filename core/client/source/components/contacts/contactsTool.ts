@@ -125,7 +125,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
 
 /** The directory hears of new names before the list does; whom it does not know keeps the name that came with the list. */
 function withKnownName(root: RootScope, record: ContactRecord): ContactRecord {
-  if (record.UIN === undefined || Number(record.UIN) === -1) return record;
-  const name = root.getDisplayName(Number(record.UIN));
+  if (record.UIN === undefined || record.UIN === -1) return record;
+  const name = root.getDisplayName(record.UIN);
   return name && name !== unknownName && name !== record.DisplayName ? { ...record, DisplayName: name } : record;
 }

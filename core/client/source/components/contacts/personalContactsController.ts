@@ -23,7 +23,7 @@ export function personalContactsController(root: RootScope): void {
     openMenu(node, place) {
       const changes = canChange() ? editButtons().contextEntries() : [];
       if (node.IsGroup) openMenu(changes, place);
-      else openPersonMenu({ uin: Number(node.UIN), name: node.DisplayName }, place, { last: changes });
+      else openPersonMenu({ uin: node.UIN ?? 0, name: node.DisplayName }, place, { last: changes });
     },
     footer: () => (canChange() ? html`<footer class="ov-contacts-foot">${editButtons().btnList()}</footer>` : nothing),
   });

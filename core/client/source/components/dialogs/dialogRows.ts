@@ -1,4 +1,3 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
@@ -116,12 +115,12 @@ export class DialogRows {
     this.#conferences.sort(byTime);
   }
 
-  changeConference(uid: Numeric, fields: Partial<ConferenceItem>): void {
+  changeConference(uid: number, fields: Partial<ConferenceItem>): void {
     this.#conferences.change(conferenceId(uid), fields);
   }
 
   /** A message has come into the conference. */
-  previewConference(uid: Numeric, preview: ConferencePreview): void {
+  previewConference(uid: number, preview: ConferencePreview): void {
     this.#conferences.change(conferenceId(uid), { ...preview, time: Date.now() });
     this.#conferences.toTop(conferenceId(uid));
   }
@@ -148,7 +147,7 @@ export class DialogRows {
     this.#privates.put(item, true);
   }
 
-  changePrivate(uin: Numeric, fields: Partial<PrivateItem>): void {
+  changePrivate(uin: number, fields: Partial<PrivateItem>): void {
     this.#privates.change(privateId(uin), fields);
   }
 
@@ -171,7 +170,7 @@ export class DialogRows {
    */
   count(update: CounterUpdate, isCounted = false): void {
     const isMark = update.IDMsgLast !== undefined;
-    const author = Number(update.UINFrom ?? update.UIN ?? 0);
+    const author = update.UINFrom ?? update.UIN ?? 0;
     const isOwn = update.UID === undefined && ovService.IM(author);
     const id = update.UID === undefined ? privateId((isOwn ? update.UINTo : author) ?? 0) : conferenceId(update.UID);
     const item = this.find(id);
@@ -195,8 +194,8 @@ export class DialogRows {
   }
 }
 
-export const privateId = (uin: Numeric) => `dUIN-${uin}`;
-export const conferenceId = (uid: Numeric) => `dUID-${uid}`;
+export const privateId = (uin: number) => `dUIN-${uin}`;
+export const conferenceId = (uid: number) => `dUID-${uid}`;
 
 function timeOf(text: string | undefined, utc = false): number {
   return text && text !== ovConst.neverDate ? wireDate(text, utc).getTime() || 0 : 0;

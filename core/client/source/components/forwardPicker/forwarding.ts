@@ -1,7 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { authorOf, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import { authorOf, type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -28,8 +27,8 @@ export function forwarding(root: RootScope): (request: ForwardRequest, targets: 
   /** The server takes them one after the other. */
   const onTheirWay: Forwarded[] = [];
 
-  function arrived(message: PlainRecord): void {
-    if (Number(message.MsgType) !== CMD.msgType.FORWARD || !ovService.IM(authorOf(message))) return;
+  function arrived(message: ChatMessageRecord): void {
+    if (message.MsgType !== CMD.msgType.FORWARD || !ovService.IM(authorOf(message))) return;
     const dialog = message.UID === undefined ? `UIN-${partnerOf(message)}` : `UID-${message.UID}`;
     const found = onTheirWay.find(({ missing }) => missing.delete(dialog));
     if (found && !found.missing.size) found.end(true);
@@ -48,7 +47,7 @@ export function forwarding(root: RootScope): (request: ForwardRequest, targets: 
     const whereOf = (isConference: boolean) => CMD.whereType[isConference ? "CONFERENCE" : "PRIVATE"];
     const order = {
       Place: whereOf(type === "UID"),
-      ID: Number(id),
+      ID: id ?? 0,
       IDList: String(index),
       Comment: comment.replace(/\r?\n/g, "\r\n"),
       To: targets.map(({ isConference, number }) => ({ Place: whereOf(isConference), ID: number })),

@@ -1,15 +1,17 @@
 /** Files straight from user to user, past the server. It only introduces the two, and tells each what the other does. */
+
 import { html, nothing } from "lit";
-import type { DirectAcceptance, DirectTransfer, Numeric, ProgressInfo } from "../../../modules/cmd/channelRecords.ts";
+import type { DirectAcceptance, DirectTransfer, ProgressInfo } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { Content } from "../../ui/pieces.ts";
 import { type TextKey, text, words } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
 import { attachActions, strips } from "../contributionPoints.ts";
 import { ovConst } from "../ovConst.ts";
+import type { ServerMessages } from "../serverMessages/index.ts";
+import type { FilesOffer } from "./offer.ts";
 import { DirectSender } from "./outgoing.ts";
 import { DirectReceive, type Incoming } from "./ovDirectReceive.ts";
 import type { Progress } from "./transfer.ts";
@@ -21,13 +23,13 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** Files are offered, on their way or here: the panel of offers shows it. */
     directReceiveChanged(): void;
 
-    on_file_request_transfer(request: PlainRecord): void;
+    on_file_request_transfer(request: FilesOffer): void;
     on_file_direct_upload_wait_accept(transfer: DirectTransfer): void;
     on_file_direct_upload_accept(acceptance: DirectAcceptance): void;
     on_file_direct_upload_progress(progress: ProgressInfo): void;
     on_file_direct_upload_complete(transfer: DirectTransfer): void;
-    on_files_transfer_progress(progress: Record<"Percents" | "TotalSize" | "CurrentTransfer", Numeric>): void;
-    on_file_direct_receive_client_disconnected(uin: Numeric, allOK: boolean): void;
+    on_files_transfer_progress(progress: ServerMessages[typeof CMD.sc_files_transfer_progress]): void;
+    on_file_direct_receive_client_disconnected(uin: number, allOK: boolean): void;
     /** The other side has refused, taken back or broken off. */
     on_file_direct_stopped(uin: number): void;
   }
@@ -51,15 +53,15 @@ export function directFiles(root: RootScope): void {
   root.$on("on_file_direct_upload_complete", (_event, [transfer]) => sender.sent(transfer));
 
   root.$on("on_file_request_transfer", (_event, [request]) => void receiver.offered(request));
-  root.$on("on_files_transfer_progress", (_event, [{ Percents, TotalSize, CurrentTransfer, ...from }]) =>
+  root.$on("on_files_transfer_progress", (_event, [{ UIN, Percents, TotalSize, CurrentTransfer }]) =>
     receiver.moved({
-      UIN: Number((from as { UIN?: Numeric }).UIN) || undefined,
-      percent: Number(Percents),
+      UIN,
+      percent: Percents,
       done: ovService.formatFileSize(CurrentTransfer),
       size: ovService.formatFileSize(TotalSize),
     }),
   );
-  root.$on("on_file_direct_receive_client_disconnected", (_event, [uin, allOK]) => receiver.ended(Number(uin), allOK));
+  root.$on("on_file_direct_receive_client_disconnected", (_event, [uin, allOK]) => receiver.ended(uin, allOK));
 
   const stop = (uin: number): void => {
     sender.stopped(uin);

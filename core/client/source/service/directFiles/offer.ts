@@ -1,5 +1,8 @@
-import { number, text } from "../../../modules/ovtools/other/fields.ts";
-import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import type { CMD } from "../../../modules/cmd/cmd.ts";
+import { number } from "../../../modules/ovtools/other/fields.ts";
+import type { ServerMessages } from "../serverMessages/index.ts";
+
+export type FilesOffer = ServerMessages[typeof CMD.sc_files_request_transfer];
 
 /** What another user wants to send straight to this one. */
 export interface Offer {
@@ -18,8 +21,8 @@ interface OfferedFile {
 /** Each file or folder is told with five fields: number, name, folder, size, attribute. */
 const fieldCount = 5;
 
-export function readOffer(request: PlainRecord): Offer {
-  const fields = text(request.List).split("•");
+export function readOffer({ UIN, DisplayName, List }: FilesOffer): Offer {
+  const fields = List.split("•");
   const files: OfferedFile[] = [];
   for (let at = 0; at + fieldCount <= fields.length; at += fieldCount) {
     const [, name = "", folder = "", size] = fields.slice(at, at + fieldCount);
@@ -28,5 +31,5 @@ export function readOffer(request: PlainRecord): Offer {
     if (!isFolder) files.push({ path: (folder + name).replace(/^[\\/]/, ""), size: number(size) });
   }
   const size = files.reduce((sum, file) => sum + file.size, 0);
-  return { uin: number(request.UIN), name: text(request.DisplayName), files, size };
+  return { uin: UIN, name: DisplayName, files, size };
 }

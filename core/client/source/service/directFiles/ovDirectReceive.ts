@@ -1,11 +1,10 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { ovConst } from "../ovConst.ts";
-import { type Offer, readOffer } from "./offer.ts";
+import { type FilesOffer, type Offer, readOffer } from "./offer.ts";
 import { noProgress, type Progress, tellAborted, tellMoved } from "./transfer.ts";
 
 /** Files that somebody offers or is sending; each user can have one transfer here at a time. */
@@ -35,7 +34,7 @@ export class DirectReceive {
   }
 
   /** A new offer takes the place of an earlier one of the same user. */
-  async offered(request: PlainRecord): Promise<void> {
+  async offered(request: FilesOffer): Promise<void> {
     const offer = readOffer(request);
     const { uin } = offer;
     const folder = await within(folderTime, askHost(CMD.ce_get_user_folder, uin, offer.name));

@@ -38,8 +38,7 @@ export function replyTo(message: ChatMessageRecord, text: string): Body {
 
 function quote(message: ChatMessageRecord): object {
   const isConference = message.UID !== undefined;
-  const Idx = Number(message.Idx);
-  const { Msg, MsgType } = message;
+  const { Idx, Msg, MsgType } = message;
   // The time of a private message is kept as local time alone.
   const dtUTC = isConference ? message.dtUTC : ovService.utcTime(message.dt, true);
   const forwarded = MsgType === FORWARD ? ovService.parseForwardContainer(Msg) : null;
@@ -50,9 +49,7 @@ function quote(message: ChatMessageRecord): object {
   const UIN = authorOf(message);
   // In a private dialog an answer is quoted without what it answers itself.
   const answer = MsgType === REPLY && !isConference ? readReply(Msg)?.Reply : undefined;
-  return answer
-    ? { UIN, Msg: answer.Msg, Idx, MsgType: TEXT, dtUTC }
-    : { UIN, Msg, Idx, MsgType: Number(MsgType), dtUTC };
+  return answer ? { UIN, Msg: answer.Msg, Idx, MsgType: TEXT, dtUTC } : { UIN, Msg, Idx, MsgType, dtUTC };
 }
 
 /** The text that was written to make this message. */

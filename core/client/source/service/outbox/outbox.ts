@@ -5,11 +5,9 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { authorOf, type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
-import { messageFrom } from "../ovDialogsList/messageFields.ts";
 import type { Body } from "./bodies.ts";
 import { Drafts, joined } from "./drafts.ts";
 import { type Manner, type SentMessage, SentMessages } from "./sentMessages.ts";
@@ -127,9 +125,8 @@ export function outbox(root: RootScope): Outbox {
   }
 
   /** A message of the user's own has arrived, which he has sent here or with another client. */
-  function arrived(source: PlainRecord): void {
-    const message = ovService.IM(authorOf(source)) ? messageFrom(source) : undefined;
-    if (!message) return;
+  function arrived(message: ChatMessageRecord): void {
+    if (!ovService.IM(authorOf(message))) return;
     const dialog = message.UID === undefined ? `UIN-${partnerOf(message)}` : `UID-${message.UID}`;
     newestOwn.set(dialog, Math.max(newestOwn.get(dialog) ?? 0, message.Idx));
     const confirmed = sent.confirm(dialog, message, ovConst.SessionID);
@@ -193,7 +190,7 @@ export function outbox(root: RootScope): Outbox {
     if (back.length) news.cameBack(dialog);
     // Whoever closed the dialog meanwhile needs it again.
     const isClosed = back.some(({ session }) => session !== ovConst.SessionID) && !isHeld(root, dialog);
-    if (isClosed) root.$broadcast("AddPrivate", [readDialogId(dialog)?.id ?? ""]);
+    if (isClosed) root.$broadcast("AddPrivate", [readDialogId(dialog)?.id ?? 0]);
     keep();
     stored.write();
   }

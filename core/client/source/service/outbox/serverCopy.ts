@@ -1,5 +1,4 @@
 /** Messages on their way to the server, and what it has of them. */
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { within } from "../../../modules/ovtools/other/askHost.ts";
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
@@ -8,7 +7,6 @@ import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRen
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type DialogType, readDialogId } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
-import { messagesOf } from "../ovDialogsList/messageFields.ts";
 import type { SentMessage } from "./sentMessages.ts";
 
 export function transmit(root: RootScope, { dialog, body, edit }: SentMessage): void {
@@ -74,16 +72,10 @@ export async function ownMessages(
 const patience = 15_000;
 let questions = 0;
 
-interface History {
-  UINWith?: Numeric;
-  UID?: Numeric;
-  Data?: unknown;
-}
-
 async function askRange(root: RootScope, dialog: string, range: string): Promise<ChatMessageRecord[] | undefined> {
   const { type, id } = partsOf(dialog);
-  const { promise, resolve } = Promise.withResolvers<History>();
-  const answer: AnswerCallback<History> = (history) => resolve(history);
+  const { promise, resolve } = Promise.withResolvers<{ Data?: ChatMessageRecord[] }>();
+  const answer: AnswerCallback<{ Data?: ChatMessageRecord[] }> = (history) => resolve(history);
   // The view may be asking for pages of the same dialog.
   answer.echo = `sent-${++questions}`;
   const rest = [ovConst.SessionID, id, range, answer.echo] as const;
@@ -91,10 +83,10 @@ async function askRange(root: RootScope, dialog: string, range: string): Promise
   else root.SendCMDToServer([CMD.cs_sync_private_history, ...rest, answer]);
   const history = await within(patience, promise);
   answer.cancelled = history === undefined;
-  return history && messagesOf(history.Data);
+  return history && (history.Data ?? []);
 }
 
 function partsOf(dialog: string): { type: DialogType; id: number } {
   const { type = "UIN", id = 0 } = readDialogId(dialog) ?? {};
-  return { type, id: Number(id) };
+  return { type, id };
 }

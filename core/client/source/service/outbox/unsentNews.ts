@@ -65,11 +65,11 @@ export function unsentNews(root: RootScope): UnsentNews {
 
 function nameOf(root: RootScope, dialog: string): string {
   const { type, id } = readDialogId(dialog) ?? {};
-  if (type === "UIN") return root.getDisplayName(Number(id));
+  if (type === "UIN") return root.getDisplayName(id ?? 0);
   let name = "";
   root.$broadcast("getForwardTargets", [
     ({ confs }) => {
-      name = confs.find(({ UID }) => UID === Number(id))?.Name ?? "";
+      name = confs.find(({ UID }) => UID === id)?.Name ?? "";
     },
   ]);
   return name;

@@ -63,8 +63,8 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     ...joinHandlers(context),
 
     // Messages and dialogs
-    [CMD.sc_private]: tell("OnPrivateMessage"),
-    [CMD.sc_put_msg2txt_channel]: tell("OnConfMessage"),
+    [CMD.sc_private]: (message) => message && send("OnPrivateMessage", [message]),
+    [CMD.sc_put_msg2txt_channel]: (message) => message && send("OnConfMessage", [message]),
     [CMD.sc_grant_private_access]: unlock(tell("OpenPrivateRequest")),
     [CMD.sc_private_read]: answer(CMD.sc_private_read, (mark) =>
       send("on_private_read_notify", [{ ...mark, iRead: true }]),

@@ -1,7 +1,5 @@
-import { name } from "../../../modules/ovtools/other/fields.ts";
-import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import type { ConferenceRecord } from "../serverMessages/dialogs.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
-import { wholeNumber } from "./messageFields.ts";
 import type { Conference, ConferenceMember } from "./records.ts";
 import type { Timeline } from "./timeline.ts";
 
@@ -16,23 +14,15 @@ export interface HeldConference {
   isConfirmed: boolean;
 }
 
-const numbers = ["UID", "ConfType", "State", "Type", "Invoker", "ConvID", "LastMsgType", "LastSpeaker"] as const;
-const texts = ["ConfName", "ConfTopic", "LastMsgCutText", "dtUTCLastMsg"] as const;
-
-/** What the server tells of a conference that the user has joined. */
-export function conferenceFields(source: PlainRecord): Partial<Conference> {
-  const fields: PlainRecord = {};
-  for (const name of numbers) {
-    const value = wholeNumber(source[name]);
-    if (value !== undefined) fields[name] = value;
-  }
-  for (const field of texts) if (source[field] !== undefined) fields[field] = name(source[field]);
-  if (source.Data !== undefined) fields.Data = source.Data;
-  // Whoever has no marks yet begins with what is said from now on.
-  for (const name of ["IDMsgGot", "IDMsgRead"]) {
-    if (source[name] !== undefined) fields[name] = wholeNumber(source[name]) || (fields.ConvID ?? 0);
-  }
-  return fields;
+/** What the server tells of a conference that the user has joined. Whoever has no marks yet begins with what is said now. */
+export function conferenceFields(source: ConferenceRecord): Partial<Conference> {
+  const { UserListCRC32: _, OpenNow: __, IDMsgGot, IDMsgRead, ...fields } = source;
+  const now = fields.ConvID ?? 0;
+  return {
+    ...(fields as Partial<Conference>),
+    ...(IDMsgGot !== undefined && { IDMsgGot: IDMsgGot || now }),
+    ...(IDMsgRead !== undefined && { IDMsgRead: IDMsgRead || now }),
+  };
 }
 
 export function newConference(fields: Partial<Conference> & { UID: number }): Conference {

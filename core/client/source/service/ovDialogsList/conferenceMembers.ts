@@ -1,4 +1,3 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
@@ -18,7 +17,7 @@ interface ConferenceMembers {
   countAgain(changes: StateChanges): void;
   /** All states were loaded anew. */
   countAll(): void;
-  list(uid: Numeric): ConferenceMember[];
+  list(uid: number): ConferenceMember[];
 }
 
 /** Who is in the conferences, and how many of them are online. */
@@ -36,7 +35,7 @@ export function conferenceMembers(
 
   /** The list of members beside the conversation shows the open conference. */
   function isListed(uid: number): boolean {
-    const open = Number(root.GetChatID());
+    const open = root.GetChatID();
     return root.GetChatType() === "UID" && (open === uid || open === -1);
   }
 
@@ -92,7 +91,7 @@ export function conferenceMembers(
     leave(UID, [UIN]);
   }
 
-  function list(uid: Numeric): ConferenceMember[] {
+  function list(uid: number): ConferenceMember[] {
     return [...(conferences.get(uid)?.members.values() ?? [])].map((member) => ({ ...member }));
   }
 

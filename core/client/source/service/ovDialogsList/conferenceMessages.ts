@@ -1,20 +1,17 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
+import type { ServerMessages } from "../serverMessages/index.ts";
 import type { HeldConference } from "./conference.ts";
-import { messageFrom, messagesOf, previewOf } from "./messageFields.ts";
+import { previewOf } from "./messageFields.ts";
 import type { OVConferenceList } from "./ovConferenceList.ts";
 import type { RouteMessage } from "./ovPrivatesList.ts";
 import { SeenMessages } from "./seenMessages.ts";
 import type { TimelineDoor } from "./timeline.ts";
 import { isHistoryWanted } from "./wantedHistory.ts";
 
-interface ConferenceHistory {
-  UID: Numeric;
-  Data: unknown;
-}
+type ConferenceHistory = ServerMessages[typeof CMD.sc_sync_conf_history];
 
 const { ADM_DELETE_MESSAGE, BEEP, CONF_TURN_OUT, PRIVATE_REDIRECT, REACTION } = CMD.msgType;
 /** Types that don't count as unread, and those that no list shows as the newest message. */
@@ -23,16 +20,16 @@ const unlisted = new Set<MessageType>([...uncounted, REACTION]);
 
 export interface ConferenceMessages {
   /** A message arrived. */
-  take(source: unknown): void;
+  take(message: ChatMessageRecord): void;
   /** A page of history arrived. */
-  takePage(history: Partial<ConferenceHistory>): void;
+  takePage(history: ConferenceHistory): void;
   door(uid: number): TimelineDoor;
   /** The conference comes into view: what is missing is fetched. */
   catchUp(conference: HeldConference): void;
-  loadOlder(uid: Numeric): void;
+  loadOlder(uid: number): void;
   /** The user has left the conference. */
   forget(uid: number): void;
-  getHistoryMsg(uid: Numeric, index: Numeric): ChatMessageRecord | null;
+  getHistoryMsg(uid: number, index: number): ChatMessageRecord | null;
 }
 
 /** The messages of conferences: what arrives, and what the server's history brings. */
@@ -40,10 +37,8 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
   const { root } = list;
   const seen = new SeenMessages();
 
-  function take(source: unknown): void {
-    const message = messageFrom(source);
-    const conference = list.get(message?.UID);
-    if (message && conference) conference.messages.receive(message);
+  function take(message: ChatMessageRecord): void {
+    list.get(message.UID)?.messages.receive(message);
   }
 
   /** The next message of a conference. */
@@ -67,7 +62,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       const preview = {
         LastMsgType: message.MsgType,
         LastMsgCutText: previewOf(message),
-        LastSpeaker: Number(message.UIN),
+        LastSpeaker: message.UIN ?? 0,
       };
       Object.assign(info, preview);
       root.$broadcast("updateConfPreview", [info.UID, preview]);
@@ -79,15 +74,15 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       console.warn(`__getUser: can't find user: "${UIN}" in conf UID: ${info.UID}`);
       return undefined;
     }
-    return members.get(Number(UIN))?.DisplayName || nameOf(UIN);
+    return members.get(UIN)?.DisplayName || nameOf(UIN);
   }
 
-  function nameOf(uin: Numeric | undefined): string {
-    return root.$broadcast("getUserSmallInfo", [Number(uin)])?.DisplayName || "noName";
+  function nameOf(uin: number | undefined): string {
+    return root.$broadcast("getUserSmallInfo", [uin ?? 0])?.DisplayName || "noName";
   }
 
   function complete(uid: number, message: ChatMessageRecord, author: string): void {
-    Object.assign(message, { UID: uid, UIN: String(message.UIN), Nick: author });
+    Object.assign(message, { UID: uid, Nick: author });
   }
 
   function remember(uid: number, message: ChatMessageRecord): void {
@@ -106,9 +101,9 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     route(message);
   }
 
-  function takePage({ UID, Data }: Partial<ConferenceHistory>): void {
+  function takePage({ UID, Data }: ConferenceHistory): void {
     const conference = list.get(UID);
-    if (conference) conference.messages.take(messagesOf(Data));
+    if (conference) conference.messages.take(Data ?? []);
     else root.$broadcast("syncHistoryDone", [`UID-${UID}`]);
   }
 
@@ -118,7 +113,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       if (conference) act(conference);
     };
     // A failure does not say whose it is.
-    const answer = (history: Partial<ConferenceHistory>) =>
+    const answer = (history: ConferenceHistory) =>
       history.UID === undefined ? list.get(uid)?.messages.take(undefined) : takePage(history);
     const askRange = (range: string) =>
       root.SendCMDToServer([CMD.cs_sync_conf_history, ovConst.SessionID, uid, range, answer]);

@@ -1,8 +1,8 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
+import type { CMD } from "../../../modules/cmd/cmd.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
-import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import type { DialogType } from "../dialogIds.ts";
 import type { ConferenceRecord, PrivateMark } from "../serverMessages/dialogs.ts";
+import type { ServerMessages } from "../serverMessages/index.ts";
 import type { StateChanges, UserRecord } from "../serverMessages/people.ts";
 import type {
   ActiveWindow,
@@ -25,9 +25,9 @@ import type {
 export interface CounterUpdate extends PrivatePreview {
   /** A conference; without it the private dialog of `UINFrom`, else `UIN`, or of `UINTo` for an own message. */
   UID?: number;
-  UINFrom?: Numeric;
-  UINTo?: Numeric;
-  UIN?: Numeric;
+  UINFrom?: number;
+  UINTo?: number;
+  UIN?: number;
   Nick?: string;
   onlineState?: number;
   /** Both together give the number of unread messages. */
@@ -51,33 +51,33 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the models of the dialogs. A question about a dialog that is not held gets null, nothing or 0. */
   interface PageEvents {
     // Private dialogs
-    OpenPrivate(uin: Numeric, opened?: OpenedCallback): void;
+    OpenPrivate(uin: number, opened?: OpenedCallback): void;
     /** Brings the dialog into the list, not into view. */
-    AddPrivate(uin: Numeric): void;
+    AddPrivate(uin: number): void;
     /** The server has granted a private dialog. */
-    OpenPrivateRequest(grant: PlainRecord): void;
-    OnPrivateMessage(message: PlainRecord): void;
+    OpenPrivateRequest(grant: ServerMessages[typeof CMD.sc_grant_private_access]): void;
+    OnPrivateMessage(message: ChatMessageRecord): void;
     /** Closes the dialog for good: the server takes it off the user's list too. `unasked`: the user did not do that. */
-    removeDialogFromList(uin: Numeric, unasked?: boolean): void;
+    removeDialogFromList(uin: number, unasked?: boolean): void;
     loadPrivateDialogsList(done?: () => void): void;
     setPrivatDialogsIdx(index: number): void;
     clearPrivatesOnReconnect(): void;
-    getQuickUserInfo(uin: Numeric, take: (dialog: PrivateDialog | null) => void): void;
+    getQuickUserInfo(uin: number, take: (dialog: PrivateDialog | null) => void): void;
     /** The profile as of the given change number, from memory when that is still right. */
-    getUserProfile(uin: Numeric, changeId: Numeric | undefined, take: (profile: UserProfile) => void): void;
+    getUserProfile(uin: number, changeId: number | undefined, take: (profile: UserProfile) => void): void;
     /** A partner tells something else of himself than before. */
     profileChanged(uin: number): void;
     /** Other profile fields are wanted from now on. */
     invalidateProfilesFields(): void;
-    getActiveProcess(uin: Numeric): void;
-    getMyMessagesState(uin: Numeric): OwnMarks | undefined;
+    getActiveProcess(uin: number): void;
+    getMyMessagesState(uin: number): OwnMarks | undefined;
 
     // Conferences
     /** Shows the conference, or joins it first. */
-    OpenConf(uid: Numeric, password?: string): void;
-    leaveConf(uid: Numeric): void;
-    OnConfMessage(message: PlainRecord): void;
-    addNewConfData(conference: ConferenceRecord): void;
+    OpenConf(uid: number, password?: string): void;
+    leaveConf(uid: number): void;
+    OnConfMessage(message: ChatMessageRecord): void;
+    addNewConfData(conference: ConferenceRecord & { UID: number }): void;
     /** Members who joined; with `replace`, all of them. */
     confUserList(uid: number, users: (UserRecord | undefined)[], uins: number[], replace?: boolean): void;
     confLeaveUser(who: { UID: number; UIN?: number; UINS?: number[] }): void;
@@ -85,29 +85,29 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     confKickUser(kick: Kick, quiet?: boolean): void;
     confUpdateUserInfo(user: UserRecord): void;
     clearConfOnReconnect(): void;
-    getConfUsersList(uid: Numeric, take: (members: ConferenceMember[]) => void): void;
-    getUserConfCount(uid: Numeric): number;
+    getConfUsersList(uid: number, take: (members: ConferenceMember[]) => void): void;
+    getUserConfCount(uid: number): number;
     /** Without a number, of the open conference. */
-    getConfMediaStatus(uid?: Numeric): Partial<MediaStatus>;
+    getConfMediaStatus(uid?: number): Partial<MediaStatus>;
     /** A voice or video conference has begun or ended in it. */
     conf_status_change(status: MediaStatus & { Data?: unknown }): void;
-    hasConf(uid: Numeric, take: (isHeld: boolean) => void): void;
+    hasConf(uid: number, take: (isHeld: boolean) => void): void;
 
     // Messages
     /** Loads the next older page of a dialog. */
-    getHistoryMsgRange(id: Numeric, type: DialogType): void;
+    getHistoryMsgRange(id: number, type: DialogType): void;
     /** Pages of history that nobody waits for. */
-    drawHistoryMessages(history: PlainRecord): void;
-    onConfHistory(history: PlainRecord): void;
+    drawHistoryMessages(history: ServerMessages[typeof CMD.sc_sync_private_history]): void;
+    onConfHistory(history: ServerMessages[typeof CMD.sc_channel_history_messages]): void;
     /** Calls back once no history of the dialog is waited for: what was missed is here by then. */
-    afterHistory(id: Numeric, type: DialogType, done: () => void): void;
+    afterHistory(id: number, type: DialogType, done: () => void): void;
     /** Takes the messages out of the window, all but the newest `keep`. With `clearWindow` they stay away. */
-    clearPrivHistory(uin: Numeric, keep?: number, clearWindow?: boolean): void;
-    clearConfHistory(uid: Numeric, keep?: number, clearWindow?: boolean): void;
+    clearPrivHistory(uin: number, keep?: number, clearWindow?: boolean): void;
+    clearConfHistory(uid: number, keep?: number, clearWindow?: boolean): void;
     /** The lowest index held of a private dialog, or the newest one of any dialog. */
-    getFirstLastMsg(id: Numeric, first?: boolean, type?: DialogType): number;
-    getPrivatHistoryMsg(uin: Numeric, index: Numeric): ChatMessageRecord | null;
-    getConfHistoryMsg(uid: Numeric, index: Numeric): ChatMessageRecord | null;
+    getFirstLastMsg(id: number, first?: boolean, type?: DialogType): number;
+    getPrivatHistoryMsg(uin: number, index: number): ChatMessageRecord | null;
+    getConfHistoryMsg(uid: number, index: number): ChatMessageRecord | null;
     on_private_read_notify(mark: PrivateMark): void;
     on_private_got_notify(mark: PrivateMark): void;
     on_conf_read(mark: { UID: number; ID: number }): void;
@@ -115,17 +115,17 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
     // People
     /** -1 for who is offline or unknown. */
-    getUserState(uin: Numeric, take?: (state: number) => void): number;
+    getUserState(uin: number, take?: (state: number) => void): number;
     getLastUserStates(take?: (states: StateMap) => void): StateMap;
     loadUserStatuses(): void;
     changeUserState(change: { UIN: number; State: number }): void;
     onlineOfflineUsers(changes: StateChanges): void;
     getIgnoreList(take?: (list: Record<string, IgnoredUser>) => void): void;
-    getUserIgnoreInfo(uin: Numeric, take: (ignored: IgnoredUser | null) => void): void;
+    getUserIgnoreInfo(uin: number, take: (ignored: IgnoredUser | null) => void): void;
     loadHistoryDialogsList(): void;
     /** With whom the user has talked, by number. */
     getHistoryDialogs(): Record<string, HistoryDialog>;
-    historyRemoveUser(uin: Numeric): void;
+    historyRemoveUser(uin: number): void;
   }
 
   /** Sent by the models; the units that answer them take them to their own code. */

@@ -53,7 +53,7 @@ export function ovDialogsList(root: RootScope): void {
   root.$on("removeDialogFromList", (_event, [uin, unasked]) => {
     opening.close(uin);
     privates.removePrivate(uin);
-    root.$broadcast("removePrivateFromDialogs", [Number(uin), unasked]);
+    root.$broadcast("removePrivateFromDialogs", [uin, unasked]);
   });
   root.$on("loadPrivateDialogsList", async (_event, [done]) => {
     const session = ovConst.SessionID;

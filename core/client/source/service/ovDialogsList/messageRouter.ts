@@ -41,7 +41,7 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
   function routeToPrivate(message: ChatMessageRecord): void {
     const { privates } = models;
     const { Idx } = message;
-    const [from, to] = [Number(message.UINFrom), Number(message.UINTo)];
+    const [from, to] = [message.UINFrom ?? 0, message.UINTo ?? 0];
     const isNew = [from, to].some((uin) => privates.hasPrivate(uin) && !privates.hasMessage(uin, Idx));
     if (!isNew) return;
     root.$broadcast("addChatMessage", [message]);
@@ -57,7 +57,7 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
 
   return (message) => {
     if (message.UID === undefined) routeToPrivate(message);
-    else routeToConference(message, Number(message.UID));
+    else routeToConference(message, message.UID);
   };
 }
 
@@ -78,27 +78,24 @@ export function listenToMarks(
   changed: (uin: number) => void,
 ): void {
   root.$on("on_private_got_notify", (_event, [{ UIN, ID }]) => {
-    const [uin, index] = [Number(UIN), Number(ID)];
-    if (privates.getLastIdx(uin) >= index) privates.setMyMsg(uin, index, false);
-    setTimeout(() => root.$broadcast("mark_private_got_notify", [uin, index]), receiptDelay);
+    if (privates.getLastIdx(UIN) >= ID) privates.setMyMsg(UIN, ID, false);
+    setTimeout(() => root.$broadcast("mark_private_got_notify", [UIN, ID]), receiptDelay);
   });
 
   root.$on("on_private_read_notify", (_event, [{ UIN, ID, iRead }]) => {
-    const index = Number(ID);
-    if (privates.getLastIdx(UIN) < index) return;
+    if (privates.getLastIdx(UIN) < ID) return;
     if (!iRead) {
-      privates.setMyMsg(UIN, index, true);
+      privates.setMyMsg(UIN, ID, true);
       return;
     }
-    privates.setMsgRead(UIN, index);
+    privates.setMsgRead(UIN, ID);
     const dialog = privates.getPrivateInfo(UIN);
     if (dialog) root.$broadcast("addOrUpdatePrivateDialog", [dialog]);
-    changed(Number(UIN));
+    changed(UIN);
   });
 
-  root.$on("on_conf_read", (_event, [mark]) => {
-    const UID = Number(mark.UID);
-    conferences.setMsgRead(UID, Number(mark.ID));
+  root.$on("on_conf_read", (_event, [{ UID, ID }]) => {
+    conferences.setMsgRead(UID, ID);
     const [IDMsgLast, IDMsgRead] = [conferences.getLastMsgIdx(UID), conferences.getReadIdx(UID)];
     root.$broadcast("updateCounter", [{ UID, IDMsgLast, IDMsgRead }, IDMsgLast === IDMsgRead]);
   });

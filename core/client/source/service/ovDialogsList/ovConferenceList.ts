@@ -1,13 +1,11 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isInView, isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
+import type { ConferenceRecord } from "../serverMessages/dialogs.ts";
 import { conferenceFields, type HeldConference, newConference } from "./conference.ts";
 import { type ConferenceMessages, conferenceMessages } from "./conferenceMessages.ts";
-import { wholeNumber } from "./messageFields.ts";
 import type { RouteMessage } from "./ovPrivatesList.ts";
 import type { Conference, ForwardTargets, MediaStatus } from "./records.ts";
 import { Timeline } from "./timeline.ts";
@@ -25,8 +23,8 @@ export class OVConferenceList {
     this.messages = conferenceMessages(this, route);
   }
 
-  get(uid: Numeric | undefined): HeldConference | undefined {
-    return this.#conferences.get(Number(uid));
+  get(uid: number | undefined): HeldConference | undefined {
+    return uid === undefined ? undefined : this.#conferences.get(uid);
   }
 
   /** All conferences, the lowest number first. */
@@ -34,11 +32,11 @@ export class OVConferenceList {
     return [...this.#conferences.values()].sort((a, b) => a.info.UID - b.info.UID);
   }
 
-  hasConf(uid: Numeric): boolean {
-    return this.#conferences.has(Number(uid));
+  hasConf(uid: number): boolean {
+    return this.#conferences.has(uid);
   }
 
-  getConfName(uid: Numeric | undefined): string {
+  getConfName(uid: number | undefined): string {
     return this.get(uid)?.info.ConfName ?? "";
   }
 
@@ -50,12 +48,12 @@ export class OVConferenceList {
     return this.root.GetChatTypeID() === `UID-${uid}`;
   }
 
-  hasMessage(uid: Numeric | undefined, index: number): boolean {
+  hasMessage(uid: number | undefined, index: number): boolean {
     return this.get(uid)?.messages.has(index) ?? false;
   }
 
   /** Counts a message as held; true when it is the newest. */
-  addMessage(uid: Numeric, index: number, read: boolean): boolean {
+  addMessage(uid: number, index: number, read: boolean): boolean {
     const conference = this.get(uid);
     if (!conference) return false;
     conference.messages.add(index);
@@ -67,16 +65,16 @@ export class OVConferenceList {
     return true;
   }
 
-  getLastMsgIdx(uid: Numeric): number {
+  getLastMsgIdx(uid: number): number {
     return this.get(uid)?.info.ConvID ?? 0;
   }
 
-  getReadIdx(uid: Numeric): number {
+  getReadIdx(uid: number): number {
     return this.get(uid)?.info.IDMsgRead ?? -1;
   }
 
   /** Read in another client, maybe before the message itself has come here. */
-  setMsgRead(uid: Numeric, index: number): void {
+  setMsgRead(uid: number, index: number): void {
     const info = this.get(uid)?.info;
     if (!info) return;
     info.IDMsgRead = Math.max(info.IDMsgRead, index);
@@ -85,7 +83,7 @@ export class OVConferenceList {
   }
 
   /** The user sees the conference, and so has read all of it. */
-  readToEnd(uid: Numeric): void {
+  readToEnd(uid: number): void {
     const info = this.get(uid)?.info;
     if (!info || info.ConvID <= 0 || info.ConvID === info.IDMsgRead) return;
     info.IDMsgRead = info.ConvID;
@@ -93,9 +91,8 @@ export class OVConferenceList {
   }
 
   /** The user is in this conference, since just now or since before the connection was lost. */
-  addConf(source: PlainRecord): void {
-    const UID = wholeNumber(source.UID);
-    if (UID === undefined) return;
+  addConf(source: ConferenceRecord & { UID: number }): void {
+    const { UID, OpenNow } = source;
     const fields = conferenceFields(source);
     const conference = this.get(UID) ?? this.#hold(newConference({ ...fields, UID }));
     const { info } = conference;
@@ -114,7 +111,7 @@ export class OVConferenceList {
       this.root.$broadcast("showNotifyMessage", [true, text, "", true, UID]);
     }
     const isLoggingIn = this.root.skipInitialDialogOpen && !ovConst.UserInfo.hasInvite;
-    const opensNow = ovService.convertIntToBool(source.OpenNow) || (this.#conferences.size === 1 && !isLoggingIn);
+    const opensNow = OpenNow || (this.#conferences.size === 1 && !isLoggingIn);
     if (isInView(this.root, `UID-${UID}`) && !isWriting()) this.showConf(UID);
     // The page that lies over it stays, and so does the keyboard.
     else if (this.isCurrent(UID)) this.messages.catchUp(conference);
@@ -132,15 +129,15 @@ export class OVConferenceList {
     return conference;
   }
 
-  #select(uid: Numeric): void {
+  #select(uid: number): void {
     this.root.$broadcast("selectDialog", [`UID-${uid}`]);
   }
 
   /** Brings the conference into the chat window; the user joins it first when he is not in it. */
-  showConf(uid: Numeric, password = ""): void {
+  showConf(uid: number, password = ""): void {
     const conference = this.get(uid);
     if (!conference) {
-      this.#joining = Number(uid);
+      this.#joining = uid;
       const { lockInterface, SessionID } = ovConst;
       this.root.SendCMDToServer([lockInterface, CMD.cs_join_txt_channel, SessionID, uid, password]);
       return;
@@ -162,8 +159,8 @@ export class OVConferenceList {
   }
 
   /** The conference and its members are known: it opens if the user has asked for it, and not if others put him in. */
-  openJoined(uid: Numeric): void {
-    if (Number(uid) !== this.#joining) return;
+  openJoined(uid: number): void {
+    if (uid !== this.#joining) return;
     this.#joining = undefined;
     this.#select(uid);
   }
@@ -173,23 +170,23 @@ export class OVConferenceList {
   }
 
   /** Of the conference, or of the open one. */
-  getConfMediaStatus(uid?: Numeric): Partial<MediaStatus> {
+  getConfMediaStatus(uid?: number): Partial<MediaStatus> {
     const open = this.root.GetChatType() === "UID" ? this.root.GetChatID() : undefined;
     const conference = this.get(uid ?? open);
     return conference ? this.mediaStatus(conference) : {};
   }
 
   setMediaStatus({ UID, State, Type, Invoker, Data }: MediaStatus & { Data?: unknown }): void {
-    const info = this.get(wholeNumber(UID))?.info;
+    const info = this.get(UID)?.info;
     if (!info) return;
-    info.State = wholeNumber(State) ?? 0;
+    info.State = State;
     // The kind may be told only once.
-    info.Type = info.State ? (wholeNumber(Type) ?? info.Type) : undefined;
-    info.Invoker = wholeNumber(Invoker);
+    info.Type = info.State ? (Type ?? info.Type) : undefined;
+    info.Invoker = Invoker;
     info.Data = Data;
   }
 
-  leaveConf(uid: Numeric): void {
+  leaveConf(uid: number): void {
     if (this.hasConf(uid)) this.root.SendCMDToServer([CMD.cs_leave_txt_channel, ovConst.SessionID, uid]);
   }
 

@@ -1,4 +1,3 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { within } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -36,11 +35,11 @@ export class OVHistoryDialogsList {
     void this.#save();
   }
 
-  async removeUser(uin: Numeric): Promise<void> {
+  async removeUser(uin: number): Promise<void> {
     const key = String(uin);
     this.#changed.delete(key);
     if (!this.#dialogs.delete(key)) console.error(`History list has't UIN: ${uin}`);
-    this.#root.$broadcast("dListHistoryRemoveUser", [Number(uin)]);
+    this.#root.$broadcast("dListHistoryRemoveUser", [uin]);
     // What is saved is added to what is stored, so a user leaves only with the whole list.
     const { historyDialogs } = this.#root.Storage;
     await Promise.all([historyDialogs.remove(), historyDialogs.save(this.getHistoryList())]);

@@ -1,10 +1,8 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
-import { wholeNumber } from "./messageFields.ts";
 import type { OVHistoryDialogsList } from "./ovHistoryDialogsList.ts";
 import type { OVStatusesList } from "./ovStatusesList.ts";
 import { copyOf, type DialogFields, type HeldPrivate, mergeDialog, newDialog } from "./privateDialog.ts";
@@ -29,8 +27,8 @@ export class OVPrivatesList {
     this.messages = privateMessages(this, route);
   }
 
-  get(uin: Numeric | undefined): HeldPrivate | undefined {
-    return this.#dialogs.get(Number(uin));
+  get(uin: number | undefined): HeldPrivate | undefined {
+    return uin === undefined ? undefined : this.#dialogs.get(uin);
   }
 
   /** All dialogs, the lowest user number first. */
@@ -38,11 +36,11 @@ export class OVPrivatesList {
     return [...this.#dialogs.values()].sort((a, b) => a.info.UIN - b.info.UIN);
   }
 
-  hasPrivate(uin: Numeric): boolean {
-    return this.#dialogs.has(Number(uin));
+  hasPrivate(uin: number): boolean {
+    return this.#dialogs.has(uin);
   }
 
-  getPrivateInfo(uin: Numeric): PrivateDialog | null {
+  getPrivateInfo(uin: number): PrivateDialog | null {
     const dialog = this.get(uin);
     return dialog ? copyOf(dialog.info) : null;
   }
@@ -70,12 +68,12 @@ export class OVPrivatesList {
     return { info, messages, isOpen: false, profile: {} };
   }
 
-  hasMessage(uin: Numeric | undefined, index: number): boolean {
+  hasMessage(uin: number | undefined, index: number): boolean {
     return this.get(uin)?.messages.has(index) ?? false;
   }
 
   /** Counts a message as held; true when it is the newest. */
-  addMessage(uin: Numeric, index: number, read: boolean): boolean {
+  addMessage(uin: number, index: number, read: boolean): boolean {
     const dialog = this.get(uin);
     if (!dialog) return false;
     dialog.messages.add(index);
@@ -88,29 +86,29 @@ export class OVPrivatesList {
     return true;
   }
 
-  getFirstIdx(uin: Numeric): number {
+  getFirstIdx(uin: number): number {
     return this.get(uin)?.messages.first ?? noIndex;
   }
 
-  getLastIdx(uin: Numeric): number {
+  getLastIdx(uin: number): number {
     return this.get(uin)?.info.IDMsgLast ?? -1;
   }
 
-  getGotIdx(uin: Numeric): number {
+  getGotIdx(uin: number): number {
     return this.get(uin)?.info.IDMsgGot ?? 0;
   }
 
-  getReadIdx(uin: Numeric): number {
+  getReadIdx(uin: number): number {
     return this.get(uin)?.info.IDMsgRead ?? -1;
   }
 
-  setMsgRead(uin: Numeric, index: Numeric): void {
+  setMsgRead(uin: number, index: number): void {
     const info = this.get(uin)?.info;
-    if (info) info.IDMsgRead = Math.max(info.IDMsgRead, wholeNumber(index) ?? 0);
+    if (info) info.IDMsgRead = Math.max(info.IDMsgRead, index);
   }
 
   /** The partner has received, and with `read` also read, the own messages up to the index. */
-  setMyMsg(uin: Numeric, index: number, read: boolean): void {
+  setMyMsg(uin: number, index: number, read: boolean): void {
     const marks = this.get(uin)?.info.myMsg;
     if (!marks) return;
     // A mark covers all messages before it, so an earlier one that comes late says nothing.
@@ -119,12 +117,12 @@ export class OVPrivatesList {
   }
 
   /** The record itself, which goes on changing. */
-  getMyMsgReadState(uin: Numeric): OwnMarks | undefined {
+  getMyMsgReadState(uin: number): OwnMarks | undefined {
     return this.get(uin)?.info.myMsg;
   }
 
   /** The user sees the dialog, and so has read all of it. */
-  readToEnd(uin: Numeric): void {
+  readToEnd(uin: number): void {
     const info = this.get(uin)?.info;
     if (!info || info.IDMsgLast <= info.IDMsgRead) return;
     info.IDMsgRead = info.IDMsgLast;
@@ -135,11 +133,11 @@ export class OVPrivatesList {
     return this.all().map(({ info }) => ({ UIN: info.UIN, Name: info.DisplayName, state: info.onlineState }));
   }
 
-  setState(uin: Numeric, state: unknown): number {
+  setState(uin: number, state: number): number {
     const now = this.states.setUserState(uin, state);
     const dialog = this.get(uin);
     if (dialog) dialog.info.onlineState = now;
-    this.root.$broadcast("changeStateForUser", [Number(uin), now]);
+    this.root.$broadcast("changeStateForUser", [uin, now]);
     return now;
   }
 
@@ -153,7 +151,7 @@ export class OVPrivatesList {
     this.#dialogs.clear();
   }
 
-  removePrivate(uin: Numeric): void {
+  removePrivate(uin: number): void {
     const dialog = this.get(uin);
     if (!dialog) return;
     dialog.messages.restart();

@@ -1,10 +1,8 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { ovConst } from "../ovConst.ts";
-import { wholeNumber } from "./messageFields.ts";
 import type { StateMap } from "./records.ts";
 
 const { offline, online, away, dnd } = ovConst.states;
@@ -23,13 +21,11 @@ export class OVStatusesList {
   }
 
   /** Keeps the state, has every icon of the user show it soon, and gives it as it is kept. */
-  setUserState(uin: Numeric, state: unknown): number {
-    const key = Number(uin);
-    const before = this.getUserState(key);
+  setUserState(uin: number, state: number): number {
     // The robot never leaves.
-    const now = key === ovConst.VerlaUIN ? online : (wholeNumber(state) ?? before);
-    this.#states.set(key, now);
-    this.#changed.add(key);
+    const now = uin === ovConst.VerlaUIN ? online : state;
+    this.#states.set(uin, now);
+    this.#changed.add(uin);
     this.#showIcons();
     return now;
   }
@@ -42,11 +38,11 @@ export class OVStatusesList {
     this.#changed.clear();
   });
 
-  getUserState(uin: Numeric): number {
-    return this.#states.get(Number(uin)) ?? offline;
+  getUserState(uin: number): number {
+    return this.#states.get(uin) ?? offline;
   }
 
-  isOnline(uin: Numeric): boolean {
+  isOnline(uin: number): boolean {
     return this.getUserState(uin) >= online;
   }
 

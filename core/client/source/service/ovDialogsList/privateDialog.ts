@@ -1,8 +1,7 @@
-import { name } from "../../../modules/ovtools/other/fields.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovConst } from "../ovConst.ts";
+import { readDialog } from "../serverMessages/dialogs.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
-import { wholeNumber } from "./messageFields.ts";
 import type { PrivateDialog, UserProfile } from "./records.ts";
 import type { Timeline } from "./timeline.ts";
 
@@ -18,33 +17,11 @@ export interface HeldPrivate {
 
 export type DialogFields = Partial<PrivateDialog> & Partial<PrivateDialog["myMsg"]> & { State?: number };
 
-const numbers = [
-  "UIN",
-  "Avatar",
-  "Sex",
-  "ChangeID",
-  "onlineState",
-  "State",
-  "IDMsgLast",
-  "IDMsgGot",
-  "IDMsgRead",
-  "IDMyMsgGot",
-  "IDMyMsgRead",
-  "MsgType",
-  "Speaker",
-] as const;
-const texts = ["DisplayName", "Nick", "MsgCut", "dt"] as const;
-
 /** What a record of the server, of the user directory or of the stored list tells of a dialog. */
 export function dialogFields(source: PlainRecord): DialogFields {
-  const fields: PlainRecord = {};
-  for (const name of numbers) {
-    const value = wholeNumber(source[name]);
-    if (value !== undefined) fields[name] = value;
-  }
-  for (const field of texts) if (source[field] !== undefined) fields[field] = name(source[field]);
+  const { dtUTC: _, HelloMsg: __, ...fields } = readDialog(source);
   const marks = source.myMsg as PlainRecord | undefined;
-  return marks ? { ...dialogFields(marks), ...fields } : fields;
+  return { ...(marks && dialogFields(marks)), ...(fields as DialogFields) };
 }
 
 /**

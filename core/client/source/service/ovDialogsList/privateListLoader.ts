@@ -1,22 +1,14 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { within } from "../../../modules/ovtools/other/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
+import type { ServerMessages } from "../serverMessages/index.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
-import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
 import { type DialogFields, dialogFields, userFields } from "./privateDialog.ts";
 import type { PrivateDialog } from "./records.ts";
 import { StoredDialogs } from "./storedDialogs.ts";
-
-interface SentList {
-  /** The version of the list. */
-  DlgIdx?: Numeric;
-  /** The latest dialog comes first. */
-  Data?: PlainRecord[];
-}
 
 /** The dialogs in the order in which they came about. */
 interface DialogList {
@@ -27,7 +19,7 @@ interface DialogList {
 
 interface PrivateListLoader {
   /** The version of the server's list. */
-  setDialogIdx(index: Numeric | undefined): void;
+  setDialogIdx(index: number): void;
   /** True when the list is there, or could not be had; false when the session ended meanwhile. */
   load(): Promise<boolean>;
   /** Stores the changed dialog soon, as of this version of the server's list, or of the held one. */
@@ -64,18 +56,18 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
   }
 
   async function loadStored(): Promise<DialogList | undefined> {
-    const expected = wholeNumber(ovConst.UserInfo.PvDlgIdx) || version;
+    const expected = ovConst.UserInfo.PvDlgIdx || version;
     if (expected) version = expected;
     const entries = await stored.load(expected);
     return entries && { version: expected, entries, isStored: true };
   }
 
   async function loadFromServer(session: string): Promise<DialogList | undefined> {
-    const { DlgIdx, Data } = await new Promise<SentList>((resolve) => {
+    const { DlgIdx, Data } = await new Promise<ServerMessages[typeof CMD.sc_private_dialogs]>((resolve) => {
       root.SendCMDToServer([CMD.cs_get_private_dialogs, session, resolve]);
     });
-    if (!Array.isArray(Data)) return undefined;
-    const users = Data.length ? await findUsers(Data.map(({ UIN }) => String(UIN))) : [];
+    if (!Data) return undefined;
+    const users = Data.length ? await findUsers(Data.map(({ UIN }) => UIN ?? 0)) : [];
     for (const { UIN, ChangeID } of users) {
       if (ChangeID === undefined) console.error(`Can't find user on server from dialogs list: ${UIN}`);
     }
@@ -83,10 +75,10 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
       // Where messages have come since, the time is local.
       entry.dt === undefined ? entry : { ...entry, dt: ovService.utcTime(entry) },
     );
-    return { version: wholeNumber(DlgIdx) ?? 0, entries, isStored: false };
+    return { version: DlgIdx ?? 0, entries, isStored: false };
   }
 
-  function findUsers(uins: string[]): Promise<UserRecord[]> {
+  function findUsers(uins: number[]): Promise<UserRecord[]> {
     return new Promise((resolve) => {
       root.$broadcast("getInfoByUserUINs", [uins, resolve, ovConst.UserInfo.hasInvite]);
     });
@@ -130,7 +122,7 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
 
   return {
     setDialogIdx(index) {
-      version = wholeNumber(index) ?? 0;
+      version = index;
       stored.forget();
     },
     load,

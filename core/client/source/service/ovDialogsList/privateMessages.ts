@@ -1,35 +1,32 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { isOfKind } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
+import type { ServerMessages } from "../serverMessages/index.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
-import { messageFrom, messagesOf, previewOf } from "./messageFields.ts";
+import { previewOf } from "./messageFields.ts";
 import type { OVPrivatesList, RouteMessage } from "./ovPrivatesList.ts";
 import { copyOf, dialogFields, type HeldPrivate, userFields } from "./privateDialog.ts";
 import type { PrivatePreview } from "./records.ts";
 import { SeenMessages } from "./seenMessages.ts";
 import type { TimelineDoor } from "./timeline.ts";
 
-interface PrivateHistory {
-  UINWith: Numeric;
-  Data: unknown;
-}
-
 type DialogChanged = (uin: number, listIndex?: number) => void;
+
+type PrivateHistory = ServerMessages[typeof CMD.sc_sync_private_history];
 
 export interface PrivateMessages {
   /** A message arrived. */
-  take(source: unknown): void;
+  take(message: ChatMessageRecord): void;
   /** There is a dialog now: messages that waited for it are taken. */
   release(uin: number): void;
   /** A page of history arrived. */
-  takePage(history: Partial<PrivateHistory>): void;
+  takePage(history: PrivateHistory): void;
   door(uin: number): TimelineDoor;
   /** The dialog is closed. */
   forget(uin: number): void;
-  getHistoryMsg(uin: Numeric, index: Numeric): ChatMessageRecord | null;
+  getHistoryMsg(uin: number, index: number): ChatMessageRecord | null;
   /** Whom to tell in which dialog a message came: with the version of the server's list, when the message brought it. */
   onChange(changed: DialogChanged): void;
 }
@@ -42,8 +39,8 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
   const newcomers = new Map<number, ChatMessageRecord[]>();
   let changed: DialogChanged = () => {};
 
-  function take(source: unknown): void {
-    const message = privateMessage(source);
+  function take(received: ChatMessageRecord): void {
+    const message = addressed(received);
     if (!message) return;
     const partner = partnerOf(message);
     const dialog = list.get(partner);
@@ -68,7 +65,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     const { info } = dialog;
     const isOwn = ovService.IM(message.UINFrom);
     const state = isOwn ? message.StateTo : message.StateFrom;
-    const preview = { ...previewFields(message), ...(state === undefined ? {} : { onlineState: Number(state) }) };
+    const preview = { ...previewFields(message), ...(state === undefined ? {} : { onlineState: state }) };
     remember(info.UIN, message);
     // The list that was loaded may have counted it.
     const isCounted = message.Idx <= info.IDMsgLast;
@@ -92,7 +89,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
       const message = list.hasPrivate(partner) ? undefined : newcomers.get(partner)?.shift();
       if (message) begin(partner, message, user);
     };
-    root.$broadcast("getInfoByUserUINs", [String(partner), ([user]) => welcome(user)]);
+    root.$broadcast("getInfoByUserUINs", [partner, ([user]) => welcome(user)]);
   }
 
   function begin(partner: number, message: ChatMessageRecord, user?: UserRecord): void {
@@ -114,7 +111,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     // The new entry has counted the message already.
     root.$broadcast("updateCounter", [{ ...message, ...preview, Nick: dialog.info.DisplayName }, true]);
     deliver(dialog, message);
-    changed(partner, Number((message as { DlgIdx?: Numeric }).DlgIdx) || undefined);
+    changed(partner, message.DlgIdx);
     release(partner);
   }
 
@@ -124,9 +121,9 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     for (const message of waiting) list.get(partner)?.messages.receive(message);
   }
 
-  function takePage({ UINWith, Data }: Partial<PrivateHistory>): void {
+  function takePage({ UINWith, Data }: PrivateHistory): void {
     const dialog = list.get(UINWith);
-    if (dialog) dialog.messages.take(messagesOf(Data));
+    if (dialog) dialog.messages.take(Data ?? []);
     else root.$broadcast("syncHistoryDone", [`UIN-${UINWith}`]);
   }
 
@@ -135,12 +132,12 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     const { UserInfo } = ovConst;
     const { info } = dialog;
     const { UIN, ...rest } = message;
-    const author = String(message.UINFrom ?? UIN);
+    const author = message.UINFrom ?? UIN ?? 0;
     const { Sex, onlineState } = ovService.IM(author) ? UserInfo : info;
     const complete: ChatMessageRecord = {
       ...rest,
       UINFrom: author,
-      UINTo: String(ovService.IM(author) ? info.UIN : UserInfo.UIN),
+      UINTo: ovService.IM(author) ? info.UIN : UserInfo.UIN,
       dtUTC: message.dt,
       StateFrom: onlineState,
       ...(Sex === undefined ? {} : { Sex }),
@@ -165,7 +162,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
       if (dialog) act(dialog);
     };
     // A failure does not say whose it is.
-    const answer = (history: Partial<PrivateHistory>) =>
+    const answer = (history: PrivateHistory) =>
       history.UINWith === undefined ? list.get(uin)?.messages.take(undefined) : takePage(history);
     return {
       overlaps: true,
@@ -199,18 +196,13 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
 
 function previewFields(message: ChatMessageRecord): PrivatePreview {
   const { MsgType, UINFrom, dt } = message;
-  return { MsgType, MsgCut: previewOf(message), Speaker: Number(UINFrom), dt };
+  return { MsgType, MsgCut: previewOf(message), Speaker: UINFrom ?? 0, dt };
 }
 
 /** The author of older records stands in `UIN`. Both times become local. */
-function privateMessage(source: unknown): ChatMessageRecord | undefined {
-  const message = messageFrom(source);
-  if (!message) return undefined;
-  const { UIN, ...rest } = message;
-  const addressed = { ...rest, UINFrom: String(message.UINFrom ?? UIN), UINTo: String(message.UINTo) };
-  if (Number.isNaN(partnerOf(addressed))) {
-    console.warn(`A private message between ${addressed.UINFrom} and ${addressed.UINTo} is left out`);
-    return undefined;
-  }
-  return { ...addressed, dtUTC: message.dt };
+function addressed({ UIN, ...message }: ChatMessageRecord): ChatMessageRecord | undefined {
+  const { UINFrom = UIN, UINTo, dt } = message;
+  if (UINFrom !== undefined && UINTo !== undefined) return { ...message, UINFrom, dtUTC: dt };
+  console.warn(`A private message between ${UINFrom} and ${UINTo} is left out`);
+  return undefined;
 }

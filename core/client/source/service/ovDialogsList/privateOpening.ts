@@ -1,12 +1,10 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
-import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isLookingAt, isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
+import type { ServerMessages } from "../serverMessages/index.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
-import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
 import { type DialogFields, dialogFields, type HeldPrivate, userFields } from "./privateDialog.ts";
 import type { OpenedCallback } from "./records.ts";
@@ -20,16 +18,18 @@ interface Request {
   replaces: string | undefined;
 }
 
+type Grant = ServerMessages[typeof CMD.sc_grant_private_access];
+
 interface PrivateOpening {
   /** The user wants the dialog: it comes into view at once, and what he types from now on is for it. */
-  open(uin: Numeric, opened?: OpenedCallback): void;
+  open(uin: number, opened?: OpenedCallback): void;
   /** Brings the dialog into the list, not into view. */
-  add(uin: Numeric): void;
+  add(uin: number): void;
   /** The server grants a dialog: one that was asked for, or one that it opens itself. */
-  grant(grant: PlainRecord): void;
+  grant(grant: Grant): void;
   /** The user has closed the dialog. */
-  close(uin: Numeric): void;
-  loadOlder(uin: Numeric): void;
+  close(uin: number): void;
+  loadOlder(uin: number): void;
   /** A session begins, and no answer of the one before comes any more. */
   restart(): void;
   /** The connection is back: the open dialog is read on, and gets the page that it may still be waiting for. */
@@ -51,17 +51,16 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     root.SendCMDToServer([CMD.cs_private_request, ovConst.SessionID, uin, ovConst.Lang]);
   }
 
-  function open(uin: Numeric, opened?: OpenedCallback): void {
+  function open(uin: number, opened?: OpenedCallback): void {
     if (ovService.IM(uin)) return;
-    const UIN = Number(uin);
     if (opened) {
-      const others = waitingFor(UIN).filter(({ replaceTag }) => !replaceTag || replaceTag !== opened.replaceTag);
-      callbacks.set(UIN, [...others, opened]);
+      const others = waitingFor(uin).filter(({ replaceTag }) => !replaceTag || replaceTag !== opened.replaceTag);
+      callbacks.set(uin, [...others, opened]);
     }
     // Only who may open dialogs gets ahead of the server.
-    const isAhead = list.hasPrivate(UIN) || ovService.checkRights(CMD.RS.QPrivateOpen);
-    if (!list.get(UIN)?.isOpen) ask(UIN, isAhead ? undefined : root.GetChatTypeID());
-    if (isAhead) show(list.get(UIN) ?? take({ UIN }));
+    const isAhead = list.hasPrivate(uin) || ovService.checkRights(CMD.RS.QPrivateOpen);
+    if (!list.get(uin)?.isOpen) ask(uin, isAhead ? undefined : root.GetChatTypeID());
+    if (isAhead) show(list.get(uin) ?? take({ UIN: uin }));
   }
 
   function waitingFor(uin: number): OpenedCallback[] {
@@ -80,8 +79,8 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     return dialog;
   }
 
-  function grant(source: PlainRecord): void {
-    const UIN = wholeNumber(source.UIN);
+  function grant(source: Grant): void {
+    const { UIN, HelloMsg } = source;
     if (UIN === undefined || ovService.IM(UIN)) return;
     const request = asked.get(UIN)?.shift();
     if (request && !request.isWanted) return;
@@ -91,7 +90,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     const inFront = root.GetChatTypeID();
     if (list.isCurrent(UIN)) isLookingAt(root, inFront) && list.readToEnd(UIN);
     else if (request ? request.replaces === inFront : !isWriting()) show(dialog);
-    if (source.HelloMsg && !wasOpen) root.$broadcast("addCustomMSG", [{ UIN, Text: String(source.HelloMsg) }]);
+    if (HelloMsg && !wasOpen) root.$broadcast("addCustomMSG", [{ UIN, Text: HelloMsg }]);
   }
 
   function findName(dialog: HeldPrivate): void {
@@ -99,7 +98,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     const named = ([user]: UserRecord[]) => {
       if (user?.DisplayName && list.get(UIN) === dialog) list.merge({ ...userFields(user), UIN });
     };
-    root.$broadcast("getInfoByUserUINs", [String(UIN), named, ovConst.UserInfo.hasInvite]);
+    root.$broadcast("getInfoByUserUINs", [UIN, named, ovConst.UserInfo.hasInvite]);
   }
 
   function show(dialog: HeldPrivate): void {
@@ -131,10 +130,10 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       CMD.cs_private_get_dialog_msg_states,
       ovConst.SessionID,
       info.UIN,
-      ({ UIN = info.UIN, IDMsgGot, IDMsgRead }) => {
-        list.setMyMsg(UIN, wholeNumber(IDMsgGot) ?? 0, false);
-        list.setMyMsg(UIN, wholeNumber(IDMsgRead) ?? 0, true);
-        root.$broadcast("updateMessagesState", [Number(UIN)]);
+      ({ UIN = info.UIN, IDMsgGot = 0, IDMsgRead = 0 }) => {
+        list.setMyMsg(UIN, IDMsgGot, false);
+        list.setMyMsg(UIN, IDMsgRead, true);
+        root.$broadcast("updateMessagesState", [UIN]);
       },
     ]);
   }
@@ -145,10 +144,10 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
 
   return {
     open,
-    add: (uin) => ask(Number(uin)),
+    add: (uin) => ask(uin),
     grant,
     close(uin) {
-      for (const request of asked.get(Number(uin)) ?? []) request.isWanted = false;
+      for (const request of asked.get(uin) ?? []) request.isWanted = false;
     },
     restart() {
       lost = new Set([...asked].flatMap(([uin, requests]) => (requests.length ? uin : [])));

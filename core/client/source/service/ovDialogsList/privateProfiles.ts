@@ -1,17 +1,15 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
-import { wholeNumber } from "./messageFields.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
 import type { HeldPrivate } from "./privateDialog.ts";
 import type { UserProfile } from "./records.ts";
 
 interface PrivateProfiles {
-  get(uin: Numeric, changeId: Numeric | undefined, take: (profile: UserProfile) => void): void;
+  get(uin: number, changeId: number | undefined, take: (profile: UserProfile) => void): void;
   invalidate(): void;
-  askActiveWindow(uin: Numeric): void;
+  askActiveWindow(uin: number): void;
 }
 
 /** The host's cache of profiles may fail; the server is there too. */
@@ -24,13 +22,13 @@ export function privateProfiles(list: OVPrivatesList): PrivateProfiles {
   /** Partners whose stored profile has other fields than are wanted now. */
   const outdated = new Set<number>();
 
-  function get(uin: Numeric, changeId: Numeric | undefined, take: (profile: UserProfile) => void): void {
+  function get(uin: number, changeId: number | undefined, take: (profile: UserProfile) => void): void {
     const dialog = list.get(uin);
     if (!dialog) return;
     const { UIN, ChangeID } = dialog.info;
-    const isRight = !outdated.has(UIN) && ChangeID === Number(changeId) && dialog.profile.DISPLAYNAME !== undefined;
+    const isRight = !outdated.has(UIN) && ChangeID === changeId && dialog.profile.DISPLAYNAME !== undefined;
     if (isRight) take({ ...dialog.profile });
-    else void load(dialog, wholeNumber(changeId) || ChangeID, take);
+    else void load(dialog, changeId || ChangeID, take);
   }
 
   async function load(dialog: HeldPrivate, changeId: number, take: (profile: UserProfile) => void): Promise<void> {
@@ -76,7 +74,7 @@ export function privateProfiles(list: OVPrivatesList): PrivateProfiles {
         CMD.cs_get_active_window_caption,
         ovConst.SessionID,
         uin,
-        (active) => root.$broadcast("updateUserActiveProcess", [Number(active.UINFrom), active]),
+        (active) => root.$broadcast("updateUserActiveProcess", [active.UINFrom, active]),
       ]);
     },
   };

@@ -1,4 +1,3 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { readTextModify } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
@@ -35,7 +34,7 @@ export class SeenMessages {
     }
   }
 
-  get(dialog: Numeric, index: Numeric): ChatMessageRecord | null {
-    return JSON.parse(this.#dialogs.get(Number(dialog))?.get(Number(index)) ?? "null");
+  get(dialog: number, index: number): ChatMessageRecord | null {
+    return JSON.parse(this.#dialogs.get(dialog)?.get(index) ?? "null");
   }
 }

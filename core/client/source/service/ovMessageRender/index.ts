@@ -1,5 +1,4 @@
 /** Draws the messages of every dialog into its frame, and does what those say that change an earlier one. */
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { OvLoadingImages } from "../../../modules/ovtools/files/ovLoadingImages.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
@@ -75,7 +74,7 @@ export class OvMessageRender {
     root.$on("clearConfMessages", (_event, [uid, indexes, all]) => this.#clear(root.createUID(uid), indexes, all));
     root.$on("updateMessagesState", (_event, [uin]) => this.#updateMarks(uin));
     root.$on("mark_private_got_notify", (_event, [uin]) => this.#updateMarks(uin));
-    root.$on("on_private_read_notify", (_event, [{ UIN }]) => this.#updateMarks(Number(UIN)));
+    root.$on("on_private_read_notify", (_event, [{ UIN }]) => this.#updateMarks(UIN));
     root.$on("on_mainWindowFocused", () => {
       const frame = this.framesList.get(root.GetChatTypeID(), true);
       if (frame?.isShown) frame.fadeBadges();
@@ -149,8 +148,8 @@ export class OvMessageRender {
     if (!notice.isTechMsg) {
       this.#addLocal(notice);
     } else if (isWriting()) {
-      this.#addLocal({ ...notice, ...(Number(notice.Place) === 1 ? { UIN: ID, UID: undefined } : { UID: ID }) });
-    } else if (Number(notice.Place) === 1) {
+      this.#addLocal({ ...notice, ...(notice.Place === 1 ? { UIN: ID, UID: undefined } : { UID: ID }) });
+    } else if (notice.Place === 1) {
       this.#root.$broadcast("OpenPrivate", [ID, () => this.#addLocal({ ...notice, UIN: ID, UID: undefined })]);
     } else {
       this.#root.$broadcast("OpenConf", [ID]);
@@ -159,7 +158,7 @@ export class OvMessageRender {
   }
 
   #addLocal(notice: Notice): void {
-    const uin = Number(notice.UIN ?? 0);
+    const uin = notice.UIN ?? 0;
     const frame = this.#frameOf(notice.UID, uin, notice.History);
     const drawn = drawLocalNotice(notice);
     const item = noticeItem(drawn, { ...notice, uin });
@@ -169,7 +168,7 @@ export class OvMessageRender {
   }
 
   /** Tells the user of a message by sound and a notification of the system, as the settings have it. */
-  showNotify(show: boolean, text: string, title: string, isConference: boolean, id?: Numeric, noBlink = false): void {
+  showNotify(show: boolean, text: string, title: string, isConference: boolean, id?: number, noBlink = false): void {
     if (show) notify(this.#root, { text, title, isConference, id, noBlink });
   }
 
@@ -181,7 +180,7 @@ export class OvMessageRender {
     notify(this.#root, { ...news, isConference: UID !== undefined, id: UID ?? author, noBlink });
   }
 
-  #frameOf(uid: Numeric | undefined, uin: number, isHistory = false): MessageFrame {
+  #frameOf(uid: number | undefined, uin: number, isHistory = false): MessageFrame {
     const root = this.#root;
     const inHistoryView = isHistory && root.isHistoryFrame(root.GetChatTypeID());
     const frames = (inHistoryView && this.#historyFrames) || this.framesList;

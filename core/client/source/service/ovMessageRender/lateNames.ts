@@ -18,7 +18,7 @@ export function lateNames(root: RootScope, placeAll: () => void): (uin: number) 
         placeAll();
         for (const { UIN, DisplayName } of users) {
           if (DisplayName === unknownName) {
-            nobody.add(Number(UIN));
+            nobody.add(UIN);
             continue;
           }
           for (const place of document.querySelectorAll(`.ov-nameless[uin="${UIN}"]`)) place.replaceWith(DisplayName);

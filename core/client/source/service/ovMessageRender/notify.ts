@@ -1,5 +1,4 @@
 /** Sound, system notification and the window in front: how the user hears of a message. */
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -14,7 +13,7 @@ export interface News {
   title?: string;
   isConference: boolean;
   /** The conference, or the partner; a click on the notification opens the dialog. */
-  id?: Numeric | undefined;
+  id?: number | undefined;
   /** Nothing blinks in the taskbar. */
   noBlink?: boolean | undefined;
 }

@@ -1,5 +1,4 @@
 /** What the message renderer takes beside chat messages, and what it tells other units. */
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 
 /**
@@ -10,8 +9,8 @@ export type ScrollFrame = (frameId: string, how?: { smooth?: boolean }) => void;
 
 /** A line of the client's own in a conversation: in that of `UID`, else in that of `UIN`. */
 export interface Notice {
-  UIN?: Numeric;
-  UID?: Numeric;
+  UIN?: number;
+  UID?: number;
   /** The text; `Msg` stands in for it. */
   Text?: string;
   Msg?: string;
@@ -27,12 +26,12 @@ export interface Notice {
 
   /** From the server: `Place` (1 private, 2 conference) and `ID` name the dialog, which is opened. */
   isTechMsg?: boolean;
-  Place?: Numeric;
-  ID?: Numeric;
+  Place?: number;
+  ID?: number;
   StayOnTop?: unknown;
 
   /** Files that were received or sent directly: SHOW_RECEIVED_FILES, SHOW_UPLOADED_FILES. */
-  FilesList?: { filePath?: string; fileName?: string; size: Numeric }[];
+  FilesList?: { filePath?: string; fileName?: string; size: number }[];
   Count?: number;
   Size?: number;
   Path?: string | string[];

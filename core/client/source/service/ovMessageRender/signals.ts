@@ -51,7 +51,7 @@ export const signals: Record<TypesOf<"signal">, Signal> = {
 /** The user's own dialog was handed to somebody else: it goes on there. */
 const followRedirect: Signal = (root, message) => {
   const redirect = message.History || message.UpSync ? null : readRedirect(message.Msg);
-  if (!redirect || !ovService.IM(redirect.UIN) || redirect.UINTo === Number(root.GetChatID())) return;
+  if (!redirect || !ovService.IM(redirect.UIN) || redirect.UINTo === root.GetChatID()) return;
   root.$broadcast(isWriting() ? "AddPrivate" : "OpenPrivate", [redirect.UINTo]);
 };
 

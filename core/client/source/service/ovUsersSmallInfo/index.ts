@@ -1,4 +1,3 @@
-import type { Numeric } from "../../../modules/cmd/channelRecords.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { LocalDb } from "../localDb.ts";
 import type { MembersRow } from "../localTables.ts";
@@ -7,8 +6,8 @@ import { deletedChange, KnownUsers, type NamedUser, rowOf } from "./knownUsers.t
 import { userLookups } from "./lookups.ts";
 import { openDirectory } from "./openDirectory.ts";
 
-/** User numbers, one by one or as a text joined by ",". */
-export type Numbers = Numeric | Numeric[];
+/** One or several user numbers. */
+export type Numbers = number | number[];
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
@@ -17,8 +16,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   }
   interface PageEvents {
     /** True when the directory takes the call; `done` follows once, with the error when the database did not open. */
-    initDB(serverId: Numeric, done: (error?: unknown) => void): boolean;
-    getUserSmallInfo(uin: Numeric): NamedUser | undefined;
+    initDB(serverId: number | string, done: (error?: unknown) => void): boolean;
+    getUserSmallInfo(uin: number): NamedUser | undefined;
     /** Every known user by number. */
     getAllUsersInfo(): Record<string, UserRecord>;
     /** With `store` the records also go into the local database. */
@@ -31,7 +30,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     getUserAvatarCRC(uins: Numbers): (number | undefined)[];
     removeUsers(uins: Numbers): void;
     getConfUins(uid: number, done: (rows: MembersRow[]) => void): void;
-    setConfUins(uid: number, crc32: Numeric, uins: string): void;
+    setConfUins(uid: number, crc32: number, uins: string): void;
   }
 }
 
@@ -72,7 +71,7 @@ export function ovUsersSmallInfo(root: RootScope): void {
   }
 
   function keep(users: UserRecord[]): void {
-    const rows = users.filter(({ UIN }) => UIN !== undefined).map((user) => rowOf(known.get(Number(user.UIN)) ?? user));
+    const rows = users.map((user) => rowOf(known.get(user.UIN) ?? user));
     root.dbConnect?.put("Users", rows).catch((error) => {
       // With a later change stored, the next login would never ask for this one.
       console.error(`Users can't be stored, the local database rests until the next login: ${error.message}`);
@@ -91,7 +90,7 @@ export function ovUsersSmallInfo(root: RootScope): void {
     return true;
   });
   // Asked for every row of long lists.
-  root.$on("getUserSmallInfo", (_event, [uin]) => (uin === undefined ? undefined : known.read(Number(uin))));
+  root.$on("getUserSmallInfo", (_event, [uin]) => (uin === undefined ? undefined : known.read(uin)));
   root.$on("getAllUsersInfo", () => known.all());
   root.$on("setAllUsersInfo", (_event, [users, store]) => take(users, store));
   root.$on("getMaxUserID", () => known.lastChange);
@@ -106,14 +105,14 @@ export function ovUsersSmallInfo(root: RootScope): void {
   });
   root.$on("getConfUins", (_event, [uid, done]) => {
     if (!root.dbConnect) return done([]);
-    root.dbConnect.find("ConfUINs", [Number(uid)]).then(done, (error) => {
+    root.dbConnect.find("ConfUINs", [uid]).then(done, (error) => {
       logFailure(error);
       done([]);
     });
   });
   root.$on("setConfUins", (_event, [uid, crc32, uins]) => {
-    const row = { UID: Number(uid), CRC32: Number(crc32), UINS: uins ?? "" };
-    if (row.UID && !Number.isNaN(row.CRC32)) root.dbConnect?.put("ConfUINs", [row]).catch(logFailure);
+    const row = { UID: uid, CRC32: crc32, UINS: uins };
+    if (uid) root.dbConnect?.put("ConfUINs", [row]).catch(logFailure);
   });
 }
 
@@ -121,7 +120,4 @@ function logFailure({ message }: Error): void {
   console.error(`The local database: ${message}`);
 }
 
-export function numbersOf(uins: Numbers | null | undefined): number[] {
-  const list = Array.isArray(uins) ? uins : String(uins ?? "").split(",");
-  return list.map((uin) => Number.parseInt(String(uin), 10)).filter((uin) => !Number.isNaN(uin));
-}
+export const numbersOf = (uins: Numbers): number[] => [uins].flat();

@@ -1,4 +1,3 @@
-import { name } from "../../../modules/ovtools/other/fields.ts";
 import { unknownName } from "../../ui/person.ts";
 import type { UserRow } from "../localTables.ts";
 import { ovConst } from "../ovConst.ts";
@@ -30,14 +29,11 @@ export class KnownUsers {
 
   /** Brings in the news about a user. Who has no name yet stays unknown, so that the server is asked when it is needed. */
   merge(news: UserRecord): void {
-    if (news?.UIN === undefined) return;
-    for (const field of numbers) if (typeof news[field] === "string") news[field] = Number(news[field]);
-    const uin = Number(news.UIN);
-    const held = this.#users.get(uin);
+    const held = this.#users.get(news.UIN);
     const DisplayName = nameOf(news) ?? held?.DisplayName;
     if (!DisplayName) return;
-    const user = Object.assign(held ?? news, held && news, { UIN: uin, DisplayName });
-    if (!held) this.#users.set(uin, user);
+    const user = Object.assign(held ?? news, held && news, { DisplayName });
+    if (!held) this.#users.set(news.UIN, user);
     this.reach(news.ChangeID);
   }
 
@@ -51,32 +47,24 @@ export class KnownUsers {
   }
 }
 
-/** The server may send them as texts, by which nobody would find a picture or a change again. */
-const numbers = ["Avatar", "Sex", "ChangeID"] as const;
-
 function nameOf({ UIN, DisplayName, Nick, ChangeID }: UserRecord): string | undefined {
-  return name(DisplayName) || name(Nick) || (ChangeID === deletedChange ? deletedName(UIN) : undefined);
+  return DisplayName || Nick || (ChangeID === deletedChange ? deletedName(UIN) : undefined);
 }
 
 const deletedName = (uin: number) => `${uin} deleted`;
 
 /** What the local database keeps of a user. */
 export function rowOf(user: UserRecord): UserRow {
-  const { Avatar, Sex, ChangeID, TeamLead } = user;
-  const UIN = Number(user.UIN);
+  const { UIN, Avatar = 0, Sex = -1, ChangeID = 0, TeamLead = false } = user;
   if (ChangeID === deletedChange) {
     return { UIN, DisplayName: deletedName(UIN), Avatar: 0, Sex: -1, ChangeID, TeamLead: false };
   }
   return {
     UIN,
     DisplayName: nameOf(user) ?? `UIN-${UIN}`,
-    Avatar: numberOr(0, Avatar),
-    Sex: numberOr(-1, Sex),
-    ChangeID: numberOr(0, ChangeID),
-    TeamLead: Boolean(TeamLead),
+    Avatar,
+    Sex,
+    ChangeID,
+    TeamLead,
   };
-}
-
-function numberOr(usual: number, value: unknown): number {
-  return typeof value === "number" ? value : usual;
 }

@@ -20,7 +20,7 @@ const patience = 7000;
 export function userLookups(root: RootScope, known: KnownUsers): Lookups {
   const waiting = new Set<{ asked: Set<number>; finish: () => void }>();
   const answeredBy = (users: UserRecord[]) =>
-    [...waiting].find(({ asked }) => users.every(({ UIN }) => asked.has(Number(UIN))));
+    [...waiting].find(({ asked }) => users.every(({ UIN }) => asked.has(UIN)));
 
   return {
     find(uins, done, force = false) {

@@ -5,6 +5,7 @@ import {
   entriesOf,
   flag,
   listOf,
+  name,
   number,
   numbers,
   openRecordOf,
@@ -14,6 +15,7 @@ import {
   recordOf,
   text,
 } from "../../../modules/ovtools/other/fields.ts";
+import { readMessage, readMessages } from "./messages.ts";
 
 /** A message was received or read, and with it every earlier one of its dialog. */
 const readMark = recordOf({ UIN: number, ID: number });
@@ -23,17 +25,39 @@ export type PrivateMark = ReturnType<typeof readMark> & {
 };
 
 /** A private dialog, as it is listed and as it is granted. */
-const readDialog = openRecordOf({ UIN: optionalNumber, HelloMsg: optional(text) });
+export const readDialog = recordOf({
+  UIN: optionalNumber,
+  DisplayName: optional(name),
+  Nick: optional(name),
+  Avatar: optionalNumber,
+  Sex: optionalNumber,
+  ChangeID: optionalNumber,
+  State: optionalNumber,
+  onlineState: optionalNumber,
+  /** The newest message; how far the user has received and read the dialog, and the partner his. */
+  IDMsgLast: optionalNumber,
+  IDMsgGot: optionalNumber,
+  IDMsgRead: optionalNumber,
+  IDMyMsgGot: optionalNumber,
+  IDMyMsgRead: optionalNumber,
+  MsgType: optionalNumber,
+  MsgCut: optional(name),
+  Speaker: optionalNumber,
+  dt: optional(text),
+  dtUTC: optional(text),
+  /** The partner greets whoever opens a dialog with him. */
+  HelloMsg: optional(text),
+});
 
 /** A page of history. What a refused question gets has no dialog. */
-const history = { Data: raw, What: optional(text) };
+const history = { Data: optional(readMessages), What: optional(text) };
 
 /** A text conference that the user has joined. */
 export type ConferenceRecord = ReturnType<typeof readConference>;
 const readConference = recordOf({
   UID: optionalNumber,
-  ConfName: optional(text),
-  ConfTopic: optional(text),
+  ConfName: optional(name),
+  ConfTopic: optional(name),
   ConfType: optionalNumber,
   /** The voice or video conference inside it. */
   State: number,
@@ -45,7 +69,7 @@ const readConference = recordOf({
   IDMsgGot: optionalNumber,
   IDMsgRead: optionalNumber,
   LastMsgType: optionalNumber,
-  LastMsgCutText: optional(text),
+  LastMsgCutText: optional(name),
   LastSpeaker: optionalNumber,
   dtUTCLastMsg: optional(text),
   UserListCRC32: optionalNumber,
@@ -56,9 +80,9 @@ const readConference = recordOf({
 const readLeaving = recordOf({ UID: number, UIN: optionalNumber, UINS: optional(numbers) });
 
 export const dialogMessages = {
-  // Messages. Their own reader stands with the models of the dialogs, since history brings them too.
-  [CMD.sc_private]: openRecordOf({}),
-  [CMD.sc_put_msg2txt_channel]: openRecordOf({}),
+  // Messages
+  [CMD.sc_private]: readMessage,
+  [CMD.sc_put_msg2txt_channel]: readMessage,
   [CMD.sc_sync_private_history]: recordOf({ UINWith: optionalNumber, ...history }),
   [CMD.sc_sync_conf_history]: recordOf({ UID: optionalNumber, ...history }),
   [CMD.sc_channel_history_messages]: recordOf({ UID: optionalNumber, ...history }),
@@ -121,11 +145,11 @@ export const dialogMessages = {
   [CMD.sc_join_newbies_to_txt_conf]: recordOf({ UID: number, UINS: numbers }),
   [CMD.sc_leave_txt_channel]: readLeaving,
   [CMD.sc_kill_txt_ch]: recordOf({ UID: number }),
-  [CMD.sc_tech_kick]: recordOf({ UID: number, ModerDisplayName: optional(text) }),
+  [CMD.sc_tech_kick]: recordOf({ UID: number, ModerDisplayName: optional(name) }),
   [CMD.sc_conf_read]: recordOf({ UID: number, ID: number }),
   [CMD.sc_txt_channel_give_grant]: openRecordOf({ UID: number }),
   [CMD.sc_get_channels_list]: entriesOf(
     "UID",
-    bodyOf({ UID: number, Name: text, Topic: text, UsersCount: number, ConfType: number, Secured: flag }),
+    bodyOf({ UID: number, Name: name, Topic: name, UsersCount: number, ConfType: number, Secured: flag }),
   ),
 };

@@ -3,6 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import {
   flag,
   hash,
+  name,
   number,
   openRecordOf,
   optional,
@@ -25,7 +26,7 @@ export const fileMessages = {
   /** The files are one text. */
   [CMD.sc_files_request_transfer]: recordOf({
     UIN: number,
-    DisplayName: text,
+    DisplayName: name,
     FilesSize: number,
     FilesCount: number,
     List: text,

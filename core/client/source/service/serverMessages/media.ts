@@ -4,6 +4,7 @@ import {
   bodyOf,
   flag,
   listOf,
+  name,
   number,
   optional,
   optionalNumber,
@@ -21,7 +22,7 @@ const step = { UIN: number, MID: number };
 const readCall = recordOf({
   ...step,
   CallType: number,
-  Nick: optional(text),
+  Nick: optional(name),
   ScreenID: optional(text),
   ...relay,
 });

@@ -6,6 +6,7 @@ import {
   entriesOf,
   flag,
   listOf,
+  name,
   number,
   numbers,
   openRecordOf,
@@ -23,8 +24,8 @@ export type UserRecord = Body<typeof readUser>;
 const readUser = bodyOf({
   UIN: number,
   /** Missing in some answers, which then bring `Nick`. */
-  DisplayName: optional(text),
-  Nick: optional(text),
+  DisplayName: optional(name),
+  Nick: optional(name),
   /** Checksum of the picture, 0 without one. */
   Avatar: optionalNumber,
   Sex: optionalNumber,
@@ -50,9 +51,9 @@ const readContact = bodyOf({
   ID: optionalNumber,
   /** 0 at the root, -1 for what is not shown, else the `GroupID` of a group. */
   ParentID: number,
-  DisplayName: optional(text),
+  DisplayName: optional(name),
   IsGroup: optional(flag),
-  GroupName: optional(text),
+  GroupName: optional(name),
   GroupID: optionalNumber,
   UIN: optionalNumber,
   State: optionalNumber,
@@ -74,7 +75,7 @@ export const peopleMessages = {
   /** Whom of them the server counts as present in which way. */
   [CMD.sc_online_users_states]: recordOf({ Free: numbers, Away: numbers, DND: numbers }),
   /** The asked fields, by their upper-case names. */
-  [CMD.sc_private_info]: openRecordOf({ UIN: optionalNumber, DISPLAYNAME: optional(text) }),
+  [CMD.sc_private_info]: openRecordOf({ UIN: optionalNumber, DISPLAYNAME: optional(name) }),
   /** A checksum of 0 is no picture, which is a JPEG in base64. */
   [CMD.sc_user_foto]: recordOf({ CRC32: number, Foto: text }),
   /** The whole profile, which also goes back whole. */
@@ -105,7 +106,7 @@ export const peopleMessages = {
   [CMD.sc_users_list]: entriesOf("UIN", readUser),
   [CMD.sc_find_users_list]: entriesOf(
     "UIN",
-    bodyOf({ UIN: number, DISPLAYNAME: text, STATE: stateOf, SEX: number, EMAIL: text }),
+    bodyOf({ UIN: number, DISPLAYNAME: name, STATE: stateOf, SEX: number, EMAIL: text }),
   ),
   [CMD.sc_users_list_for_redirect_dialog]: recordOf({ WebSupport: flag, Users: listOf(readUser) }),
   [CMD.sc_get_contacts_list]: readContacts,

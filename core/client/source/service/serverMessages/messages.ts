@@ -1,0 +1,52 @@
+/** A message as the server sends it: live, and in pages of history. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import {
+  flag,
+  listOf,
+  name,
+  number,
+  optional,
+  optionalNumber,
+  readRecord,
+  recordOf,
+  text,
+} from "../../../modules/ovtools/other/fields.ts";
+import { readReactions } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
+import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+
+const readFields = recordOf({
+  MsgType: (value) => (optionalNumber(value) ?? CMD.msgType.TEXT) as MessageType,
+  Msg: (value) => ovService.ObjToString(value ?? ""),
+  Text: optional(text),
+  Mod: number,
+  UINFrom: optionalNumber,
+  UINTo: optionalNumber,
+  UIN: optionalNumber,
+  UID: optionalNumber,
+  Nick: optional(name),
+  dtUTC: optional(text),
+  Reactions: optional(readReactions),
+  StateFrom: optionalNumber,
+  StateTo: optionalNumber,
+  Sex: optionalNumber,
+  DlgIdx: optionalNumber,
+  showNotify: optional(flag),
+});
+
+/** Without an index it is none. */
+export function readMessage(source: unknown): ChatMessageRecord | null {
+  const record = readRecord(source) ?? {};
+  const Idx = number(record.Idx ?? record.MsgIdx);
+  if (!Idx) {
+    console.warn("A message without an index is left out");
+    return null;
+  }
+  return { ...readFields(record), Idx, dt: ovService.utcTime(record) };
+}
+
+const readList = listOf(readMessage);
+
+/** A page of history: a list, or its JSON text, which may hold the line ends of the messages as they are. */
+export const readMessages = (page: unknown): ChatMessageRecord[] =>
+  readList(typeof page === "string" ? ovService.StringToObj(page.replaceAll("\r\n", "\\r\\n")) : page);
