@@ -8,11 +8,12 @@ import { OVPathes } from "./service/records.ts";
 const startPage = `${OVPathes.Index}/client/index.html`;
 
 /** Opens the program's one window on the page. Without its page the program is of no use: that is told to `giveUp`. */
-export function createMainWindow(saved: SavedBounds, giveUp: (failure: unknown) => void): BrowserWindow {
+export function createMainWindow(saved: SavedBounds, show: boolean, giveUp: (failure: unknown) => void): BrowserWindow {
   const place = choosePlace(saved, (rectangle) => screen.getDisplayMatching(rectangle).bounds);
   const window = new BrowserWindow({
     ...defaultSize,
     ...place,
+    show,
     minWidth: 640,
     minHeight: 450,
     title: "Orvane Client",

@@ -1,30 +1,24 @@
 import { mkdirSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import type { Server } from "node:net";
+import { setImmediate as turn } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
-import * as shell from "electron";
-import { app, type BrowserWindow, dialog, ipcMain, safeStorage } from "electron";
+import { app, type BrowserWindow, dialog, ipcMain } from "electron";
 import type { HostToPage } from "./client/modules/cmd/bridge.ts";
-import { CMD } from "./client/modules/cmd/cmd.ts";
+import type { HostServices } from "./hostServices.ts";
 import { createMainWindow, desktopSources } from "./mainWindow.ts";
-import { watchPower } from "./powerEvents.ts";
 import { loadBounds } from "./savedBounds.ts";
 import { DbWork, isDatabaseInUse } from "./service/DbWork.ts";
 import { updateDB } from "./service/dbUpdate.ts";
 import { checkDir } from "./service/files.ts";
+import { startMode } from "./service/host/clientSettings.ts";
 import type { SendToPage } from "./service/host/handlers.ts";
-import { type CommandHost, createCommandHost } from "./service/host/hostCMD.ts";
-import { bringForward, nextStartArguments } from "./service/host/program.ts";
+import { bringForward } from "./service/host/program.ts";
 import { hostState } from "./service/hostState.ts";
-import { installationId, systemName } from "./service/machine.ts";
 import { getProfilePath, profileFolder, testProfile } from "./service/Profile.ts";
 import { DublicateToFile, error, immediately, log, messageOf, reason } from "./service/quorlConsole.ts";
 import { InitOVPathes, jPackage, OVPathes } from "./service/records.ts";
-import { directSendWindowClient, GetConnection } from "./service/session/ovconnect.ts";
-import { setRestartApp } from "./service/session/tokenChain.ts";
-import { setSafeStorage } from "./service/session/tokenStore.ts";
-import { UniversalParser } from "./service/session/web_client_connect.ts";
-import { formatDate, Get_CMD } from "./service/text.ts";
+import { formatDate } from "./service/text.ts";
 import { callRunningInstance, listenForStarts } from "./singleInstance.ts";
 import { quitWhenClosed, registerShowKey, watchWindow } from "./windowEvents.ts";
 
@@ -32,7 +26,9 @@ import { quitWhenClosed, registerShowKey, watchWindow } from "./windowEvents.ts"
 const executable = process.defaultApp ? "Orvane/orvane" : app.getPath("exe");
 
 let mainWindow: BrowserWindow | undefined;
-let commandHost: CommandHost | undefined;
+/** Settled from the moment at which they are there. */
+let services: Promise<HostServices>;
+let takeLeaveOfServer = (): void => {};
 let listener: Server | undefined;
 
 /** Longer than another start needs before it can be called. */
@@ -90,9 +86,16 @@ async function startClient(): Promise<void> {
     return;
   }
   updateDB();
-  log(`OS ver: ${systemName()}`);
-  hostState.myHWND = await installationId(`${profile}/logs/`);
-  openWindow();
+  registerChannels();
+  const window = openWindow();
+  services = loadServices(window, `${profile}/logs/`);
+  try {
+    await services;
+  } catch (failure) {
+    // Who closes the window at once has ended the program.
+    if (window.isDestroyed()) return;
+    throw failure;
+  }
   if (needsOneInstance) listener = await listenForStarts(pidPath, hostState.myHWND, showWindow);
 }
 
@@ -115,18 +118,19 @@ async function openDatabase(path: string, pidPath: string): Promise<boolean> {
   }
 }
 
-/** Nothing may come between these steps: the page's first command finds its handler. */
-function openWindow(): void {
-  registerChannels();
-  const window = createMainWindow(loadBounds(), giveUp);
+function openWindow(): BrowserWindow {
+  const mode = startMode();
+  const window = createMainWindow(loadBounds(), mode !== "hidden", giveUp);
   mainWindow = window;
+  if (mode === "hidden") hostState.closeNow = false;
+  else if (!needsOneInstance) showWindow();
+  if (mode === "maximized") window.maximize();
   watchWindow(window, sendToPage);
   quitWhenClosed(window, () => {
     mainWindow = undefined;
     listener?.close();
     DbWork.close();
   });
-  watchPower({ send: sendToPage, refreshLogFile, close });
   // Windows tells its shutdown to the window alone.
   window.on("session-end", close);
   registerShowKey(showWindow);
@@ -136,26 +140,37 @@ function openWindow(): void {
     window.setMenuBarVisibility(false);
     window.removeMenu();
   }
-  setSafeStorage(safeStorage);
-  setRestartApp(() => {
-    app.relaunch({ args: nextStartArguments(process.argv.slice(1), CMD.normalStart) });
-    close();
-  });
-  directSendWindowClient((command) => sendToWindow("sc_CMD", command));
-  commandHost = createCommandHost(shell, window, sendToPage);
   window.webContents.session.setSpellCheckerLanguages(["en-US", "ru", "uk"]);
-  if (!needsOneInstance) showWindow();
-  // Last, as it may hide the window.
-  commandHost.applyStartMode();
+  return window;
+}
+
+/** The page's commands wait for these; the window comes up meanwhile. */
+async function loadServices(window: BrowserWindow, logs: string): Promise<HostServices> {
+  // The browser is on its way before this process has its hands full.
+  await turn();
+  const [{ startServices }, { installationId, systemName }] = await Promise.all([
+    import("./hostServices.ts"),
+    import("./service/machine.ts"),
+  ]);
+  if (window.isDestroyed()) throw new Error("The window was closed during the start");
+  log(`OS ver: ${systemName()}`);
+  hostState.myHWND = await installationId(logs);
+  const started = startServices(window, {
+    send: sendToPage,
+    sendFromServer: (command) => sendToWindow("sc_CMD", command),
+    refreshLogFile,
+    close,
+  });
+  takeLeaveOfServer = started.takeLeave;
+  return started;
 }
 
 function registerChannels(): void {
-  ipcMain.on("csPostParser", (event, message) => {
-    const { CMD: code, DATA } = Get_CMD(String(message));
-    UniversalParser(code, DATA, (answer) => event.sender.send("scPostParser", answer));
+  ipcMain.on("csPostParser", async (event, message) => {
+    (await services).toServer(message, (answer) => event.sender.send("scPostParser", answer));
   });
-  ipcMain.on("ce_CMD", (_event, message) => void commandHost?.run(message));
-  ipcMain.handle("ce_CMD", (_event, message) => commandHost?.run(message));
+  ipcMain.on("ce_CMD", async (_event, message) => void (await services).run(message));
+  ipcMain.handle("ce_CMD", async (_event, message) => (await services).run(message));
   ipcMain.handle("get-chat-backgrounds", () =>
     readdir(`${OVPathes.Index}/client/modules/ovtools/chatImages/backgrounds`),
   );
@@ -182,7 +197,7 @@ function close(): void {
 }
 
 function takeLeave(): void {
-  if (GetConnection()) UniversalParser(CMD.cs_quit);
+  takeLeaveOfServer();
   hostState.isBrodcast = false;
   hostState.closeNow = true;
 }

@@ -1,4 +1,4 @@
-import { readlink } from "node:fs/promises";
+import { readlinkSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { Browser, type BrowserSettings } from "./browser.ts";
@@ -75,17 +75,21 @@ function grantPermissions(browser: Browser): Promise<void> {
 
 /** After a crash of the host its browser needs a moment to end; a second one on the same data would only call it. */
 async function endOfPredecessor(dataFolder: string): Promise<void> {
-  for (let tries = 0; tries < 100; tries++) {
-    const owner = await readlink(join(dataFolder, "SingletonLock")).catch(() => "");
-    const id = Number(owner.split("-").at(-1));
-    if (!id || !isAlive(id)) return;
-    await wait(50);
+  for (let tries = 0; tries < 100 && isAlive(ownerOf(dataFolder)); tries++) await wait(50);
+}
+
+/** The browser that uses the data; 0 for none. */
+function ownerOf(dataFolder: string): number {
+  try {
+    return Number(readlinkSync(join(dataFolder, "SingletonLock")).split("-").at(-1));
+  } catch {
+    return 0;
   }
 }
 
 function isAlive(id: number): boolean {
   try {
-    return process.kill(id, 0);
+    return id > 0 && process.kill(id, 0);
   } catch {
     return false;
   }

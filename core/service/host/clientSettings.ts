@@ -31,6 +31,13 @@ export function loadClientSettings(): ClientSettings {
   return settings;
 }
 
+/** How the window opens: after an automatic login, as the user has set it. */
+export function startMode(): "hidden" | "maximized" | "normal" {
+  const { autoconnect, client_settings } = readRow();
+  const mode = autoconnect ? Number(parseSettings(client_settings).GeneralMainWindow) : 0;
+  return mode === 1 ? "hidden" : mode === 2 ? "maximized" : "normal";
+}
+
 function readRow(): Partial<SystemRow> {
   try {
     return DbWork.do.system.getAllSettings() ?? {};

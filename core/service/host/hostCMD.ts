@@ -26,8 +26,6 @@ import { attachContextMenu, guardNavigation, guardRequests } from "./windowHooks
 export interface CommandHost {
   /** Runs one message of "ce_CMD". */
   run(message: unknown): Promise<HostOutcome>;
-  /** After an automatic login the window shows as the user has set it. */
-  applyStartMode(): void;
 }
 
 export function createCommandHost(shell: Shell, window: BrowserWindow, send: SendToPage): CommandHost {
@@ -77,12 +75,6 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
 
   return {
     run: (message) => runHostCommand(handlers, message, ({ code, params }) => ovError(code, params)),
-    applyStartMode() {
-      const { autoconnect, client_settings } = host.settings;
-      const mode = autoconnect ? Number(client_settings.GeneralMainWindow) : 0;
-      if (mode === 1) program.hideProgram();
-      else if (mode === 2) program.maximizeMinimize(true);
-    },
   };
 }
 
