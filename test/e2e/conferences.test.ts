@@ -23,7 +23,7 @@ async function team() {
   return { server, ann, boris, olena, all, [Symbol.asyncDispose]: async () => void (await end()) };
 }
 
-async function begin({ page }: Client, kind: "Voice conference"): Promise<void> {
+async function begin({ page }: Client, kind: "Voice conference" | "Video conference"): Promise<void> {
   await page.locator("#btnTopContextMenu").click();
   await page.getByRole("menuitem", { name: kind }).click();
   await page.locator("#leaveMediaConf").waitFor();
@@ -44,4 +44,39 @@ test("three people hear each other, and the conference goes on when one leaves",
   await Promise.all([isFree(ann), isFree(olena)]);
   await olena.page.locator("#mediaConfBar").waitFor({ state: "detached" });
   assert.equal(await olena.page.locator("#joinMediaConf").count(), 0);
+});
+
+test("whoever stands in the spotlight sends a large picture, as long as somebody looks at it", async () => {
+  await using people = await team();
+  const { server, ann, boris } = people;
+  await begin(ann, "Video conference");
+  await boris.page.locator("#joinMediaConf").click();
+  await Promise.all([receives(ann, "video"), receives(boris, "video")]);
+
+  const tile = ann.page.locator(`.ov-video-tile[data-uin="${server.uin("boris")}"]`);
+  await tile.click();
+  const [small = 0, large = 0] = await receives(ann, "video", 2);
+  assert.ok(large > small, `${small} and ${large} pixels`);
+
+  // He goes on without a picture, and comes back as large as he was.
+  await boris.page.locator("#cameraCall").click();
+  await tile.locator("video").waitFor({ state: "hidden" });
+  await boris.page.locator("#cameraCall").click();
+  await receives(ann, "video", 2);
+
+  await tile.click();
+  const sent = () =>
+    boris.page.evaluate(
+      () =>
+        connections
+          .at(-1)
+          ?.getSenders()
+          .filter(({ track }) => track?.kind === "video").length,
+    );
+  for (let tries = 0; (await sent()) !== 1; tries++) {
+    assert.ok(tries < 100, "the large picture is still sent");
+    await boris.page.waitForTimeout(100);
+  }
+  await ann.page.locator("#closeMediaConf").click();
+  await Promise.all([isFree(ann), isFree(boris)]);
 });

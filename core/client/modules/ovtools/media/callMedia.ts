@@ -1,5 +1,5 @@
 /** What this side of a call sends: microphone, camera or screen, and how they are changed while the call runs. */
-import { type BlurStats, canBlur, MediaBlur } from "./mediaBlur.ts";
+import { type BlurStats, canBlur, isTooSlow, MediaBlur } from "./mediaBlur.ts";
 
 export interface MediaWishes {
   useVideo: boolean;
@@ -40,7 +40,7 @@ export const chosenDevices = (): Readonly<typeof chosen> => chosen;
 const overlap = 300;
 
 /** A computer that is slower than this so many times in a row sends the picture as it is. */
-const slow = { fps: 12, inference: 120, times: 4 };
+const slowTimesAllowed = 4;
 
 export async function loadDevicesList(): Promise<DeviceLists> {
   const lists: DeviceLists = { audioinput: [], audiooutput: [], videoinput: [] };
@@ -164,8 +164,8 @@ export class CallMedia extends EventTarget {
     const blur = new MediaBlur();
     let slowTimes = 0;
     blur.onStats = ({ fps, avgInferenceMs }: BlurStats) => {
-      slowTimes = fps < slow.fps || avgInferenceMs > slow.inference ? slowTimes + 1 : 0;
-      if (slowTimes < slow.times || !this.#isBlurred) return;
+      slowTimes = isTooSlow({ fps, avgInferenceMs }) ? slowTimes + 1 : 0;
+      if (slowTimes < slowTimesAllowed || !this.#isBlurred) return;
       slowTimes = 0;
       console.warn(`[blur] auto-disable: fps=${fps}, inference=${avgInferenceMs}ms`);
       void this.#giveUpBlur();

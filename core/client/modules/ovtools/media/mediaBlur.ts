@@ -26,6 +26,9 @@ const usualStrength = 50;
 const grid = 192;
 const threshold = 128;
 
+/** A picture that suffers more from the blur than it gains. */
+export const isTooSlow = ({ fps, avgInferenceMs }: BlurStats): boolean => fps < 12 || avgInferenceMs > 120;
+
 export const canBlur = (): boolean => typeof HTMLCanvasElement.prototype.captureStream === "function";
 
 /** 0 to 100; what is no number counts as half. */

@@ -34,6 +34,7 @@ export function addMediaConferences(root: RootScope): void {
   const { VOICE, VIDEO } = ovConst.mediaConf;
   const kinds = [
     { kind: VOICE, icon: "headphones", right: RS.QAllowCreateVoiceConf, label: () => ovService.Lang(754) },
+    { kind: VIDEO, icon: "video-camera", right: RS.QAllowCreateVideoConf, label: () => ovService.Lang(1003) },
   ];
   for (const { kind, ...entry } of kinds) {
     dialogActions.add({

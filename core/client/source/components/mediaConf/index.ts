@@ -3,10 +3,11 @@
  * it comes and goes with his stay.
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { OvAudioConf } from "../../../modules/ovtools/media/audioConf.ts";
+import { type AudioConfOptions, OvAudioConf } from "../../../modules/ovtools/media/audioConf.ts";
 import type { OvConference } from "../../../modules/ovtools/media/conference.ts";
 import { type MediaConfState, MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
+import { OvVideoConf } from "../../../modules/ovtools/media/videoConf.ts";
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
 import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -15,6 +16,7 @@ import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import { toast } from "../../ui/overlays.ts";
 import { kindOf, showConference } from "./confButtons.ts";
 import { showVoicePanel } from "./confPanel.ts";
+import { showVideoWindow } from "./videoWindow.ts";
 
 /** Tells the other members of the running conference, and this client's own views. */
 export type TellMembers = (cmd: MediaConfState, more?: { Target?: number; mid?: string }) => void;
@@ -30,7 +32,7 @@ const stop = (stream: MediaStream | undefined) => {
 };
 
 export function createConferences(root: RootScope) {
-  const { WEBINAR } = ovConst.mediaConf;
+  const { VIDEO, WEBINAR } = ovConst.mediaConf;
   let stay: OvConference | undefined;
   /** The user is about to start or to enter one. */
   let isBusy = false;
@@ -108,38 +110,44 @@ export function createConferences(root: RootScope) {
     return found ?? false;
   }
 
-  function enter(uid: number, _kind: number, microphone: MediaStream): void {
-    const views = new AbortController();
-    const leaveViews = () => {
-      views.abort();
-      if (stay === conference) stay = undefined;
-      showConference(stay?.uid ?? 0);
-    };
+  function enter(uid: number, kind: number, microphone: MediaStream): void {
     const tell: TellMembers = (cmd, more = {}) => {
-      const { UIN } = ovConst.UserInfo;
+      if (!conference.isInside) return;
       const news = { UID: uid, cmd, ...more };
-      root.$broadcast("media_conf_broadcast", [{ ...news, UIN: Number(UIN), CID: "", payload: {} }]);
+      root.$broadcast("media_conf_broadcast", [{ ...news, UIN: Number(ovConst.UserInfo.UIN), CID: "", payload: {} }]);
       const message = JSON.stringify({ ...news, UID: String(uid) });
       root.SendCMDToServer([CMD.cs_media_conf_broadcast, ovConst.SessionID, message]);
     };
-    const conference = new OvAudioConf({
-      root,
-      uid,
-      microphone,
-      speaks: (isSpeaking) => {
-        if (conference.isInside) tell(isSpeaking ? MediaConfStateCode.speaking : MediaConfStateCode.silent);
-      },
+    const options: AudioConfOptions = {
+      ...{ root, uid, microphone },
+      speaks: (isSpeaking) => tell(isSpeaking ? MediaConfStateCode.speaking : MediaConfStateCode.silent),
       ended: (reason) => {
         if (reason) tellFailure(reason);
       },
-    });
+    };
+    let pictures: ReturnType<typeof showVideoWindow> | undefined;
+    const conference =
+      kind === VIDEO
+        ? new OvVideoConf({
+            ...options,
+            pictureCame: (...picture) => pictures?.pictureCame(...picture),
+            negotiated: () => pictures?.negotiated(),
+            cameraChanged: () => pictures?.cameraChanged(),
+          })
+        : new OvAudioConf(options);
+    const signal = conference.over;
     stay = conference;
     showConference(uid);
-    conference.over.addEventListener("abort", leaveViews);
+    signal.addEventListener("abort", () => {
+      if (stay === conference) stay = undefined;
+      showConference(stay?.uid ?? 0);
+    });
     void conference.enter().then((reply) => {
-      if (!reply || views.signal.aborted) return;
+      if (!reply || signal.aborted) return;
       root.$broadcast("toggleTool", ["MediaConfUsers", { onlyIfRightOpen: true, skipIfPinned: true }]);
-      showVoicePanel({ conference, tell, leave, signal: views.signal });
+      const shown = { tell, leave, signal };
+      if (conference instanceof OvVideoConf) pictures = showVideoWindow({ ...shown, root, conference });
+      else showVoicePanel({ ...shown, conference });
     });
   }
 

@@ -1,0 +1,204 @@
+/** A conference with pictures: the window with the tiles of its members, and who gets whose large picture. */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
+import { canBlur } from "../../../modules/ovtools/media/mediaBlur.ts";
+import { MediaWindow, type WindowMode } from "../../../modules/ovtools/media/mediaWindow.ts";
+import type { OvVideoConf } from "../../../modules/ovtools/media/videoConf.ts";
+import { type TileUser, VideoConfGrid } from "../../../modules/ovtools/media/videoConfGrid.ts";
+import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { toast } from "../../ui/overlays.ts";
+import { text } from "../../ui/texts.ts";
+import { conferencePanel } from "./confPanel.ts";
+import type { TellMembers } from "./index.ts";
+
+const codes = MediaConfStateCode;
+
+/** What the others tell of themselves, as their tile shows it. */
+const tileNews: Record<string, Partial<TileUser>> = {
+  [codes.microphoneOff]: { audioActive: false, speaking: false },
+  [codes.microphoneOn]: { audioActive: true, speaking: false },
+  [codes.speaking]: { speaking: true },
+  [codes.silent]: { speaking: false },
+  [codes.cameraOn]: { videoActive: true },
+  [codes.cameraOff]: { videoActive: false },
+};
+
+/** Milliseconds between two looks at who is there: a notice may have been lost. */
+const pollInterval = 15_000;
+
+interface VideoWindowOptions {
+  root: RootScope;
+  conference: OvVideoConf;
+  tell: TellMembers;
+  leave(): void;
+  signal: AbortSignal;
+}
+
+/** Opens the window. Answers what it wants to hear of the conference. */
+export function showVideoWindow({ root, conference, tell, leave, signal }: VideoWindowOptions) {
+  const self = Number(ovConst.UserInfo.UIN);
+  /** Who wants the user's large picture. */
+  const viewers = new Set<number>();
+  /** Whose large picture the user wants. */
+  let target = 0;
+  /** Where full screen leads back to. */
+  let last: WindowMode = "float";
+
+  const grid = new VideoConfGrid({
+    selfUIN: self,
+    onSpotlight(now, before) {
+      if (before && before === target) release();
+      if (now && now !== self && grid.get(now)?.videoActive) {
+        target = now;
+        tell(codes.largeWanted, { Target: now });
+      }
+    },
+  });
+  const panel = conferencePanel({
+    ...{ conference, tell, leave, signal },
+    layout: [
+      ["camera-combo", "mic-combo", "maxmin", "collapse", "hangup"],
+      canBlur() ? ["speaker-combo", "blur", "timer"] : ["speaker-combo", "timer"],
+    ],
+    more: {
+      onCameraToggle: (isOff) => void toggleCamera(isOff),
+      onCameraSelect: (id) => void conference.switchCamera(id).catch(cameraFailed),
+      onBlurToggle(isOn) {
+        const strength = Number(ovConst.ClientSettings.BackgroundBlurStrength);
+        conference.setBackgroundBlur(isOn ? strength : undefined).catch(cameraFailed);
+      },
+      onMaxToggle: (isFull) => box.setMode(isFull ? "full" : last),
+      onCollapseToggle: (isCollapsed) => box.setMode(isCollapsed ? "collapsed" : "float"),
+    },
+  });
+  const box = new MediaWindow({
+    storageKey: "ovVConfWindow",
+    onModeChange(mode, before) {
+      panel.set({ collapsed: mode === "collapsed", maximized: mode === "full" });
+      if (mode !== "full") last = mode;
+      if (mode === "collapsed") grid.setSpotlight(0);
+      else if (before === "collapsed") grid.resume();
+    },
+  });
+
+  function release(): void {
+    tell(codes.largeReleased, { Target: target });
+    conference.sendBigUnsub(target);
+    grid.setPicture(target, "large", undefined);
+    target = 0;
+  }
+
+  async function toggleCamera(isOff: boolean): Promise<void> {
+    conference.muteCamera(isOff);
+    try {
+      if (!isOff && !conference.cameraStream) await conference.startCamera();
+    } catch (failure) {
+      cameraFailed(failure as Error);
+    }
+  }
+
+  function cameraFailed(failure: Error): void {
+    console.error(`[videoConf] camera on failed: ${failure}`);
+    void toast(text("conf.noCamera"), "error");
+    cameraChanged();
+  }
+
+  /** Tells it to everybody, the own tile included. */
+  function cameraChanged(): void {
+    panel.set({ cameraOff: conference.isCameraOff, blur: conference.isBlurred });
+    grid.setPicture(self, "small", conference.cameraStream);
+    tell(conference.isCameraOff ? codes.cameraOff : codes.cameraOn);
+    void publish();
+  }
+
+  async function publish(): Promise<void> {
+    if (!viewers.size) return;
+    const mid = await conference.publishLarge();
+    if (mid && !viewers.size) conference.unpublishLarge();
+    else if (mid) tell(codes.largeReady, { mid });
+  }
+
+  function dropViewer(uin: number): void {
+    if (viewers.delete(uin) && !viewers.size) conference.unpublishLarge();
+  }
+
+  function add({ UIN, Audio, Video }: { UIN: number; Audio: boolean; Video: boolean }): void {
+    if (grid.has(UIN)) return;
+    const name = root.getDisplayName(UIN) || `UIN: ${UIN}`;
+    grid.set(UIN, { name, audioActive: Audio, videoActive: Video, speaking: false });
+  }
+
+  function remove(uin: number): void {
+    dropViewer(uin);
+    if (target === uin) target = 0;
+    grid.remove(uin);
+  }
+
+  function askWhoIsThere(): void {
+    root.SendCMDToServer([
+      CMD.cs_get_media_conf_user_list,
+      ovConst.SessionID,
+      conference.uid,
+      ({ Users }) => {
+        if (signal.aborted || !Users) return;
+        const present = new Set([self, ...Users.map(({ UIN }) => UIN)]);
+        for (const uin of grid.uins) if (!present.has(uin)) remove(uin);
+        Users.forEach(add);
+      },
+    ]);
+  }
+
+  function hear({ UIN, UID, cmd = "", Target, mid }: EventArgs<"media_conf_broadcast">[0]): void {
+    if (UID !== conference.uid) return;
+    grid.update(UIN, tileNews[cmd] ?? {});
+    if (cmd === codes.largeReady && UIN === target && mid) conference.sendBigSub(UIN, mid);
+    if (!Target || !ovService.IM(Target) || !grid.has(UIN)) return;
+    if (cmd === codes.largeWanted) {
+      viewers.add(UIN);
+      void publish();
+    } else if (cmd === codes.largeReleased) {
+      dropViewer(UIN);
+    }
+  }
+
+  const name = root.getDisplayName(self) || `UIN: ${self}`;
+  grid.set(self, { name, audioActive: !conference.isMuted, videoActive: false, speaking: false });
+  box.body.append(grid.element);
+  panel.mount(box.footer);
+  box.start();
+
+  root.$on("media_conf_broadcast", (_event, [news]) => hear(news), { signal });
+  root.$on("media_conf_leave", (_event, [{ UIN, UID }]) => UID === conference.uid && remove(UIN), { signal });
+  const joined = (who: EventArgs<"media_conf_user_joined">[0]) => {
+    if (who.UID !== conference.uid) return;
+    add(who);
+    // He has not heard it yet.
+    tell(conference.isCameraOff ? codes.cameraOff : codes.cameraOn);
+  };
+  root.$on("media_conf_user_joined", (_event, [who]) => joined(who), { signal });
+  askWhoIsThere();
+  const poll = setInterval(askWhoIsThere, pollInterval);
+  signal.addEventListener("abort", () => {
+    clearInterval(poll);
+    panel.destroy();
+    grid.destroy();
+    box.destroy();
+  });
+
+  return {
+    cameraChanged,
+    /** The first time, and after the line broke. */
+    negotiated(): void {
+      tell(conference.isMuted ? codes.microphoneOff : codes.microphoneOn);
+      cameraChanged();
+      if (target) tell(codes.largeWanted, { Target: target });
+    },
+    pictureCame(uin: number, track: MediaStreamTrack, isLarge: boolean, ended: AbortSignal): void {
+      const size = isLarge ? "large" : "small";
+      grid.setPicture(uin, size, new MediaStream([track]));
+      ended.addEventListener("abort", () => grid.endPicture(uin, size, track));
+    },
+  };
+}
