@@ -4,7 +4,7 @@ import { type BlurStats, canBlur, isTooSlow, MediaBlur } from "./mediaBlur.ts";
 export interface MediaWishes {
   useVideo: boolean;
   /** The screen that is shared, in place of a camera. */
-  screenId?: string | undefined;
+  screen?: MediaStream | undefined;
   /** A key of `resolutions`. */
   videoResolution: string;
   /** Blurs what is behind the user, 0 to 100. */
@@ -180,9 +180,8 @@ export class CallMedia extends EventTarget {
   }
 
   async #open(): Promise<void> {
-    const { screenId, blurStrength, mirror } = this.#wishes;
+    const { screen, blurStrength, mirror } = this.#wishes;
     const devices = await this.#devices();
-    const screen = screenId === undefined ? undefined : await captureScreen(screenId);
     for (const track of [...devices.getTracks(), ...(screen?.getVideoTracks() ?? [])]) this.stream.addTrack(track);
     [this.#camera] = devices.getVideoTracks();
     for (const track of devices.getTracks()) this.#replaceWhenGone(track);
@@ -281,19 +280,4 @@ function videoConstraints(resolution: string): MediaTrackConstraints {
     frameRate,
     aspectRatio: { ideal: 16 / 9 },
   };
-}
-
-/** Electron captures the screen that was chosen in our own list; a browser asks the user itself. */
-async function captureScreen(id: string): Promise<MediaStream | undefined> {
-  const rates = { minFrameRate: 5, maxFrameRate: 10 };
-  const mandatory = { chromeMediaSource: "desktop", chromeMediaSourceId: id, minWidth: 160, minHeight: 120, ...rates };
-  try {
-    if (!navigator.userAgent.includes("Electron")) {
-      return await navigator.mediaDevices.getDisplayMedia({ video: { frameRate: { max: 10 } } });
-    }
-    return await navigator.mediaDevices.getUserMedia({ video: { mandatory } as MediaTrackConstraints });
-  } catch (failure) {
-    console.error(`Error getting screen stream: ${failure}`);
-    return undefined;
-  }
 }

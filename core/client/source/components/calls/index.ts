@@ -18,7 +18,7 @@ import { text } from "../../ui/texts.ts";
 import { type CallUnit, showCall } from "./callButtons.ts";
 import { showCallCard } from "./callCard.ts";
 import { CallScreen } from "./callScreen.ts";
-import { pickScreen } from "./screenPicker.ts";
+import { captureScreen, pickScreen } from "./screenPicker.ts";
 
 const { VOICE, VIDEO, SHARING } = CMD.callType;
 const { callStates } = CMD;
@@ -55,8 +55,8 @@ interface PrivateCall {
   readonly isMine: boolean;
   /** The server's number for the call, -1 until it is known. */
   MID: number;
-  /** Set while this side shares it. */
-  readonly screenId?: string | undefined;
+  /** What this side shares. */
+  readonly shared?: MediaStream | undefined;
   /** Ends whatever rings: sounds and cards. */
   readonly ringing: AbortController;
   /** What happens when nothing happens. */
@@ -85,7 +85,7 @@ export function createCalls(root: RootScope): CallUnit {
     call?.uin === UIN && call.MID === MID && allowed.includes(states.currentState()) ? call : undefined;
 
   /** Takes the lock on the media; without it there is no call. */
-  function begin(about: Pick<PrivateCall, "uin" | "name" | "type" | "isMine" | "MID" | "screenId">) {
+  function begin(about: Pick<PrivateCall, "uin" | "name" | "type" | "isMine" | "MID" | "shared">) {
     const token = ovMediaSession.acquire(ovMediaSession.KIND.PRIVATE, about.uin);
     if (!token) return undefined;
     call = { ...about, token, ringing: new AbortController() };
@@ -117,8 +117,16 @@ export function createCalls(root: RootScope): CallUnit {
         screenID: screenId,
       });
       if (!canContinue) return void toast(text("call.denied"), "error");
-      const placed = begin({ uin, name: root.getDisplayName(uin), type, isMine: true, MID: -1, screenId });
-      if (!placed) return void toast(ovService.Lang(1128));
+      // Before it rings: whoever changes his mind now has called nobody.
+      const shared = screenId === undefined ? undefined : await captureScreen(screenId);
+      if (type === SHARING && !shared) return;
+      const placed = begin({ uin, name: root.getDisplayName(uin), type, isMine: true, MID: -1, shared });
+      if (!placed) {
+        stopTracks(shared);
+        return void toast(ovService.Lang(1128));
+      }
+      // The browser has a button of its own for it.
+      for (const track of shared?.getTracks() ?? []) track.addEventListener("ended", () => call === placed && hangUp());
       send(CMD.cs_media_call, uin, type, clientType(), ...(screenId === undefined ? [] : [screenId]));
       showCall({ isRunning: true, time: "" });
       wait(placed, patience.confirmation, () => {
@@ -234,7 +242,7 @@ export function createCalls(root: RootScope): CallUnit {
 
   /** Makes the connection, which begins with the first signal of the other client. */
   function connect(current: PrivateCall, type: number, relay: JoinReply): void {
-    const { uin, MID, screenId, isMine } = current;
+    const { uin, MID, shared } = current;
     const { IceTransportPolicy, VideoResolution, BackgroundBlur, BackgroundBlurStrength } = ovConst.ClientSettings;
     const screen = new CallScreen(current, type, {
       hangUp,
@@ -243,7 +251,7 @@ export function createCalls(root: RootScope): CallUnit {
     const engine = new MediaCall({
       ...screen.elements,
       useVideo: type === VIDEO,
-      screenId: isMine && type === SHARING ? screenId : undefined,
+      screen: shared,
       videoResolution: String(VideoResolution),
       blurStrength: type === VIDEO && Number(BackgroundBlur) === 1 ? Number(BackgroundBlurStrength) : undefined,
       iceServers: ovService.makeIceServers(relay),
@@ -293,6 +301,7 @@ export function createCalls(root: RootScope): CallUnit {
     ended.screen?.close();
     console.log(`Exit from MID: ${ended.MID}`);
     ended.engine?.hangUp();
+    stopTracks(ended.shared);
     send(CMD.cs_media_exit_from_mid, ended.MID);
     states.setStateEvent(ends[reason][ended.isMine ? 0 : 1]);
     ovMediaSession.release(ended.token);
@@ -359,4 +368,8 @@ export function createCalls(root: RootScope): CallUnit {
       if (call?.uin === uin && state === ovConst.states.offline) hangUp();
     },
   };
+}
+
+function stopTracks(stream: MediaStream | undefined): void {
+  for (const track of stream?.getTracks() ?? []) track.stop();
 }

@@ -25,3 +25,19 @@ export async function pickScreen(): Promise<string | undefined> {
     });
   });
 }
+
+/** Electron captures the screen that was chosen in our own list; a browser asks the user itself. */
+export async function captureScreen(id: string): Promise<MediaStream | undefined> {
+  const rates = { minFrameRate: 5, maxFrameRate: 10 };
+  const mandatory = { chromeMediaSource: "desktop", chromeMediaSourceId: id, minWidth: 160, minHeight: 120, ...rates };
+  try {
+    if (!navigator.userAgent.includes("Electron")) {
+      return await navigator.mediaDevices.getDisplayMedia({ video: { frameRate: { max: 10 } } });
+    }
+    return await navigator.mediaDevices.getUserMedia({ video: { mandatory } as MediaTrackConstraints });
+  } catch (failure) {
+    // Mostly the user has changed his mind.
+    console.warn(`Error getting screen stream: ${failure}`);
+    return undefined;
+  }
+}
