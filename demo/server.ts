@@ -18,6 +18,7 @@ import { addPerson, type NewPerson } from "./people.ts";
 import { positionCommands } from "./positions.ts";
 import { privateCommands } from "./privates.ts";
 import { Relay } from "./relay.ts";
+import { searchCommands } from "./searchHistory.ts";
 import { hello, type SessionOptions, sessionCommands } from "./session.ts";
 import { Store } from "./store.ts";
 import { greet } from "./transport.ts";
@@ -123,6 +124,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     ...conferenceCommands,
     ...messageCommands(session.editMinutes),
     ...newsCommands,
+    ...searchCommands,
     ...positionCommands,
     ...calls.commands,
     ...directFileCommands,

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { archive } from "./archive.ts";
 import {
   type Body,
   call,
@@ -90,6 +91,7 @@ export const talks: Talk[] = [
     conference: { name: "Everyone", topic: "News for all of us" },
     unread: { ann: 2, boris: 2, olena: 2 },
     lines: [
+      ...archive(),
       [
         "6d 09:05",
         "ingrid",

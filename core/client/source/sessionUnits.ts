@@ -12,6 +12,7 @@ import { chatWrapperController } from "./components/chatWrapper/chatWrapperContr
 import { commonContactsController } from "./components/contacts/commonContactsController.ts";
 import { personalContactsController } from "./components/contacts/personalContactsController.ts";
 import { dialogsController } from "./components/dialogs/dialogsController.ts";
+import { addHistorySearch } from "./components/historySearch/scope.ts";
 import { addMediaConferences } from "./components/mediaConf/confButtons.ts";
 import { registerLateViews } from "./components/openView.ts";
 import { serverManagerController } from "./components/serverManager/serverManagerController.ts";
@@ -42,6 +43,7 @@ export function startSessionUnits(root: RootScope): void {
   chatFiles(root);
   addPrivateCalls(root);
   addMediaConferences(root);
+  addHistorySearch(root);
   dialogsController(root);
   commonContactsController(root);
   personalContactsController(root);

@@ -83,7 +83,7 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
   ChatFrame: { tools: true },
   Welcome: { tools: true },
   CreateConf: { rights: [RS.QTxtChCreate], over: true, load: () => import("./createConf/index.ts") },
-  HistorySearch: { over: true },
+  HistorySearch: { over: true, load: () => import("./historySearch/index.ts") },
   Important: { over: true, load: () => import("./important/index.ts") },
 
   UserProfile: {

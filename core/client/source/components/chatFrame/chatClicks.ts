@@ -1,5 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { bundleClicks } from "../../../modules/ovtools/files/ovBundleFilesWriter.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { openPersonalContacts } from "../../../modules/ovtools/ovRenderer/noticeBodies.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { drawnMessage, messageAround } from "../../service/ovMessageRender/drawnMessages.ts";
@@ -86,14 +87,7 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     });
   };
 
-  output.addEventListener("click", (event) => {
-    for (let element = event.target as Element | null; element && element !== output; element = element.parentElement) {
-      for (const name of element.classList) {
-        const act = root.inChatClick[name];
-        if (act) return act(element, event);
-      }
-    }
-  });
+  output.addEventListener("click", (event) => clickInMessages(root, output, event));
 
   output.addEventListener("contextmenu", (event) => {
     const target = event.target as Element;
@@ -101,4 +95,21 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     if (event.shiftKey || target.closest("._messageUserName, .ovPlayer")) return;
     if (menu.open(target, { x: event.clientX, y: event.clientY })) event.preventDefault();
   });
+}
+
+/** Does what a click in drawn messages means, wherever they are shown. */
+export function clickInMessages(
+  { inChatClick }: Pick<RootScope, "inChatClick">,
+  output: Element,
+  event: MouseEvent,
+): void {
+  for (let element = event.target as Element | null; element && element !== output; element = element.parentElement) {
+    for (const name of element.classList) {
+      const act = inChatClick[name];
+      if (act) {
+        act(element, event);
+        return;
+      }
+    }
+  }
 }

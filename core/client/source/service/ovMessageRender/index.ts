@@ -68,6 +68,10 @@ export class OvMessageRender {
     ovPlayerInit(document.body);
     listenToMessages(root, (frameId) => this.scrollDown?.(frameId));
     root.$on("addChatMessage", (_event, [message]) => this.chatMessage(message));
+    root.$on("historyMessage", (_event, [message]) => this.chatMessage(message));
+    root.$on("setHistoryContext", (_event, [frames]) => {
+      this.#historyFrames = frames;
+    });
     root.$on("addCustomMSG", (_event, [notice]) => this.customMessage(notice));
     root.$on("showNotifyMessage", (_event, news) => this.showNotify(...news));
     root.$on("clearPrivateMessages", (_event, [uin, indexes, all]) => this.#clear(root.createUIN(uin), indexes, all));
@@ -79,11 +83,6 @@ export class OvMessageRender {
       const frame = this.framesList.get(root.GetChatTypeID(), true);
       if (frame?.isShown) frame.fadeBadges();
     });
-  }
-
-  /** While the history view is open, messages of history go into its frames. */
-  setHistoryContext(frames: OvFramesList): void {
-    this.#historyFrames = frames;
   }
 
   /** Draws a message, or does what it says. One that can't be drawn harms no other. */

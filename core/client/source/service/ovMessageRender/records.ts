@@ -51,12 +51,17 @@ export interface RenderedMessage {
 }
 
 /** Sounds that are played once. */
+import type { OvFramesList } from "../ovFramesList.ts";
+
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the renderer. */
   interface PageEvents {
     /** A message that its dialog has not seen before. */
     addChatMessage(message: ChatMessageRecord): void;
     addCustomMSG(notice: Notice): void;
+    /** While the search in the history is open, messages of history go into its frames, one by one. */
+    setHistoryContext(frames: OvFramesList): void;
+    historyMessage(message: ChatMessageRecord): void;
     /** A sound and a notification of the system; the last two name the dialog that it opens. */
     showNotifyMessage(show: boolean, text: string, title: string, isConference: boolean, id?: number): void;
     /** Takes messages out of a dialog's frame; with `all` the frame is emptied. */

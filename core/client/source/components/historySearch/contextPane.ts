@@ -1,0 +1,187 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { messagesOf } from "../../service/ovDialogsList/messageFields.ts";
+import { type MessageFrame, OvFramesList } from "../../service/ovFramesList.ts";
+import type { ServerMessages } from "../../service/serverMessages/index.ts";
+import { text } from "../../ui/texts.ts";
+import type { SearchScope } from "./scope.ts";
+
+export type Hit = ServerMessages[typeof CMD.sc_search_history]["Items"][number];
+type Direction = "around" | "older" | "newer";
+
+const radius = 10;
+const step = 20;
+/** Pixels from the edge at which more is fetched. */
+const edge = 60;
+const flashTime = 7000;
+/** The renderer places messages of history in turns. */
+const drawingTime = 700;
+
+/** The messages around a hit, drawn as in the dialog; more come as the reader scrolls. */
+export class ContextPane {
+  readonly element = document.createElement("div");
+  readonly #root: RootScope;
+  readonly #frames = new OvFramesList();
+  #scope: SearchScope | undefined;
+  #frame: MessageFrame | undefined;
+  #drawn = new Set<number>();
+  #ended = new Set<Direction>();
+  #isBusy = false;
+  /** Grows whenever the pane begins anew: what was asked for before that comes too late. */
+  #generation = 0;
+
+  constructor(root: RootScope) {
+    this.#root = root;
+    this.element.className = "ov-history-context";
+    this.#frames.initView(this.element);
+    this.element.addEventListener("scroll", () => this.#reachOn(), { capture: true, passive: true });
+    // A few short messages fill no pane, and then nothing scrolls.
+    this.element.addEventListener("wheel", ({ deltaY }) => this.#reachOn(Math.sign(deltaY)), { passive: true });
+  }
+
+  /** Draws into this pane, until `leave`. */
+  enter(scope: SearchScope): void {
+    this.#scope = scope;
+    this.#root.$broadcast("setHistoryContext", [this.#frames]);
+    this.reset();
+  }
+
+  reset(): void {
+    this.#generation++;
+    this.#drawn = new Set();
+    this.#ended = new Set();
+    this.#isBusy = false;
+    if (this.#frame) this.#frames.remove(this.#frame.id);
+    this.#frame = undefined;
+  }
+
+  show(hit: Hit): void {
+    if (this.#drawn.has(hit.MsgID)) {
+      this.#point(hit.MsgID);
+      return;
+    }
+    this.reset();
+    const last = this.#newest();
+    const end = hit.MsgID + radius;
+    void this.#load("around", Math.max(hit.MsgID - radius, 1), last ? Math.min(end, last) : end, hit);
+  }
+
+  #newest(): number {
+    const { Kind, ID } = this.#scope as SearchScope;
+    return this.#root.$broadcast("getFirstLastMsg", [ID, false, Kind === "conf" ? "UID" : "UIN"]) ?? 0;
+  }
+
+  async #load(direction: Direction, first: number, last: number, hit?: Hit): Promise<void> {
+    const generation = this.#generation;
+    this.#isBusy = true;
+    const found = messagesOf(await this.#ask(`${first}-${last}`));
+    if (generation !== this.#generation) return;
+    const news = found.filter(({ Idx }) => !this.#drawn.has(Idx)).sort((a, b) => a.Idx - b.Idx);
+    // The server may have lost what it still finds.
+    if (!news.length && hit) news.push(messageOf(hit));
+    if (!news.length) this.#ended.add(direction);
+    await this.#draw(direction, news);
+    if (generation !== this.#generation) return;
+    this.#isBusy = false;
+    if (hit) this.#point(hit.MsgID);
+  }
+
+  #ask(range: string): Promise<unknown> {
+    const { Kind, ID } = this.#scope as SearchScope;
+    const { SessionID } = ovConst;
+    return new Promise((resolve) => {
+      const command = Kind === "conf" ? CMD.cs_sync_conf_history : CMD.cs_sync_private_history;
+      this.#root.SendCMDToServer([command, SessionID, ID, range, ({ Data }) => resolve(Data)]);
+    });
+  }
+
+  /** Those who read on keep the messages where they are. */
+  async #draw(direction: Direction, news: ChatMessageRecord[]): Promise<void> {
+    if (!news.length) return;
+    const { Kind, ID } = this.#scope as SearchScope;
+    const id = Kind === "conf" ? this.#root.createHistoryUID(ID) : this.#root.createHistoryUIN(ID);
+    this.#frame ??= this.#frames.get(id);
+    this.#frame.show();
+    const { element, container } = this.#frame;
+    const [height, top] = [element.scrollHeight, element.scrollTop];
+    const isDown = direction === "newer";
+    const awaited = container.querySelectorAll("[Idx]").length + 1;
+    for (const message of isDown ? news : news.toReversed()) {
+      this.#drawn.add(message.Idx);
+      this.#root.$broadcast("historyMessage", [this.#complete(message, isDown ? "foot" : "head")]);
+    }
+    const until = performance.now() + drawingTime;
+    while (container.querySelectorAll("[Idx]").length < awaited && performance.now() < until) await nextFrame();
+    await nextFrame();
+    if (direction === "older") element.scrollTop = top + element.scrollHeight - height;
+    else if (isDown) element.scrollTop = top;
+  }
+
+  #complete(message: ChatMessageRecord, place: "head" | "foot"): ChatMessageRecord {
+    const { Kind, ID } = this.#scope as SearchScope;
+    const author = Number(message.UINFrom ?? message.UIN);
+    const Nick = message.Nick || this.#root.getDisplayName(author) || `UIN ${author}`;
+    const partner = ovService.IM(author) ? ID : ovConst.UserInfo.UIN;
+    const people =
+      Kind === "conf"
+        ? { UID: ID, UIN: String(author) }
+        : { UINFrom: String(author), UINTo: String(message.UINTo ?? partner) };
+    const manner = { History: true, noNotify: true, noScrollDown: true, __historyPlace: place } as const;
+    const { UID: _uid, ...rest } = message;
+    return { ...rest, ...people, ...manner, Nick };
+  }
+
+  #point(index: number): void {
+    const message = this.#frame?.container.querySelector(`[Idx="${index}"]`);
+    if (!message) return;
+    message.scrollIntoView({ block: "center" });
+    message.classList.add("ovMsgFlash");
+    setTimeout(() => message.classList.remove("ovMsgFlash"), flashTime);
+  }
+
+  #reachOn(direction = 0): void {
+    const element = this.#frame?.element;
+    if (!element || this.#isBusy || !this.#drawn.size) return;
+    const below = element.scrollHeight - element.clientHeight - element.scrollTop;
+    const first = Math.min(...this.#drawn);
+    if (direction <= 0 && element.scrollTop <= edge && !this.#ended.has("older") && first > 1) {
+      void this.#load("older", Math.max(first - step, 1), first - 1);
+      return;
+    }
+    const next = Math.max(...this.#drawn) + 1;
+    const newest = this.#newest();
+    if (direction >= 0 && below <= edge && !this.#ended.has("newer") && !(newest && next > newest)) {
+      void this.#load("newer", next, newest ? Math.min(next + step - 1, newest) : next + step - 1);
+    }
+  }
+}
+
+const nextFrame = () => new Promise((resolve) => setTimeout(resolve, 16));
+
+/** What the hit itself says of the message. */
+function messageOf({
+  MsgID,
+  SenderUIN,
+  NormalizedMessage,
+  MessageText,
+  Snippet,
+  MsgType,
+  DateUTC,
+}: Hit): ChatMessageRecord {
+  return {
+    Idx: MsgID,
+    UIN: String(SenderUIN),
+    UINFrom: String(SenderUIN),
+    Msg: NormalizedMessage?.RenderText || MessageText || Snippet,
+    MsgType: (MsgType || CMD.msgType.TEXT) as MessageType,
+    Mod: 0,
+    dtUTC: DateUTC,
+    dt: ovService.utcTime(DateUTC),
+  };
+}
+
+/** Stands in the pane until a hit is chosen. */
+export const contextHint = () => text("historySearch.choose");

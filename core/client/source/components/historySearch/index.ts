@@ -1,0 +1,194 @@
+import { html, nothing, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { readDialogId } from "../../service/dialogIds.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { View } from "../../service/views.ts";
+import { drawFramePage } from "../../ui/framePage.ts";
+import { personPicture } from "../../ui/person.ts";
+import { emptyState, icon } from "../../ui/pieces.ts";
+import { rowKeys } from "../../ui/rowKeys.ts";
+import { clickInMessages } from "../chatFrame/chatClicks.ts";
+import { ContextPane, contextHint, type Hit } from "./contextPane.ts";
+import type { SearchScope } from "./scope.ts";
+
+const pageSize = 30;
+const edge = 60;
+const typingPause = 700;
+const patience = 18_000;
+
+/** A request for a page of hits. */
+interface Request {
+  query: string;
+  cursor: string;
+  watchdog: ReturnType<typeof setTimeout>;
+}
+
+/** Searches the whole history of a dialog on the server, and shows each hit among its neighbours. */
+export function createView(root: RootScope): View<"HistorySearch"> {
+  const context = new ContextPane(root);
+  const input = document.createElement("input");
+  let place: HTMLElement | undefined;
+  let scope: SearchScope | undefined;
+  let dialogBefore = "";
+  let typing: ReturnType<typeof setTimeout> | undefined;
+
+  let hits: Hit[] = [];
+  let chosen: Hit | undefined;
+  /** The last question; answers to earlier ones come too late. */
+  let request: Request | undefined;
+  let isLoading = false;
+  let next = "";
+  let problem = "";
+
+  function search(): void {
+    clearTimeout(typing);
+    const query = input.value.replace(/[\r\n]+/g, " ").trim();
+    if (query === request?.query && !problem) return;
+    if (query.length < 3 && !/^#\S/.test(query)) {
+      clear();
+      draw();
+      return;
+    }
+    ask(query, "");
+  }
+
+  function clear(): void {
+    clearTimeout(request?.watchdog);
+    request = undefined;
+    isLoading = false;
+    hits = [];
+    chosen = undefined;
+    next = "";
+    problem = "";
+    context.reset();
+  }
+
+  function ask(query: string, cursor: string): void {
+    if (!cursor) clear();
+    clearTimeout(request?.watchdog);
+    const mine: Request = { query, cursor, watchdog: setTimeout(() => fail(mine, ""), patience) };
+    request = mine;
+    isLoading = true;
+    problem = "";
+    draw();
+    const mark = `ui-search-${ovService.RandomHash(8).toUpperCase()}`;
+    root.SendCMDToServer([
+      CMD.cs_search_history,
+      ovConst.SessionID,
+      ...[mark, query, "auto", "ui", "auto", pageSize, cursor, true, JSON.stringify(scope ?? {}), "[]"],
+      (answer) => {
+        if (request !== mine) return;
+        if (answer.Status === "error") return fail(mine, answer.Message);
+        clearTimeout(mine.watchdog);
+        isLoading = false;
+        problem = "";
+        hits = [...hits, ...answer.Items];
+        next = answer.HasMore ? answer.NextCursor : "";
+        draw();
+      },
+    ]);
+  }
+
+  function fail(failed: Request, reason: string): void {
+    if (request !== failed) return;
+    clearTimeout(failed.watchdog);
+    isLoading = false;
+    next = "";
+    problem = `${ovService.Lang(958)}${reason ? `: ${reason}` : ""}`;
+    draw();
+  }
+
+  function draw(): void {
+    if (place?.hidden !== false) return;
+    drawFramePage(place, {
+      title: html`<span class="ov-input ov-history-field">${icon("search")}${input}</span>`,
+      close: () => void root.$broadcast("setChatViewAndTools", [{}]),
+      wide: true,
+      body: html`<div class="ov-history-search">
+        <div class="ov-hits" role="listbox" aria-label=${ovService.Lang(955)} @keydown=${rowKeys} @scroll=${scrolled}>
+          ${hits.map(row)} ${status()}
+        </div>
+        ${context.element} ${chosen ? nothing : html`<div class="ov-hits-hint">${emptyState("history", contextHint())}</div>`}
+      </div>`,
+    });
+  }
+
+  function status(): TemplateResult | string | typeof nothing {
+    if (problem) return html`<p role="alert">${problem}</p>`;
+    if (isLoading) return html`<p>${ovService.Lang(959)}</p>`;
+    return request && !hits.length ? html`<p>${ovService.Lang(957)}</p>` : nothing;
+  }
+
+  function scrolled({ currentTarget }: Event): void {
+    const { scrollHeight, clientHeight, scrollTop } = currentTarget as Element;
+    if (next && !isLoading && request && scrollHeight - clientHeight - scrollTop <= edge) ask(request.query, next);
+  }
+
+  function row(hit: Hit): TemplateResult {
+    const { SenderUIN, DateUTC, SnippetParts, Snippet, NormalizedMessage, MessageText } = hit;
+    const name = root.getDisplayName(SenderUIN) || `UIN ${SenderUIN}`;
+    const time = ovService.formatDate(ovService.utcTime(DateUTC), "dd.mm.yyyy hh:nn");
+    const text = SnippetParts.length
+      ? SnippetParts.map(({ Text, Hit: isHit }) => (isHit ? html`<mark>${Text}</mark>` : Text))
+      : Snippet || NormalizedMessage?.RenderText || MessageText;
+    const isChosen = hit === chosen;
+    return html`<div
+      class="ov-item"
+      role="option"
+      tabindex=${isChosen || (!chosen && hit === hits[0]) ? 0 : -1}
+      aria-selected=${isChosen}
+      @click=${() => {
+        chosen = hit;
+        draw();
+        context.show(hit);
+      }}
+    >
+      ${personPicture(SenderUIN, name, undefined, "small")}
+      <span class="ov-item-text">
+        <span class="ov-item-line">${name} · ${time}</span>
+        <span class="ov-snippet">${text}</span>
+      </span>
+    </div>`;
+  }
+
+  input.addEventListener("input", () => {
+    clearTimeout(typing);
+    typing = setTimeout(search, typingPause);
+  });
+  input.addEventListener("keydown", (event) => {
+    if (event.key === "Enter") search();
+  });
+  // Links, files and players act as in the dialog.
+  context.element.addEventListener("click", (event) => clickInMessages(root, context.element, event));
+
+  return {
+    show(element, params) {
+      place = element;
+      if (!params) return;
+      scope = params;
+      if (!root.isHistoryFrame(root.GetChatTypeID())) dialogBefore = root.GetChatTypeID();
+      if (params.Kind === "conf") root.SetHistoryChannel(params.ID);
+      else root.SetHistoryPrivate(params.ID);
+      clear();
+      context.enter(params);
+      input.value = "";
+      input.placeholder = ovService.Lang(956);
+      input.ariaLabel = input.placeholder;
+      draw();
+      input.focus();
+      const leave = () => void root.$broadcast("setChatViewAndTools", [{}]);
+      const keys = [{ key: ovConst.keyCodes.esc, func: leave, lockPrev: true }];
+      root.hotKeyDispatcher.addPreset("HistorySearchglobal", keys, document);
+    },
+    hide() {
+      root.hotKeyDispatcher.removePreset("HistorySearchglobal");
+      clear();
+      const dialog = readDialogId(dialogBefore);
+      if (!root.isHistoryFrame(root.GetChatTypeID()) || !dialog) return;
+      if (dialog.type === "UID") root.SetConf(dialog.id);
+      else root.SetPrivate(dialog.id);
+    },
+  };
+}

@@ -1,0 +1,39 @@
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { dialogActions } from "../../service/contributionPoints.ts";
+import type { OpenDialog } from "../../service/dialogIds.ts";
+import { ovConst } from "../../service/ovConst.ts";
+
+/** The dialog whose history is searched, as the server wants it named. */
+export interface SearchScope {
+  Kind: "conf" | "priv";
+  ID: number;
+  Key: string;
+  Title: string;
+}
+
+declare module "../../service/views.ts" {
+  interface ViewParameters {
+    HistorySearch: SearchScope;
+  }
+}
+
+function scopeOf({ isConference, number, title }: OpenDialog): SearchScope {
+  if (isConference) return { Kind: "conf", ID: number, Key: `conf:${number}`, Title: title };
+  const pair = [number, ovConst.UserInfo.UIN].sort((a, b) => a - b);
+  return { Kind: "priv", ID: number, Key: `priv:${pair.join()}`, Title: title };
+}
+
+/** The way from a dialog to its history. */
+export function addHistorySearch(root: RootScope): void {
+  dialogActions.add({
+    id: "searchHistoryBtn",
+    group: "history",
+    order: 0,
+    icon: "search",
+    key: { key: ovConst.keyCodes.f, ctrlKey: true, shiftKey: true },
+    label: () => ovService.Lang(955),
+    fits: ({ isConference, number }) => isConference || number !== ovConst.VerlaUIN,
+    run: (dialog) => void root.$broadcast("setChatViewAndTools", [{ frame: "HistorySearch", params: scopeOf(dialog) }]),
+  });
+}

@@ -1,0 +1,63 @@
+import { CMD } from "../core/client/modules/cmd/cmd.ts";
+import { type Message, previewOf } from "./dialogs.ts";
+import type { Call, Commands } from "./hub.ts";
+import { myConference, myPrivate } from "./messages.ts";
+import { utcText } from "./wire.ts";
+
+/** Kinds of messages whose words can be found. */
+const SEARCHED = [CMD.msgType.TEXT, CMD.msgType.REPLY, CMD.msgType.ANY_LINK, CMD.msgType.FORMATTED_TEXT].join();
+/** What stands around a hit. */
+const AROUND = 60;
+
+/** Finds a text in one dialog, newest message first. The cursor is the last index of the page before. */
+function search(call: Call): object {
+  const { store, data } = call;
+  const scope = data.object("Scope") as { Kind?: unknown; ID?: unknown } | undefined;
+  const id = Number(scope?.ID);
+  const dialog = scope?.Kind === "conf" ? myConference(call, id) : myPrivate(call, id);
+  const query = data.text("Query").toLowerCase();
+  const before = Number(data.text("Cursor")) || Number.MAX_SAFE_INTEGER;
+  const limit = Math.min(Math.max(data.int("Limit"), 1), 100);
+  const sql = `SELECT * FROM messages WHERE dialog = ? AND idx < ? AND mod <> ? AND type IN (${SEARCHED}) ORDER BY idx DESC`;
+  const found: object[] = [];
+  let last = 0;
+  for (const message of store.rows<Message>(sql, dialog.id, before, CMD.msgMods.DELETED)) {
+    const hit = snippet(message, query);
+    if (!hit) continue;
+    if (found.length === limit) return { Status: "ok", Items: found, HasMore: true, NextCursor: String(last) };
+    last = message.idx;
+    found.push({
+      MsgID: message.idx,
+      SenderUIN: message.author,
+      DateUTC: utcText(message.time),
+      MsgType: message.type,
+      SnippetParts: hit,
+    });
+  }
+  return { Status: "ok", Items: found, HasMore: false, NextCursor: "" };
+}
+
+function snippet(message: Message, query: string): { Text: string; Hit: boolean }[] | undefined {
+  const text = message.type === CMD.msgType.REPLY ? previewOf(message) : message.text;
+  const at = text.toLowerCase().indexOf(query);
+  if (at < 0) return undefined;
+  const end = at + query.length;
+  const start = Math.max(at - AROUND, 0);
+  return [
+    { Text: `${start ? "…" : ""}${text.slice(start, at)}`, Hit: false },
+    { Text: text.slice(at, end), Hit: true },
+    { Text: `${text.slice(end, end + AROUND)}${text.length > end + AROUND ? "…" : ""}`, Hit: false },
+  ].filter(({ Text }) => Text);
+}
+
+export const searchCommands: Commands = {
+  [CMD.cs_search_history]: (call) => {
+    const Context = call.data.text("Context");
+    try {
+      call.client.send(CMD.sc_search_history, { Context, ...search(call) });
+    } catch (failure) {
+      // The client waits for this answer; an error of its own would reach another question.
+      call.client.send(CMD.sc_search_history, { Context, Status: "error", Message: (failure as Error).message });
+    }
+  },
+};
