@@ -11,6 +11,7 @@ import { ftpHandlers } from "./ftpHandlers.ts";
 import { type HostContext, type HostHandlers, runHostCommand, type SendToPage } from "./handlers.ts";
 import { watchIdleTime } from "./idleWatch.ts";
 import { handleRedirect } from "./links.ts";
+import { logHandlers } from "./logHandlers.ts";
 import { createNotices } from "./notices.ts";
 import { createPlugins } from "./plugins.ts";
 import { createProgram, type Program, type Shell } from "./program.ts";
@@ -69,6 +70,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
     ...storageHandlers(host, liveLogin),
     ...fileHandlers(useFiles),
     ...direct.handlers,
+    ...logHandlers(shell.shell.openPath),
     ...ftpHandlers(host, shell, window),
     [CMD.ce_plugin_msg]: (envelope) => plugins.receive(envelope),
   };

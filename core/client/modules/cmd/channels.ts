@@ -110,8 +110,8 @@ export interface HostCommands {
   // Logs
   /** First and last day that have logs, as "yyyy.mm.dd". */
   [ECMD.ce_get_logs_list](): { minDate: string; maxDate: string };
-  /** Start of a day in milliseconds, and the log of that day. */
-  [ECMD.ce_get_logs_files](from: Date | Numeric, to: Date | Numeric): Record<string, string>;
+  /** The piece of a day's log that ends at the given place, or at its end; null for a day without a log. */
+  [ECMD.ce_get_logs_files](day: number, end?: number): { text: string; start: number } | null;
   [ECMD.ce_open_logs_folder](): void;
 
   // The server's file area

@@ -95,6 +95,7 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
     button: { in: "menu", icon: "file-text-o", label: 586 },
     rights: [RS.QWEBAllowViewSystemLog],
     over: true,
+    load: () => import("./viewLogs/index.ts"),
   },
   Settings: {
     button: { in: "menu", icon: "cog", label: 15 },
