@@ -3,7 +3,6 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { messagesOf } from "../../service/ovDialogsList/messageFields.ts";
 import { type MessageFrame, OvFramesList } from "../../service/ovFramesList.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import { text } from "../../ui/texts.ts";
@@ -77,7 +76,7 @@ export class ContextPane {
   async #load(direction: Direction, first: number, last: number, hit?: Hit): Promise<void> {
     const generation = this.#generation;
     this.#isBusy = true;
-    const found = messagesOf(await this.#ask(`${first}-${last}`));
+    const found = await this.#ask(`${first}-${last}`);
     if (generation !== this.#generation) return;
     const news = found.filter(({ Idx }) => !this.#drawn.has(Idx)).sort((a, b) => a.Idx - b.Idx);
     // The server may have lost what it still finds.
@@ -89,12 +88,12 @@ export class ContextPane {
     if (hit) this.#point(hit.MsgID);
   }
 
-  #ask(range: string): Promise<unknown> {
+  #ask(range: string): Promise<readonly ChatMessageRecord[]> {
     const { Kind, ID } = this.#scope as SearchScope;
     const { SessionID } = ovConst;
     return new Promise((resolve) => {
       const command = Kind === "conf" ? CMD.cs_sync_conf_history : CMD.cs_sync_private_history;
-      this.#root.SendCMDToServer([command, SessionID, ID, range, ({ Data }) => resolve(Data)]);
+      this.#root.SendCMDToServer([command, SessionID, ID, range, ({ Data = [] }) => resolve(Data)]);
     });
   }
 
@@ -125,10 +124,7 @@ export class ContextPane {
     const author = Number(message.UINFrom ?? message.UIN);
     const Nick = message.Nick || this.#root.getDisplayName(author) || `UIN ${author}`;
     const partner = ovService.IM(author) ? ID : ovConst.UserInfo.UIN;
-    const people =
-      Kind === "conf"
-        ? { UID: ID, UIN: String(author) }
-        : { UINFrom: String(author), UINTo: String(message.UINTo ?? partner) };
+    const people = Kind === "conf" ? { UID: ID, UIN: author } : { UINFrom: author, UINTo: message.UINTo ?? partner };
     const manner = { History: true, noNotify: true, noScrollDown: true, __historyPlace: place } as const;
     const { UID: _uid, ...rest } = message;
     return { ...rest, ...people, ...manner, Nick };
@@ -173,8 +169,8 @@ function messageOf({
 }: Hit): ChatMessageRecord {
   return {
     Idx: MsgID,
-    UIN: String(SenderUIN),
-    UINFrom: String(SenderUIN),
+    UIN: SenderUIN,
+    UINFrom: SenderUIN,
     Msg: NormalizedMessage?.RenderText || MessageText || Snippet,
     MsgType: (MsgType || CMD.msgType.TEXT) as MessageType,
     Mod: 0,
