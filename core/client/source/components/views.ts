@@ -104,7 +104,11 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
     load: () => import("./settings/index.ts"),
     hears: ["changeUserProfile"],
   },
-  Terminal: { button: { in: "menu", icon: "terminal", label: "Terminal" }, over: true },
+  Terminal: {
+    button: { in: "menu", icon: "terminal", label: "Terminal" },
+    over: true,
+    load: () => import("./terminal/index.ts"),
+  },
   PluginManager: {
     button: { in: "menu", icon: "plug", label: 1083 },
     over: true,

@@ -96,6 +96,11 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
       },
     },
     { key: keys.f, ctrlKey: true, func: search },
+    {
+      key: keys.gravis,
+      ctrlKey: true,
+      func: () => void root.$broadcast("setChatViewAndTools", [{ frame: "Terminal" }]),
+    },
     // The browser would load the page anew.
     { key: keys.f5, func: () => {} },
   ];

@@ -1,0 +1,107 @@
+import { html, render } from "lit";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { TerminalEngine } from "../../../modules/ovtools/ovTerminal/engine.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { View } from "../../service/views.ts";
+import { drawFramePage } from "../../ui/framePage.ts";
+import { toolButton } from "../../ui/pieces.ts";
+import { type PageCommand, type TerminalView, terminalCommands } from "./commands.ts";
+
+/** The traffic of a day would fill the memory. */
+const mostLines = 3000;
+
+/** A console for those who look for the cause of something. */
+export function createView(root: RootScope): View<"Terminal"> {
+  const output = document.createElement("div");
+  const input = document.createElement("input");
+  Object.assign(output, { className: "ov-terminal-lines", ariaLive: "polite", tabIndex: 0 });
+  Object.assign(input, { id: "__terminal-input", ariaLabel: "Terminal", spellcheck: false, autocomplete: "off" });
+
+  function add(line: HTMLElement): void {
+    output.append(line);
+    while (output.childElementCount > mostLines) output.firstElementChild?.remove();
+    output.scrollTop = output.scrollHeight;
+  }
+
+  const view: TerminalView = {
+    print(text) {
+      const line = document.createElement("pre");
+      line.textContent = text;
+      add(line);
+    },
+    clear: () => output.replaceChildren(),
+    wrap: (on) => void output.toggleAttribute("data-wrap", on),
+    showList() {
+      const table = document.createElement("div");
+      const row = ([name, { args, help }]: [string, PageCommand]) => html`<tr>
+        <td><b>${name}</b></td>
+        <td>
+          ${toolButton({ icon: "play", label: ovService.Lang(1009), run: () => (args ? insert(name) : run(name)) })}
+          ${toolButton({ icon: "i-cursor", label: ovService.Lang(1016), run: () => insert(name) })}
+          ${toolButton({ icon: "question", label: ovService.Lang(1017), run: () => run(`help ${name}`) })}
+        </td>
+        <td>${ovService.Lang(help[0])}</td>
+      </tr>`;
+      render(html`<table>${Object.entries(commands).map(row)}</table>`, table);
+      add(table);
+    },
+    showHelp(typed) {
+      const name = typed.toLowerCase();
+      const help = Object.hasOwn(commands, name) ? commands[name]?.help : undefined;
+      if (!help) {
+        view.print(name ? `${ovService.Lang(1020)} ${name}` : ovService.Lang(1019));
+        return;
+      }
+      const [what, purpose, example] = help;
+      view.print(`${name} — ${ovService.Lang(what)}`);
+      if (purpose) view.print(`${ovService.Lang(1021)} ${ovService.Lang(purpose)}`);
+      if (example) view.print(`${ovService.Lang(1022)} ${ovService.Lang(example)}`);
+    },
+  };
+  const commands = terminalCommands(root, view);
+  const engine = new TerminalEngine({
+    commands,
+    multiWordPrefixes: ["traffic", "hotkeys", "cache"],
+    onUnknownCommand: (name) => view.print(`unknown command: ${name}`),
+  });
+
+  const prompt = () => `${ovConst.UserInfo.Nick} >> `;
+
+  function run(line: string): void {
+    if (!line.trim()) return;
+    view.print(`${prompt()}${line.trim()}`);
+    engine.runCommand(line);
+  }
+
+  function insert(name: string): void {
+    input.value = `${name} `;
+    input.focus();
+  }
+
+  input.addEventListener("keydown", (event) => {
+    if (event.key === "Enter") {
+      const { value } = input;
+      input.value = "";
+      run(value);
+    } else if (event.key === "ArrowUp" || event.key === "ArrowDown") {
+      event.preventDefault();
+      input.value = engine.recall(event.key === "ArrowUp") ?? input.value;
+    }
+  });
+
+  return {
+    show(place) {
+      drawFramePage(place, {
+        title: "Terminal",
+        close: () => void root.$broadcast("setChatViewAndTools", [{}]),
+        wide: true,
+        body: html`<div class="ov-terminal">
+          ${output}
+          <label>${prompt()}${input}${toolButton({ icon: "list", label: "list", run: () => run("list") })}</label>
+        </div>`,
+      });
+      input.focus();
+    },
+  };
+}
