@@ -8,6 +8,7 @@ import { createGzip } from "node:zlib";
 import { type FileStore, isHash, type KeptFile, LostUpload, WrongContent } from "./files.ts";
 import { readFormFile } from "./formFile.ts";
 import type { Client, Hub } from "./hub.ts";
+import { isModulePage, modulePage } from "./modulePages.ts";
 import { breakingOff, type WebFaults, type WebPlace } from "./webFaults.ts";
 
 /** A package of the client's own update, by the name under which clients ask for it. */
@@ -101,7 +102,10 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
     else if (place === "files") await download(request, response, name, url.searchParams, length);
     else if (place === "updates") sendUpdate(response, name, url.searchParams.has("version"));
     else if (place === "serverhelp") sendHelp(response, url.search);
-    else throw new HttpRefusal(404, "no such page");
+    else if (isModulePage(place)) {
+      const page = modulePage(hub, place, url.searchParams, request.socket.remoteAddress);
+      response.writeHead(200, { "Content-Type": "text/html; charset=utf-8" }).end(page);
+    } else throw new HttpRefusal(404, "no such page");
   }
 
   /** The login that an address names; its keys are good for as long as that login lasts. */

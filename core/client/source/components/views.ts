@@ -121,9 +121,23 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
     load: () => import("./historyBroadcast/index.ts"),
   },
 
-  Admin: { button: { in: "dialogs", icon: "gear", label: "Admin" }, rights: [RS.QWEBAllowAdmin] },
-  Kanban: { button: { in: "dialogs", icon: "tasks", label: "Kanban" }, rights: [RS.QKanbanAccess] },
-  Forum: { button: { in: "dialogs", icon: "bookmark", label: 661 }, rights: [RS.QForumAccess] },
+  Admin: {
+    button: { in: "dialogs", icon: "gear", label: "Admin" },
+    rights: [RS.QWEBAllowAdmin],
+    load: async () => ({ createView: (await import("./serviceFrames/index.ts")).admin }),
+  },
+  Kanban: {
+    button: { in: "dialogs", icon: "tasks", label: "Kanban" },
+    rights: [RS.QKanbanAccess],
+    load: async () => ({ createView: (await import("./serviceFrames/index.ts")).kanban }),
+    hears: ["openKanbanUrl"],
+  },
+  Forum: {
+    button: { in: "dialogs", icon: "bookmark", label: 661 },
+    rights: [RS.QForumAccess],
+    load: async () => ({ createView: (await import("./serviceFrames/index.ts")).forum }),
+    hears: ["openForumUrl"],
+  },
   BBS: {
     button: { in: "dialogs", icon: "calendar", label: 556 },
     rights: [RS.QBBSView],

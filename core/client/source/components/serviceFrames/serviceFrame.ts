@@ -1,0 +1,207 @@
+/**
+ * A page of the server's own web modules, in a frame of the window. The user is logged in there by a token that is good for
+ * one load: the page says when it has taken it.
+ */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+
+export interface FrameModule {
+  /** The name of the module, for the token and in the page's messages. */
+  where: string;
+  baseUrl(): string;
+  /** The page surely says when it is logged in: when it does not, it gets another token. */
+  watchdog?: boolean;
+  /** What older pages say instead. */
+  legacySignal?: string;
+  /** Nobody could log the user in. */
+  failed(): void;
+}
+
+const tokenPatience = 10_000;
+const loadPatience = 15_000;
+
+export class ServiceFrame {
+  readonly #root: RootScope;
+  readonly #module: FrameModule;
+  #frame: HTMLIFrameElement | undefined;
+  /** Cleaned of its token. */
+  #address = "";
+  /** The token that is being waited for, and the address that gets it. */
+  #order: { callback: AnswerCallback<{ Token: string }>; url: string; timer: number } | undefined;
+  #loading: number | undefined;
+  #pendingUrl = "";
+  #hasRetried = false;
+  #hasFailed = false;
+  #closing: number | undefined;
+
+  constructor(root: RootScope, module: FrameModule) {
+    this.#root = root;
+    this.#module = module;
+    addEventListener("message", ({ source, data }) => {
+      if (!this.#frame || source !== this.#frame.contentWindow || !ovService.isObject(data)) return;
+      const { where, legacySignal } = module;
+      if (data.ovLoggedIn === where || (legacySignal && data[legacySignal])) {
+        this.#hasRetried = false;
+        this.#hasFailed = false;
+        this.#accept();
+      } else if (data.ovTokenInvalid === where) {
+        this.#retry();
+      }
+    });
+  }
+
+  show(place: HTMLElement): void {
+    clearTimeout(this.#closing);
+    const frame = this.#frame ?? document.createElement("iframe");
+    if (!this.#frame) {
+      frame.className = "ov-service-frame";
+      frame.title = this.#module.where;
+      // It needs its own origin and scripts; the window around it stays out of its reach.
+      frame.setAttribute(
+        "sandbox",
+        "allow-scripts allow-same-origin allow-forms allow-popups allow-downloads allow-modals",
+      );
+      frame.referrerPolicy = "no-referrer";
+      place.append(frame);
+      this.#frame = frame;
+    }
+    if (this.#hasFailed) {
+      this.#hasFailed = false;
+      this.#hasRetried = false;
+      this.#load(this.#address || this.#module.baseUrl());
+    } else if (!this.#address && !this.#order) {
+      this.#load(this.#pendingUrl || this.#module.baseUrl());
+    }
+  }
+
+  /** Keeps the page for a while: whoever comes back finds it as he left it. */
+  hide(): void {
+    clearTimeout(this.#closing);
+    this.#closing = window.setTimeout(() => {
+      this.close();
+      this.#frame?.remove();
+      this.#frame = undefined;
+    }, ovConst.serviceFrameCloseAfter);
+  }
+
+  open(url: string): void {
+    const base = this.#module.baseUrl();
+    if (!url.startsWith(base)) {
+      console.warn(`Wrong URL for iFrame:${url}`);
+      return;
+    }
+    if (!this.#frame) this.#pendingUrl = url;
+    else if (this.#order || !this.#address) this.#load(url);
+    else if (this.#loading) this.#pendingUrl = url;
+    else if (withoutFragment(withoutToken(url)) === base) this.#go(withoutToken(url));
+    else this.#load(url);
+  }
+
+  /** The session is over. */
+  close(): void {
+    if (this.#order) {
+      this.#order.callback.cancelled = true;
+      clearTimeout(this.#order.timer);
+    }
+    clearTimeout(this.#loading);
+    this.#order = undefined;
+    this.#loading = undefined;
+    this.#pendingUrl = "";
+    this.#hasRetried = false;
+    this.#hasFailed = false;
+    this.#address = "";
+    this.#frame?.removeAttribute("src");
+  }
+
+  #load(url: string): void {
+    this.#pendingUrl = "";
+    if (this.#order) {
+      this.#order.url = url;
+      return;
+    }
+    const { where } = this.#module;
+    const callback: AnswerCallback<{ Token: string }> = ({ Token }) => {
+      const order = this.#order;
+      if (order?.callback !== callback) return;
+      clearTimeout(order.timer);
+      this.#order = undefined;
+      this.#address = withoutToken(order.url);
+      this.#go(withToken(this.#address, Token));
+      clearTimeout(this.#loading);
+      this.#loading = window.setTimeout(() => (this.#module.watchdog ? this.#retry() : this.#accept()), loadPatience);
+    };
+    Object.assign(callback, { tokenWhere: where, tokenType: ovConst.tokenTypes.ONETIME });
+    const timer = window.setTimeout(() => {
+      callback.cancelled = true;
+      this.#order = undefined;
+      console.warn(`${where} frame: no token in 10s`);
+      this.#fail();
+    }, tokenPatience);
+    this.#order = { callback, url, timer };
+    const expires = ovService.tokenExpireUTC(ovConst.frameTokenLifeMinutes / 1440);
+    const { SessionID, tokenBindIP } = ovConst;
+    this.#root.SendCMDToServer([CMD.cs_create_token, SessionID, where, "", 0, expires, tokenBindIP, false, callback]);
+  }
+
+  #go(url: string): void {
+    if (this.#frame) this.#frame.src = url;
+  }
+
+  #retry(): void {
+    if (!this.#frame || this.#order) return;
+    clearTimeout(this.#loading);
+    this.#loading = undefined;
+    if (this.#hasRetried) {
+      this.#fail();
+      return;
+    }
+    this.#hasRetried = true;
+    this.#load(this.#pendingUrl || this.#address || this.#module.baseUrl());
+  }
+
+  #fail(): void {
+    this.#hasFailed = true;
+    this.#module.failed();
+  }
+
+  #accept(): void {
+    clearTimeout(this.#loading);
+    this.#loading = undefined;
+    const url = this.#pendingUrl;
+    this.#pendingUrl = "";
+    if (url) this.open(url);
+  }
+}
+
+const withoutFragment = (url: string) => url.split("#", 1)[0] as string;
+
+/** The address as it was before `withToken`; everything else in its query stays as it is written. */
+export function withoutToken(url: string): string {
+  const [address = "", ...fragment] = url.split("#");
+  const [path = "", ...query] = address.split("?");
+  const kept = query
+    .join("?")
+    .split(/[&;]/)
+    .filter((part) => part && !["token", "lang"].includes(nameOf(part)));
+  return [`${path}${kept.length ? `?${kept.join("&")}` : ""}`, ...fragment].join("#");
+}
+
+function nameOf(part: string): string {
+  const name = part.split("=", 1)[0] as string;
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
+}
+
+/** The token belongs to the query: what stands behind "#" never reaches the server. */
+export function withToken(url: string, token: string): string {
+  const [address = "", ...fragment] = withoutToken(url).split("#");
+  const language = ovConst.Lang ? `&lang=${ovConst.Lang}` : "";
+  const joined = `${address}${address.includes("?") ? "&" : "?"}token=${encodeURIComponent(token)}${language}`;
+  return [joined, ...fragment].join("#");
+}

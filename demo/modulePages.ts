@@ -1,0 +1,53 @@
+import type { Hub } from "./hub.ts";
+import { personOf } from "./people.ts";
+import { takeToken } from "./session.ts";
+
+type Row = readonly [head: string, ...entries: string[]];
+
+/** What stands on the server's pages; each column has a head. */
+const pages: Record<string, { title: string; columns: (hub: Hub) => readonly Row[] }> = {
+  kanban: {
+    title: "Kanban",
+    columns: () => [
+      ["To do", "Photos for the catalogue", "Second lift truck: offers"],
+      ["Doing", "Oak tables for the theatre", "Move to the second floor"],
+      ["Done", "New coffee machine", "File server: disks"],
+    ],
+  },
+  forum: {
+    title: "Forum",
+    columns: () => [
+      ["Workshop", "Which varnish for bathrooms?", "Noise after 18:00"],
+      ["Office", "Lunch: the list of good places", "Lost and found"],
+    ],
+  },
+  admin: {
+    title: "Administration",
+    columns: (hub) => [["Here now", ...hub.everyone().map(({ uin }) => personOf(hub.store, uin)?.name ?? String(uin))]],
+  },
+};
+
+export const isModulePage = (place: string): boolean => Object.hasOwn(pages, place);
+
+const escaped = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+
+/** A page of the server's own. It tells the window around it whether the token was good. */
+export function modulePage(hub: Hub, place: string, query: URLSearchParams, address: string | undefined): string {
+  const { title, columns } = pages[place] as (typeof pages)[string];
+  const token = takeToken(hub.store, query.get("token") ?? "", address);
+  const owner = token?.place === place ? personOf(hub.store, token.uin) : undefined;
+  const signal = JSON.stringify({ [owner ? "ovLoggedIn" : "ovTokenInvalid"]: place });
+  const body = owner
+    ? `<p>${escaped(owner.name)}</p><main>${columns(hub)
+        .map(
+          ([head, ...entries]) =>
+            `<section><h2>${head}</h2>${entries.map((entry) => `<p>${escaped(entry)}</p>`).join("")}</section>`,
+        )
+        .join("")}</main>`
+    : "<p>Please open this page from the messenger.</p>";
+  return `<!doctype html><meta charset="utf-8"><title>${title}</title><style>
+    body { margin: 24px; color: #223; font: 15px/1.5 system-ui, sans-serif }
+    main { display: flex; gap: 16px } section { flex: 1; padding: 4px 16px; border-radius: 12px; background: #f1f3f8 }
+    section p { padding: 10px; border-radius: 8px; background: #fff }
+    </style><h1>${title}</h1>${body}<script>parent.postMessage(${signal}, "*")</script>`;
+}
