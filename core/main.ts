@@ -4,7 +4,7 @@ import { logLevel, SetLogLevel } from "./service/quorlConsole.ts";
 const oldestShell = 39;
 const downloadPage = "https://orvane.example/download";
 
-SetLogLevel(logLevel.INFO);
+SetLogLevel(process.env.ORVANE_LOG === "full" ? logLevel.L_Full : logLevel.INFO);
 if (Number.parseInt(process.versions.electron ?? "0", 10) >= oldestShell) {
   const { startUp } = await import("./startUp.ts");
   startUp();

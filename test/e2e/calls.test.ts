@@ -15,6 +15,7 @@ declare global {
 const env = {
   ORVANE_CHROMIUM: join(import.meta.dirname, "fixtures/fakeDevices"),
   ORVANE_SWITCHES: "--allow-loopback-in-peer-connection",
+  ORVANE_LOG: "full",
 };
 
 /** Ann and Boris at their computers, each with a microphone that beeps and a camera that shows a clock. */

@@ -42,9 +42,9 @@ for (const secured of [false, true]) {
   });
 }
 
-test("a newcomer changes the language, registers, and is logged in", async () => {
+test("a newcomer changes the language, registers, and is logged in; the full log keeps the password to itself", async () => {
   await using server = await startServer();
-  await using client = await startClient({ server });
+  await using client = await startClient({ server, env: { ORVANE_LOG: "full" } });
   const { page } = client;
   // A domain login needs its password. That it was refused concerns no other attempt.
   await enter(client, "office/ann", "");
@@ -53,7 +53,7 @@ test("a newcomer changes the language, registers, and is logged in", async () =>
   await page.locator("#regLoginField input").focus();
   await page.keyboard.type("Ni<n>a");
   await page.keyboard.press("Tab");
-  await page.keyboard.type("secret");
+  await page.keyboard.type("hush-hush");
   await page.keyboard.press("Enter");
   // The field also reads its message out, as a second text.
   const refusal = page.locator("#regEmailField [role=alert]");
@@ -64,6 +64,8 @@ test("a newcomer changes the language, registers, and is logged in", async () =>
   await page.keyboard.press("Enter");
   await loggedIn(client);
   assert.equal(await page.evaluate(() => ovConst.UserInfo.Nick), "Nina");
+  assert.match(client.log, /Received from server: /);
+  assert.doesNotMatch(client.log, /hush-hush/);
 });
 
 /** Sets the only listed server to secured connections. */

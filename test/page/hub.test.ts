@@ -126,10 +126,12 @@ test("whoever watches the traffic sees of a secret command only its length", () 
   root.$broadcast("traffic_view", [ovConst.traffic_type.all]);
   root.SendCMDToServer([CMD.cs_join_txt_channel, "S", 5, "secret"]);
   root.SendCMDToServer([CMD.cs_set_state, "S", 1]);
+  push(CMD.sc_media_call_accept, { TURNPort: 9, Credential: '"key"' });
   root.$broadcast("traffic_view", [ovConst.traffic_type.off]);
   assert.deepEqual(raised("traffic_log"), [
     [false, "0018 (10)"],
     [false, "0043S\r1"],
+    [true, `${CMD.sc_media_call_accept}[{"TURNPort":9,"Credential":"<hidden>"}]`],
   ]);
 });
 
@@ -194,6 +196,22 @@ for (const remembered of [false, true]) {
     });
   }
 }
+
+test("an automatic login whose connection breaks is repeated, however the news arrives", () => {
+  for (const tell of [
+    () => answer(CMD.Ping, '{"9999":{}}'),
+    () => push(CMD.sc_error, { ErrNum: CMD.Errors.NetworkError, Params: ["read ECONNRESET"] }),
+  ]) {
+    events = [];
+    root.loginFormHidden = true;
+    root.SendCMDToServer([CMD.Login, "ann", "pwd", "", true]);
+    ovConst.LoginInfo.rm = true;
+    loginSteps[0]?.();
+    tell();
+    assert.deepEqual(raised("showLogin"), [[ovConst.Lang, true]]);
+    assert.deepEqual(raised("ErrorMsg"), []);
+  }
+});
 
 test("a reconnect that can't succeed says why, and begins anew", (t) => {
   const reload = t.mock.fn();

@@ -1,7 +1,7 @@
 import { connect, type Socket } from "node:net";
 import { gunzipSync } from "node:zlib";
 import { CMD, commandCode } from "../../client/modules/cmd/cmd.ts";
-import { isSecretCMD } from "../../client/modules/cmd/secretCommands.ts";
+import { isSecretCMD, withoutCredential } from "../../client/modules/cmd/secretCommands.ts";
 import { redactSecrets } from "../crypto.ts";
 import { error, important, log, logLevel, messageOf, reason, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
@@ -303,7 +303,7 @@ export class ClientConnect {
 
 /** What the log may hold of a command's text. */
 const withoutSecrets = (code: string, text: string): string =>
-  isSecretCMD(code) ? `CMD ${code}, length ${text.length} (hidden)` : text;
+  isSecretCMD(code) ? `CMD ${code}, length ${text.length} (hidden)` : withoutCredential(text);
 
 class PackingError extends Error {}
 

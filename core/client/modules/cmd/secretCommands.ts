@@ -23,3 +23,8 @@ const secretCommands: ReadonlySet<string> = new Set([
 export function isSecretCMD(code: string): boolean {
   return secretCommands.has(code);
 }
+
+/** The body of any other command as it may be logged or shown: without what opens the server's relay. */
+export function withoutCredential(body: string): string {
+  return body.replace(/"Credential":"(?:[^"\\]|\\.)*"/g, '"Credential":"<hidden>"');
+}

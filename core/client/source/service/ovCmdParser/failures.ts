@@ -32,6 +32,13 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       return;
     }
 
+    // That a connection broke comes as an error or with the next ping, whichever is first.
+    const isLogin = !ovConst.LoggedIn && ovConst.PingTimer && root.loginFormHidden && !root.restoreConnection;
+    if (number === NetworkError && isLogin) {
+      onDrop();
+      return;
+    }
+
     // A login that the server has accepted does not fail with what it asks for on its way, only with its connection.
     const isAccepted = ovConst.SessionID !== "" && ovConst.SessionID === context.accepted;
     const inSession = ovConst.LoggedIn || (isAccepted && number !== NetworkError);

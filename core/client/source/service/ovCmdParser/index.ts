@@ -1,6 +1,6 @@
 import type { HostMessage } from "../../../modules/cmd/channels.ts";
 import { commandCode } from "../../../modules/cmd/cmd.ts";
-import { isSecretCMD } from "../../../modules/cmd/secretCommands.ts";
+import { isSecretCMD, withoutCredential } from "../../../modules/cmd/secretCommands.ts";
 import type { AnswerCallback, CommandArgument } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ObjToString, StringToObj } from "../../../modules/ovtools/ovService/base/data.ts";
@@ -161,7 +161,7 @@ export class OvCmdParser {
     let text = code;
     if (this.#trafficMode === all) {
       const body = ObjToString(data ?? "");
-      text += isSecretCMD(code) ? ` (${body.length})` : body;
+      text += isSecretCMD(code) ? ` (${body.length})` : withoutCredential(body);
     }
     this.#context.root.$broadcast("traffic_log", [isIncoming, text]);
   }
