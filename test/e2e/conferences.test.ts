@@ -23,7 +23,7 @@ async function team() {
   return { server, ann, boris, olena, all, [Symbol.asyncDispose]: async () => void (await end()) };
 }
 
-async function begin({ page }: Client, kind: "Voice conference" | "Video conference"): Promise<void> {
+async function begin({ page }: Client, kind: "Voice conference" | "Video conference" | "Webinar"): Promise<void> {
   await page.locator("#btnTopContextMenu").click();
   await page.getByRole("menuitem", { name: kind }).click();
   await page.locator("#leaveMediaConf").waitFor();
@@ -79,4 +79,47 @@ test("whoever stands in the spotlight sends a large picture, as long as somebody
   }
   await ann.page.locator("#closeMediaConf").click();
   await Promise.all([isFree(ann), isFree(boris)]);
+});
+
+test("in a webinar people ask for the word and the stage, and those who lead it give and take them", async () => {
+  await using people = await team();
+  const { server, ann, boris, olena } = people;
+  const request = ann.page.locator(`[data-request="${server.uin("boris")}"]`);
+  const rowOf = (client: Client, login: string) => client.page.locator(`#mediaMember-${server.uin(login)}`);
+  const status = ({ page }: Client, text: string) => page.locator("#webinarStatusLabel").getByText(text).waitFor();
+  await begin(ann, "Webinar");
+  await boris.page.locator("#joinMediaConf").click();
+
+  // Boris gets the stage, and shows his screen; nobody hears him before he turns his microphone on.
+  await boris.page.locator("#webinarRequestMediaBtn").click();
+  await request.getByRole("button", { name: "Approve (video)" }).click();
+  await boris.page.locator("#webinarScreenToggleBtn").click();
+  await receives(ann, "video");
+  await boris.page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").click();
+  await receives(ann, "audio");
+
+  // Olena comes later, and learns who presents.
+  await olena.page.locator("#joinMediaConf").click();
+  await receives(olena, "video");
+  await rowOf(olena, "boris").getByText("Presenter").waitFor();
+  await olena.page.locator("#webinarMediaVideo").waitFor();
+
+  // Who leads the webinar crashes, and comes back: the others go on, and he leads it again.
+  await ann.end();
+  await status(olena, "No organizer");
+  await using again = await startClient({ server, env: withDevices });
+  await logIn(again, "ann");
+  await again.page.locator(".ov-rows .ov-item", { hasText: "Team" }).click();
+  await again.page.locator("#joinMediaConf").click();
+  await status(olena, "Listener");
+  await rowOf(again, "boris").getByRole("button", { name: "Revoke" }).click();
+  await status(boris, "Listener");
+  await olena.page.locator("#webinarMediaVideo").waitFor({ state: "detached" });
+
+  await rowOf(again, "olena").getByRole("button", { name: "Invite to speak" }).click();
+  await olena.page.getByRole("button", { name: "Approve" }).click();
+  await status(olena, "Turn on microphone");
+  await again.page.locator("#closeMediaConf").click();
+  await Promise.all([isFree(boris), isFree(olena)]);
+  await olena.page.locator("#webinarPanelWrapper").waitFor({ state: "detached" });
 });

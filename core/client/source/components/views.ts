@@ -178,7 +178,11 @@ export const tools: { [T in ToolName]: ToolRow<T> } = {
     fits: isConference,
     load: () => import("./confUserList/index.ts"),
   },
-  MediaConfUsers: { button: { icon: "headphones", label: 768 }, fits: hasMedia },
+  MediaConfUsers: {
+    button: { icon: "headphones", label: 768 },
+    fits: hasMedia,
+    load: () => import("./mediaConfUsers/index.ts"),
+  },
   CommonFiles: {
     button: { icon: "server", label: 658 },
     title: 567,

@@ -20,6 +20,12 @@ export interface ConferenceOptions {
   ended(reason?: string): void;
 }
 
+/** Whose picture it is, and the line on which he sends it. */
+export interface PictureSource {
+  owner: number;
+  mid: string | undefined;
+}
+
 /** Milliseconds: until the server has answered a join, and until a line that broke is given up. */
 const patience = { reply: 15_000, line: 10_000 };
 
@@ -59,7 +65,7 @@ export abstract class OvConference {
   /** The service has answered it. */
   protected answered(_connection: RTCPeerConnection): void {}
   /** Somebody's picture comes; the signal is aborted when it ends. */
-  protected videoCame(_track: MediaStreamTrack, _stream: MediaStream | undefined, _ended: AbortSignal): void {}
+  protected videoCame(_track: MediaStreamTrack, _from: PictureSource, _ended: AbortSignal): void {}
   /** Closes what this side has opened. */
   protected release(): void {}
 
@@ -278,7 +284,9 @@ export abstract class OvConference {
     stream?.addEventListener("removetrack", (removed) => removed.track === track && end(), { signal });
     this.over.addEventListener("abort", end, { signal });
     if (track.kind === "video") {
-      this.videoCame(track, stream, signal);
+      const source = sourceOf(track, stream);
+      if (source) this.videoCame(track, source, signal);
+      else this.log("video track without owner id, ignored");
       return;
     }
     this.#play(track);
@@ -310,4 +318,11 @@ export abstract class OvConference {
     if (!device && !element.sinkId) return;
     element.setSinkId(device).catch((failure) => this.log(`the speaker can't be used: ${failure}`));
   }
+}
+
+/** The service names what it forwards after whose it is: "stream-15" and "video-15-2". */
+function sourceOf(track: MediaStreamTrack, stream: MediaStream | undefined): PictureSource | undefined {
+  const [, named, mid] = /^video-(\d+)-(.+)$/.exec(track.id) ?? [];
+  const owner = Number(/^stream-(\d+)$/.exec(stream?.id ?? "")?.[1] ?? named);
+  return owner ? { owner, mid } : undefined;
 }

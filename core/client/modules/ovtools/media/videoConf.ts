@@ -5,6 +5,7 @@
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { type AudioConfOptions, OvAudioConf } from "./audioConf.ts";
 import { type CameraChoices, CameraPicture } from "./cameraPicture.ts";
+import type { PictureSource } from "./conference.ts";
 import { MediaConfCmd } from "./confSignals.ts";
 import { type BlurStats, isTooSlow } from "./mediaBlur.ts";
 import { ovMediaSession } from "./mediaSession.ts";
@@ -148,12 +149,9 @@ export class OvVideoConf extends OvAudioConf {
     });
   }
 
-  protected override videoCame(track: MediaStreamTrack, stream: MediaStream | undefined, ended: AbortSignal): void {
-    const [, named, mid] = /^video-(\d+)-(.+)$/.exec(track.id) ?? [];
-    const owner = Number(/^stream-(\d+)$/.exec(stream?.id ?? "")?.[1] ?? named);
+  protected override videoCame(track: MediaStreamTrack, { owner, mid }: PictureSource, ended: AbortSignal): void {
     const isLarge = mid !== undefined && mid === this.#largeMids.get(owner);
-    if (owner) this.#options.pictureCame(owner, track, isLarge, ended);
-    else this.log("video track without owner id, ignored");
+    this.#options.pictureCame(owner, track, isLarge, ended);
   }
 
   protected override release(): void {

@@ -12,6 +12,7 @@ import { dialogActions, strips } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { MediaStatus } from "../../service/ovDialogsList/records.ts";
 import { icon } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
 
 /** A kind of conference, one of `mediaConf`; whoever doesn't tell it means a voice conference. */
 export function kindOf({ Type, State }: Partial<MediaStatus>): number {
@@ -31,10 +32,11 @@ export function showConference(uid: number): void {
 export function addMediaConferences(root: RootScope): void {
   const withConferences = late(async () => (await import("./index.ts")).createConferences(root));
   const { RS } = CMD;
-  const { VOICE, VIDEO } = ovConst.mediaConf;
+  const { VOICE, VIDEO, WEBINAR } = ovConst.mediaConf;
   const kinds = [
     { kind: VOICE, icon: "headphones", right: RS.QAllowCreateVoiceConf, label: () => ovService.Lang(754) },
     { kind: VIDEO, icon: "video-camera", right: RS.QAllowCreateVideoConf, label: () => ovService.Lang(1003) },
+    { kind: WEBINAR, icon: "television", right: RS.QAllowCreateWebinar, label: () => text("conf.webinar") },
   ];
   for (const { kind, ...entry } of kinds) {
     dialogActions.add({

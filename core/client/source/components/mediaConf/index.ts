@@ -8,6 +8,7 @@ import type { OvConference } from "../../../modules/ovtools/media/conference.ts"
 import { type MediaConfState, MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import { OvVideoConf } from "../../../modules/ovtools/media/videoConf.ts";
+import { OvWebinar } from "../../../modules/ovtools/media/webinar.ts";
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
 import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -17,6 +18,8 @@ import { toast } from "../../ui/overlays.ts";
 import { kindOf, showConference } from "./confButtons.ts";
 import { showVoicePanel } from "./confPanel.ts";
 import { showVideoWindow } from "./videoWindow.ts";
+import { showWebinar } from "./webinarBar.ts";
+import { WebinarControl } from "./webinarControl.ts";
 
 /** Tells the other members of the running conference, and this client's own views. */
 export type TellMembers = (cmd: MediaConfState, more?: { Target?: number; mid?: string }) => void;
@@ -27,6 +30,10 @@ const patience = { start: 20_000, members: 2000 };
 const failures: Record<string, 1134 | 1135 | 1136> = { insecure: 1134, denied: 1135, nodevice: 1136 };
 const tellFailure = (reason: string) => void toast(ovService.Lang(failures[reason] ?? 1137), "error");
 
+const ended = (reason?: string) => {
+  if (reason) tellFailure(reason);
+};
+
 const stop = (stream: MediaStream | undefined) => {
   for (const track of stream?.getTracks() ?? []) track.stop();
 };
@@ -34,6 +41,7 @@ const stop = (stream: MediaStream | undefined) => {
 export function createConferences(root: RootScope) {
   const { VIDEO, WEBINAR } = ovConst.mediaConf;
   let stay: OvConference | undefined;
+  let webinar: WebinarControl | undefined;
   /** The user is about to start or to enter one. */
   let isBusy = false;
   /** The server is to start it; the microphone is open already. */
@@ -86,10 +94,11 @@ export function createConferences(root: RootScope) {
         return void toast(ovService.Lang(1133));
       }
       const kind = kindOf(statusOf(uid));
-      const sound = microphone ?? (kind === WEBINAR ? undefined : await openMicrophone());
+      if (kind === WEBINAR) return void enterWebinar(uid);
+      const sound = microphone ?? (await openMicrophone());
       // It may have ended while the user was being asked.
-      if (!statusOf(uid).State || ovMediaSession.current() || (kind !== WEBINAR && !sound)) return stop(sound);
-      enter(uid, kind, sound ?? new MediaStream());
+      if (sound && statusOf(uid).State && !ovMediaSession.current()) enter(uid, kind, sound);
+      else stop(sound);
     } finally {
       isBusy = false;
     }
@@ -110,6 +119,41 @@ export function createConferences(root: RootScope) {
     return found ?? false;
   }
 
+  /** From now on the user is there, until the signal is aborted. */
+  function begin(conference: OvConference): AbortSignal {
+    const { uid, over } = conference;
+    stay = conference;
+    showConference(uid);
+    over.addEventListener("abort", () => {
+      if (stay === conference) stay = undefined;
+      webinar = undefined;
+      showConference(0);
+    });
+    return over;
+  }
+
+  /** The members of a conference are seen beside it, where there is room. */
+  function showMembers(): void {
+    root.$broadcast("toggleTool", ["MediaConfUsers", { onlyIfRightOpen: true, skipIfPinned: true }]);
+  }
+
+  async function enterWebinar(uid: number): Promise<void> {
+    let draw = () => {};
+    const media = new OvWebinar({
+      ...{ root, uid, ended },
+      pictureChanged: () => draw(),
+      presentationEnded: () => webinar?.presentationEnded(),
+    });
+    begin(media);
+    const reply = await media.enter();
+    if (!reply || media.over.aborted) return;
+    const creator = reply.Invoker || statusOf(uid).Invoker || Number(ovConst.UserInfo.UIN);
+    webinar = new WebinarControl({ root, media, creator, leave, changed: () => draw() });
+    draw = showWebinar(webinar, media);
+    webinar.start();
+    showMembers();
+  }
+
   function enter(uid: number, kind: number, microphone: MediaStream): void {
     const tell: TellMembers = (cmd, more = {}) => {
       if (!conference.isInside) return;
@@ -119,11 +163,8 @@ export function createConferences(root: RootScope) {
       root.SendCMDToServer([CMD.cs_media_conf_broadcast, ovConst.SessionID, message]);
     };
     const options: AudioConfOptions = {
-      ...{ root, uid, microphone },
+      ...{ root, uid, microphone, ended },
       speaks: (isSpeaking) => tell(isSpeaking ? MediaConfStateCode.speaking : MediaConfStateCode.silent),
-      ended: (reason) => {
-        if (reason) tellFailure(reason);
-      },
     };
     let pictures: ReturnType<typeof showVideoWindow> | undefined;
     const conference =
@@ -135,16 +176,10 @@ export function createConferences(root: RootScope) {
             cameraChanged: () => pictures?.cameraChanged(),
           })
         : new OvAudioConf(options);
-    const signal = conference.over;
-    stay = conference;
-    showConference(uid);
-    signal.addEventListener("abort", () => {
-      if (stay === conference) stay = undefined;
-      showConference(stay?.uid ?? 0);
-    });
+    const signal = begin(conference);
     void conference.enter().then((reply) => {
       if (!reply || signal.aborted) return;
-      root.$broadcast("toggleTool", ["MediaConfUsers", { onlyIfRightOpen: true, skipIfPinned: true }]);
+      showMembers();
       const shown = { tell, leave, signal };
       if (conference instanceof OvVideoConf) pictures = showVideoWindow({ ...shown, root, conference });
       else showVoicePanel({ ...shown, conference });
@@ -152,10 +187,12 @@ export function createConferences(root: RootScope) {
   }
 
   function leave(): void {
+    webinar?.leaving();
     stay?.leave();
   }
 
   function close(uid: number): void {
+    if (stay?.uid === uid && webinar?.me.isOrganizer) webinar.act("webinar.close", { reason: "organizer" });
     root.SendCMDToServer([CMD.cs_media_conf_close, ovConst.SessionID, uid]);
   }
 

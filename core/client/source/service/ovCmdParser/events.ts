@@ -3,22 +3,8 @@
  */
 import type { ProgressInfo, UploadFailure, UploadOptions } from "../../../modules/cmd/channelRecords.ts";
 import type { CMD } from "../../../modules/cmd/cmd.ts";
-import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import type { WebinarAction } from "../../../modules/ovtools/media/webinarState.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
-
-/** Something that changes a webinar, as every member applies it. */
-export interface WebinarAction {
-  scope: "webinar";
-  ver: number;
-  confUID: string;
-  action: string;
-  actionId: string;
-  originUIN: number;
-  originCID: string;
-  /** Milliseconds since 1970. */
-  ts: number;
-  payload: PlainRecord;
-}
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {

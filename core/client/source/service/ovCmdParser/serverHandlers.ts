@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { WebinarAction } from "../../../modules/ovtools/media/webinarState.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { EventArgs, EventName } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -7,7 +8,6 @@ import { ovConst } from "../ovConst.ts";
 import { answeredBy, type ServerMessages } from "../serverMessages/index.ts";
 import type { FrameName } from "../views.ts";
 import { joinHandlers } from "./conferenceJoin.ts";
-import type { WebinarAction } from "./events.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
 
 /** Names of the events that take one record. */

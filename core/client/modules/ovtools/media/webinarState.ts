@@ -1,0 +1,364 @@
+/**
+ * What everybody in a webinar knows of it. The server keeps nothing: each client has its own copy and applies the same
+ * actions to it, by this one function. Numbers of users and connections are texts here, as they travel.
+ */
+
+import { flag, listOf, number, readRecord, recordOf, text } from "../other/fields.ts";
+import type { PlainRecord } from "../ovService/base/data.ts";
+
+/** An action's name, and its code in the message that carries it. */
+export const WebinarActionCode = {
+  "webinar.request.create": "1001",
+  "webinar.request.cancel": "1002",
+  "webinar.request.approve": "1003",
+  "webinar.request.reject": "1004",
+  "webinar.grant.revoke": "1005",
+  "webinar.speaker.release": "1006",
+  "webinar.mic.forceMute": "1007",
+  "webinar.mic.stateChange": "1008",
+  "webinar.participant.left": "1009",
+  "webinar.organizer.joined": "1010",
+  "webinar.organizer.left": "1011",
+  "webinar.state.snapshot": "1012",
+  "webinar.invite.create": "1013",
+  "webinar.invite.accept": "1014",
+  "webinar.invite.reject": "1015",
+  "webinar.invite.expire": "1016",
+  "webinar.close": "1017",
+  "webinar.media.stateChange": "1018",
+} as const;
+export type WebinarActionName = keyof typeof WebinarActionCode;
+
+export interface WebinarAction {
+  scope: "webinar";
+  ver: number;
+  confUID: string;
+  action: string;
+  /** An action with a name is applied once. */
+  actionId: string;
+  originUIN: number;
+  originCID: string;
+  /** Milliseconds since 1970. */
+  ts: number;
+  payload: PlainRecord;
+}
+
+const oneOf =
+  <T extends string>(usual: T, ...others: T[]) =>
+  (value: unknown): T =>
+    others.find((one) => one === value) ?? usual;
+const grant = oneOf("none", "voice", "media");
+const wantedGrant = oneOf("voice", "media");
+const source = oneOf("none", "screen", "camera", "unknown");
+const micState = oneOf("muted", "unmuted");
+const texts = (value: unknown): string[] => (Array.isArray(value) ? value.map(text).filter(Boolean) : []);
+
+/** Readers of what another member says the state is. */
+const readOrganizer = recordOf({ uin: text, activeCIDs: texts, connected: flag });
+const readParticipant = recordOf({
+  uin: text,
+  activeCIDs: texts,
+  mediaCID: text,
+  connected: flag,
+  isOrganizer: flag,
+  grant,
+  mediaSource: source,
+  micState,
+  displayRole: oneOf("listener", "speaker"),
+});
+const readRequest = recordOf({
+  requestId: text,
+  confUID: text,
+  uin: text,
+  originCID: text,
+  requestedGrant: wantedGrant,
+  mediaSource: source,
+  status: text,
+  createdAt: number,
+  handledAt: number,
+  handledByUIN: text,
+});
+const readInvite = recordOf({
+  inviteId: text,
+  confUID: text,
+  fromUIN: text,
+  fromCID: text,
+  toUIN: text,
+  acceptedCID: text,
+  grant: wantedGrant,
+  mediaSource: source,
+  status: text,
+  createdAt: number,
+  expiresAt: number,
+});
+const mapOf =
+  <T>(read: (value: unknown) => T) =>
+  (value: unknown): Record<string, T> =>
+    Object.fromEntries(Object.entries(readRecord(value) ?? {}).map(([uin, one]) => [uin, read(one)]));
+const recordsOf = <T>(read: (value: unknown) => T) => listOf((value) => readRecord(value) && read(value));
+const readState = recordOf({
+  version: number,
+  confUID: text,
+  type: text,
+  state: oneOf("active", "no_organizer", "closed"),
+  createdByUIN: text,
+  organizers: mapOf(readOrganizer),
+  config: recordOf({ requestsEnabled: flag, inviteTimeoutMs: number }),
+  participants: mapOf(readParticipant),
+  /** Who shows a screen or a camera; "" without one. */
+  mediaPresenterUIN: text,
+  voiceSpeakerUINs: texts,
+  requests: recordsOf(readRequest),
+  invites: recordsOf(readInvite),
+  appliedActions: mapOf(number),
+  appliedActionsOrder: texts,
+  /** How many actions this client has applied. */
+  revision: number,
+  updatedAt: number,
+});
+
+export type WebinarState = ReturnType<typeof readState>;
+export type WebinarParticipant = ReturnType<typeof readParticipant>;
+export type WebinarRequest = ReturnType<typeof readRequest>;
+export type WebinarInvite = ReturnType<typeof readInvite>;
+type Grant = "voice" | "media";
+
+/** "req-", "inv-" or "act-", the time, and some letters. */
+export function webinarId(kind: string, letters = 4): string {
+  return `${kind}-${Date.now()}-${Math.random()
+    .toString(36)
+    .slice(2, 2 + letters)}`;
+}
+
+const rememberedActions = 500;
+
+export function createInitialState(confUID: string | number, creatorUIN: string | number): WebinarState {
+  const config = { requestsEnabled: true, inviteTimeoutMs: 30_000 };
+  return readState({ version: 1, confUID, type: "WEBINAR", state: "active", createdByUIN: creatorUIN, config });
+}
+
+export function listener(uin: string): WebinarParticipant {
+  return readParticipant({ uin, connected: true });
+}
+
+/** A name that came from outside is not to be found in what every object has. */
+export function participantOf({ participants }: WebinarState, uin: string | number): WebinarParticipant | undefined {
+  return Object.hasOwn(participants, uin) ? participants[uin] : undefined;
+}
+
+/** The same object when the action changes nothing because it is not for this state, or was applied already. */
+export function reduceWebinarState(state: WebinarState, action: WebinarAction): WebinarState {
+  const isOther = action.scope !== "webinar" || action.confUID !== state.confUID;
+  if (isOther || (action.actionId && Object.hasOwn(state.appliedActions, action.actionId))) return state;
+  const next = structuredClone(state);
+  if (action.actionId) {
+    next.appliedActions[action.actionId] = 1;
+    next.appliedActionsOrder.push(action.actionId);
+    for (const old of next.appliedActionsOrder.splice(0, next.appliedActionsOrder.length - rememberedActions)) {
+      delete next.appliedActions[old];
+    }
+  }
+  next.revision++;
+  next.updatedAt = action.ts || Date.now();
+  if (action.action === "webinar.state.snapshot") return snapshot(next, action.payload.state);
+  const rule = Object.hasOwn(rules, action.action) ? rules[action.action as keyof typeof rules] : undefined;
+  rule?.(new Change(next, action), action.payload);
+  return next;
+}
+
+/** The newer state holds, with what this client has applied itself. */
+function snapshot(own: WebinarState, sent: unknown): WebinarState {
+  const other = readState(sent);
+  if (other.revision <= own.revision || other.confUID !== own.confUID) return own;
+  return { ...other, appliedActions: own.appliedActions, appliedActionsOrder: own.appliedActionsOrder };
+}
+
+/** The state while an action is applied, with what several rules do to it. */
+class Change {
+  readonly state: WebinarState;
+  readonly action: WebinarAction;
+  readonly origin: string;
+
+  constructor(state: WebinarState, action: WebinarAction) {
+    this.state = state;
+    this.action = action;
+    this.origin = text(action.originUIN);
+  }
+
+  participant(uin: unknown): WebinarParticipant | undefined {
+    return participantOf(this.state, text(uin));
+  }
+
+  ensure(uin: string): WebinarParticipant {
+    const known = this.participant(uin);
+    if (known) return known;
+    const fresh = { ...listener(uin), isOrganizer: Object.hasOwn(this.state.organizers, uin) };
+    this.state.participants[uin] = fresh;
+    return fresh;
+  }
+
+  give(uin: string, granted: Grant, mediaSource: WebinarParticipant["mediaSource"]): void {
+    if (granted === "media") this.takeStage(uin);
+    const participant = this.ensure(uin);
+    participant.grant = granted;
+    if (granted === "media") participant.mediaSource = mediaSource === "none" ? "unknown" : mediaSource;
+    participant.micState = "muted";
+    this.addSpeaker(participant);
+  }
+
+  /** One presents at a time. */
+  takeStage(uin: string): void {
+    const before = this.state.mediaPresenterUIN;
+    if (before && before !== uin) this.take(before, "media");
+    this.state.mediaPresenterUIN = uin;
+  }
+
+  addSpeaker(participant: WebinarParticipant): void {
+    participant.displayRole = "speaker";
+    const { voiceSpeakerUINs } = this.state;
+    if (!voiceSpeakerUINs.includes(participant.uin)) voiceSpeakerUINs.push(participant.uin);
+  }
+
+  take(uin: string, kind: Grant): void {
+    const { state } = this;
+    if (kind === "media" && state.mediaPresenterUIN === uin) state.mediaPresenterUIN = "";
+    state.voiceSpeakerUINs = state.voiceSpeakerUINs.filter((other) => other !== uin);
+    const participant = this.participant(uin);
+    if (!participant) return;
+    if (kind === "media") participant.mediaSource = "none";
+    Object.assign(participant, { grant: "none", micState: "muted", displayRole: "listener" });
+  }
+
+  revoke(uin: string, what: unknown): void {
+    if (!this.participant(uin)) return;
+    if (what === "media" || what === "all") this.take(uin, "media");
+    if (what === "voice" || what === "all") this.take(uin, "voice");
+  }
+
+  takeRequest(id: unknown): WebinarRequest | undefined {
+    const found = this.state.requests.find(({ requestId, status }) => requestId === id && status === "pending");
+    this.state.requests = this.state.requests.filter((request) => request !== found);
+    return found;
+  }
+
+  dropOrganizer(uin: string, cid: string): void {
+    const { organizers } = this.state;
+    const organizer = Object.hasOwn(organizers, uin) ? organizers[uin] : undefined;
+    if (organizer) organizer.activeCIDs = organizer.activeCIDs.filter((one) => one !== cid);
+    if (!organizer?.activeCIDs.length) delete organizers[uin];
+  }
+
+  /** Without an organizer nobody could answer. */
+  checkOrganizers(): void {
+    const isLed = Object.values(this.state.organizers).some(
+      ({ connected, activeCIDs }) => connected && activeCIDs.length,
+    );
+    if (!isLed) Object.assign(this.state, { state: "no_organizer", requests: [], invites: [] });
+  }
+}
+
+type Rule = (change: Change, payload: PlainRecord) => void;
+
+const dropInvite: Rule = ({ state }, { inviteId }) => {
+  state.invites = state.invites.filter((invite) => invite.inviteId !== inviteId);
+};
+
+const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> = {
+  "webinar.request.create"({ state, origin, action }, payload) {
+    const isWaiting = state.requests.some(({ uin, status }) => uin === origin && status === "pending");
+    const speaks = (participantOf(state, origin)?.grant ?? "none") !== "none";
+    if (isWaiting || speaks) return;
+    const about = { ...payload, mediaSource: payload.mediaSource ?? "unknown", handledAt: 0, handledByUIN: "" };
+    const { confUID } = state;
+    state.requests.push(readRequest({ ...about, confUID, uin: origin, status: "pending", createdAt: action.ts }));
+  },
+  "webinar.request.cancel": (change, { requestId }) => void change.takeRequest(requestId),
+  "webinar.request.approve"(change, { requestId, granted, mediaSource }) {
+    const request = change.takeRequest(requestId);
+    if (request) change.give(request.uin, wantedGrant(granted), source(mediaSource ?? request.mediaSource));
+  },
+  "webinar.request.reject": (change, { requestId }) => void change.takeRequest(requestId),
+
+  "webinar.grant.revoke": (change, { targetUIN, revoke }) => change.revoke(text(targetUIN), revoke),
+  "webinar.speaker.release": (change, { release }) => change.revoke(change.origin, release),
+  "webinar.mic.forceMute"(change, { targetUIN }) {
+    const target = change.participant(targetUIN);
+    if (target) target.micState = "muted";
+  },
+  "webinar.mic.stateChange"(change, payload) {
+    const speaker = change.participant(change.origin);
+    if (speaker && speaker.grant !== "none") speaker.micState = micState(payload.micState);
+  },
+
+  "webinar.participant.left"(change, { targetUIN, targetCID }) {
+    const [uin, cid] = [text(targetUIN), text(targetCID)];
+    const target = change.participant(uin);
+    if (target) {
+      target.activeCIDs = target.activeCIDs.filter((one) => one !== cid);
+      const isGone = !target.activeCIDs.length;
+      if (isGone || (cid && target.mediaCID === cid)) {
+        if (target.grant !== "none") change.take(uin, target.grant);
+        change.state.requests = change.state.requests.filter((request) => request.uin !== uin);
+      }
+      if (isGone) target.connected = false;
+      if (target.isOrganizer) change.dropOrganizer(uin, cid);
+    }
+    change.checkOrganizers();
+  },
+  "webinar.organizer.joined"(change) {
+    const { state, origin, action } = change;
+    const known = Object.hasOwn(state.organizers, origin) ? state.organizers[origin] : undefined;
+    const organizer = known ?? readOrganizer({ uin: origin });
+    const participant = change.ensure(origin);
+    for (const one of [organizer, participant]) {
+      if (!one.activeCIDs.includes(action.originCID)) one.activeCIDs.push(action.originCID);
+      one.connected = true;
+    }
+    state.organizers[origin] = organizer;
+    participant.isOrganizer = true;
+    // As he sees himself: organizers speak without asking.
+    if (participant.grant === "none") change.give(origin, "voice", "none");
+    if (state.state === "no_organizer") state.state = "active";
+  },
+  "webinar.organizer.left"(change, { uin, cid }) {
+    change.dropOrganizer(text(uin), text(cid));
+    change.checkOrganizers();
+  },
+
+  "webinar.invite.create"({ state, origin, action }, payload) {
+    const toUIN = text(payload.targetUIN);
+    if (state.invites.some((invite) => invite.toUIN === toUIN && invite.status === "pending")) return;
+    const about = { ...payload, mediaSource: payload.mediaSource ?? "unknown", acceptedCID: "" };
+    const { confUID } = state;
+    const from = { fromUIN: origin, fromCID: action.originCID, toUIN };
+    state.invites.push(readInvite({ ...about, ...from, confUID, status: "pending", createdAt: action.ts }));
+  },
+  "webinar.invite.accept"(change, payload) {
+    const invite = change.state.invites.find(({ inviteId }) => inviteId === payload.inviteId);
+    if (invite?.status !== "pending") return;
+    change.give(invite.toUIN, invite.grant, invite.mediaSource);
+    dropInvite(change, payload);
+  },
+  "webinar.invite.reject": dropInvite,
+  "webinar.invite.expire": dropInvite,
+
+  "webinar.close"({ state }) {
+    state.state = "closed";
+  },
+  "webinar.media.stateChange"(change, payload) {
+    const { state, origin } = change;
+    const participant = change.ensure(origin);
+    const shown = source(payload.mediaSource);
+    if (shown === "screen" || shown === "camera") {
+      change.takeStage(origin);
+      Object.assign(participant, { grant: "media", mediaSource: shown });
+      change.addSpeaker(participant);
+    } else if (state.mediaPresenterUIN === origin) {
+      state.mediaPresenterUIN = "";
+      const { isOrganizer } = participant;
+      participant.mediaSource = "none";
+      participant.grant = isOrganizer ? "voice" : "none";
+      participant.displayRole = isOrganizer ? "speaker" : "listener";
+    }
+  },
+};

@@ -1,0 +1,189 @@
+/** What is seen of a webinar in its conference: the user's role with what he can do, and the stage. */
+import { html, nothing } from "lit";
+import { loadDevicesList } from "../../../modules/ovtools/media/callMedia.ts";
+import { CPanel, type PanelLayout } from "../../../modules/ovtools/media/cPanel.ts";
+import { type OvWebinar, openCamera } from "../../../modules/ovtools/media/webinar.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { strips } from "../../service/contributionPoints.ts";
+import { toolButton } from "../../ui/pieces.ts";
+import type { WebinarControl } from "./webinarControl.ts";
+
+type Role = "receiver" | "screen" | "camera";
+
+const layouts: Record<Role, PanelLayout> = {
+  receiver: [["maxmin", "speaker-combo", "rotate", "mirror"]],
+  screen: [["speaker-combo", "mic-combo"]],
+  camera: [["camera-combo", "speaker-combo", "mic-combo", "mirror"]],
+};
+
+/** Shows both until the user leaves. Answers how they are drawn anew. */
+export function showWebinar(control: WebinarControl, media: OvWebinar): () => void {
+  const { uid, over: signal } = media;
+  const stage = new WebinarStage(control, media);
+  const place = { group: "above", order: 2 } as const;
+  const isHere = ({ isConference, number }: { isConference: boolean; number: number }) =>
+    isConference && number === uid;
+  strips.add({ ...place, id: "webinarPanelWrapper", fits: isHere, draw: () => bar(control) }, { signal });
+  strips.add(
+    {
+      ...place,
+      id: "webinarMediaWrapper",
+      fits: (dialog) => isHere(dialog) && stage.role !== undefined,
+      draw() {
+        queueMicrotask(() => stage.resume());
+        return html`${stage.element}`;
+      },
+    },
+    { signal },
+  );
+  signal.addEventListener("abort", () => stage.close());
+  return () => {
+    stage.update();
+    strips.changed();
+  };
+}
+
+function bar(control: WebinarControl) {
+  const { me, state, request } = control;
+  const isLed = state.state !== "no_organizer";
+  const mayAsk = isLed && !me.isOrganizer && me.grant === "none" && !request;
+  const button = (id: string, label: string, run: () => void) =>
+    html`<vaadin-button id=${id} theme="small" @click=${run}>${label}</vaadin-button>`;
+  const toggle = (
+    id: string,
+    icons: [on: string, off: string],
+    labels: [string, string],
+    isOn: boolean,
+    run: () => void,
+  ) => toolButton({ id, icon: icons[isOn ? 0 : 1], label: labels[isOn ? 0 : 1], pressed: isOn, run });
+  const { Lang } = ovService;
+  const present = (kind: "screen" | "camera") => () => void control.toggleMedia(kind);
+  return html`<b id="webinarStatusLabel" class="ov-cut">${status(control)}</b>
+    <span class="ov-space"></span>
+    ${mayAsk ? button("webinarRequestVoiceBtn", Lang(900), () => control.ask("voice")) : nothing}
+    ${mayAsk ? button("webinarRequestMediaBtn", Lang(901), () => control.ask("media")) : nothing}
+    ${request ? button("webinarCancelRequestBtn", Lang(902), () => control.cancelRequest()) : nothing}
+    ${
+      me.grant === "none"
+        ? nothing
+        : toggle(
+            "webinarVoiceToggleBtn",
+            ["microphone", "microphone-slash"],
+            [Lang(925), Lang(926)],
+            me.micState === "unmuted",
+            () => control.setMic(me.micState === "muted"),
+          )
+    }
+    ${
+      me.isOrganizer || me.grant === "media"
+        ? [
+            toggle(
+              "webinarScreenToggleBtn",
+              ["times", "desktop"],
+              [Lang(929), Lang(933)],
+              me.mediaSource === "screen",
+              present("screen"),
+            ),
+            toggle(
+              "webinarVideoToggleBtn",
+              ["times", "video-camera"],
+              [Lang(927), Lang(928)],
+              me.mediaSource === "camera",
+              present("camera"),
+            ),
+          ]
+        : nothing
+    }
+    ${
+      me.grant !== "none" && !me.isOrganizer
+        ? button("webinarReleaseBtn", Lang(903), () => control.releaseGrant())
+        : nothing
+    }`;
+}
+
+function status({ me, state, request }: WebinarControl): string {
+  if (state.state === "no_organizer") return ovService.Lang(950);
+  if (me.grant === "voice") return ovService.Lang(me.micState === "unmuted" ? 905 : 906);
+  if (me.grant === "media") return ovService.Lang(907);
+  return ovService.Lang(request ? 908 : 904);
+}
+
+/** The picture of whoever presents, with the controls for it. */
+class WebinarStage {
+  readonly element = document.createElement("div");
+  /** None while nobody presents. */
+  role: Role | undefined;
+  readonly #control: WebinarControl;
+  readonly #media: OvWebinar;
+  readonly #picture = document.createElement("div");
+  readonly #video = document.createElement("video");
+  #panel: CPanel | undefined;
+
+  constructor(control: WebinarControl, media: OvWebinar) {
+    this.#control = control;
+    this.#media = media;
+    this.element.className = "ov-webinar-stage";
+    this.#picture.className = "ov-media-body";
+    Object.assign(this.#video, { id: "webinarMediaVideo", autoplay: true, muted: true, playsInline: true });
+    this.#picture.append(this.#video);
+    this.element.append(this.#picture);
+  }
+
+  update(): void {
+    const { me, state } = this.#control;
+    const own = me.mediaSource === "screen" || me.mediaSource === "camera" ? me.mediaSource : undefined;
+    const track = own ? this.#media.presentation : this.#media.pictureOf(Number(state.mediaPresenterUIN));
+    const role = track && (own ?? "receiver");
+    this.#show(track);
+    if (role !== this.role) this.#build(role);
+    this.#panel?.set({ muted: me.micState === "muted", cameraOff: false });
+  }
+
+  /** Another dialog was open: the browser has stopped the picture. */
+  resume(): void {
+    if (this.#video.paused && this.#video.srcObject) this.#video.play().catch(() => {}); // it may have gone again
+  }
+
+  close(): void {
+    this.#show(undefined);
+    this.#panel?.destroy();
+    this.element.remove();
+  }
+
+  #show(track: MediaStreamTrack | undefined): void {
+    const shown = this.#video.srcObject as MediaStream | null;
+    if (shown?.getVideoTracks()[0] !== track) this.#video.srcObject = track ? new MediaStream([track]) : null;
+  }
+
+  #build(role: Role | undefined): void {
+    this.role = role;
+    this.#panel?.destroy();
+    this.#panel = undefined;
+    this.#video.className = "";
+    this.element.classList.remove("webinar-media-maximized");
+    if (!role) return;
+    const [control, media, { classList }] = [this.#control, this.#media, this.#video];
+    let turns = 0;
+    const panel = new CPanel({
+      layout: layouts[role],
+      handlers: {
+        onMuteToggle: (isMuted) => control.setMic(!isMuted),
+        onCameraToggle: () => void control.toggleMedia("camera"),
+        onMicSelect: (id) => void media.startVoiceSpeaker(id),
+        onCameraSelect: (id) => void media.startMediaTracks(() => openCamera(id)),
+        onSpeakerSelect: (id) => media.setSpeakerSink(id),
+        onSpeakerMuteToggle: (isMuted) => media.muteSpeaker(isMuted),
+        onMaxToggle: (isFull) => void this.element.classList.toggle("webinar-media-maximized", isFull),
+        onRotate() {
+          classList.remove(`turned${turns}`);
+          turns = (turns + 1) % 4;
+          classList.add(`turned${turns}`);
+        },
+        onMirrorToggle: (isOn) => void classList.toggle("mirrored", isOn),
+      },
+    });
+    panel.mount(this.element);
+    this.#panel = panel;
+    void loadDevicesList().then((devices) => panel.setDevices(devices));
+  }
+}

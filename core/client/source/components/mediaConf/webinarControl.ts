@@ -1,0 +1,249 @@
+/**
+ * A webinar as this client takes part in it: keeps its state, tells the others what the user does, and lets what the state says
+ * of him open and close his microphone, screen and camera.
+ */
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { type OvWebinar, openCamera } from "../../../modules/ovtools/media/webinar.ts";
+import {
+  createInitialState,
+  listener,
+  participantOf,
+  reduceWebinarState,
+  type WebinarAction,
+  WebinarActionCode,
+  type WebinarActionName,
+  type WebinarInvite,
+  type WebinarParticipant,
+  type WebinarState,
+  webinarId,
+} from "../../../modules/ovtools/media/webinarState.ts";
+import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { ask, toast } from "../../ui/overlays.ts";
+import { text } from "../../ui/texts.ts";
+import { captureScreen, pickScreen } from "../calls/screenPicker.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  /** Answered by the webinar that the user is in. */
+  interface PageEvents {
+    getWebinarState(uid: number): WebinarState | undefined;
+    /** Applies an action here, and tells it to the others. */
+    sendWebinarAction(action: WebinarActionName, payload: PlainRecord): void;
+    /** Without a state the user has left it. */
+    webinar_state_changed(state: WebinarState | undefined): void;
+  }
+}
+
+interface WebinarControlOptions {
+  root: RootScope;
+  media: OvWebinar;
+  /** Who has started the webinar, and leads it. */
+  creator: number;
+  leave(): void;
+  /** Something that is seen has changed. */
+  changed(): void;
+}
+
+type Shown = "screen" | "camera";
+const isShown = (source: WebinarParticipant["mediaSource"]): source is Shown =>
+  source === "screen" || source === "camera";
+async function openScreen(): Promise<MediaStream | undefined> {
+  const screen = await pickScreen();
+  return screen === undefined ? undefined : captureScreen(screen);
+}
+
+export class WebinarControl {
+  readonly #options: WebinarControlOptions;
+  readonly #self = String(ovConst.UserInfo.UIN);
+  readonly #cid = String(ovConst.UserInfo.CID ?? "");
+  #state: WebinarState;
+  /** The invitation that the user is being asked about. */
+  #prompt: { id: string; over: AbortController } | undefined;
+
+  constructor(options: WebinarControlOptions) {
+    this.#options = options;
+    const { root, media, creator } = options;
+    const { uid, over: signal } = media;
+    this.#state = createInitialState(uid, creator);
+    this.#state.participants[this.#self] = { ...listener(this.#self), activeCIDs: [this.#cid] };
+    root.$on("getWebinarState", (_event, [wanted]) => (wanted === uid ? this.#state : undefined), { signal });
+    root.$on("sendWebinarAction", (_event, [action, payload]) => this.act(action, payload), { signal });
+    root.$on("webinar_action", (_event, [action]) => this.#apply(action), { signal });
+    root.$on("media_conf_user_joined", (_event, [who]) => this.#joined(who), { signal });
+    root.$on("media_conf_leave", (_event, [who]) => this.#left(who), { signal });
+    signal.addEventListener("abort", () => {
+      this.#prompt?.over.abort();
+      root.$broadcast("webinar_state_changed", [undefined]);
+    });
+  }
+
+  /** Whoever has started the webinar leads it. */
+  start(): void {
+    const { root, creator } = this.#options;
+    if (ovService.IM(creator)) this.act("webinar.organizer.joined", { uin: this.#self, cid: this.#cid });
+    else root.$broadcast("webinar_state_changed", [this.#state]);
+  }
+
+  get state(): WebinarState {
+    return this.#state;
+  }
+
+  get me(): WebinarParticipant {
+    return participantOf(this.#state, this.#self) ?? listener(this.#self);
+  }
+
+  /** The user's own open request. */
+  get request(): string | undefined {
+    return this.#state.requests.find(({ uin }) => uin === this.#self)?.requestId;
+  }
+
+  /** Asks the organizers for the word, or for the stage. */
+  ask(requestedGrant: "voice" | "media"): void {
+    if (this.request) return;
+    const about = { requestedGrant, mediaSource: "unknown", originCID: this.#cid };
+    this.act("webinar.request.create", { requestId: webinarId("req"), ...about });
+  }
+
+  cancelRequest(): void {
+    this.act("webinar.request.cancel", { requestId: this.request });
+  }
+
+  releaseGrant(): void {
+    this.act("webinar.speaker.release", { release: "all", mediaCID: this.#cid });
+  }
+
+  /** Only the user himself ever turns his microphone on. */
+  setMic(isOn: boolean): void {
+    this.#options.media.muteLocalMic(!isOn);
+    this.act("webinar.mic.stateChange", { micState: isOn ? "unmuted" : "muted" });
+  }
+
+  /** Shows the screen or the camera to everybody, or ends that. */
+  async toggleMedia(kind: Shown): Promise<void> {
+    const { media } = this.#options;
+    if (this.me.mediaSource === kind) return this.#tellMedia("none");
+    try {
+      const open = kind === "camera" ? () => openCamera() : openScreen;
+      if (await media.startMediaTracks(open)) this.#tellMedia(kind);
+    } catch (failure) {
+      console.error(`[webinar] media start error: ${failure}`);
+      void toast(text(kind === "screen" ? "conf.noScreen" : "conf.noCamera"), "error");
+    }
+  }
+
+  /** The presentation has ended by itself. */
+  presentationEnded(): void {
+    if (isShown(this.me.mediaSource)) this.#tellMedia("none");
+  }
+
+  /** Tells that the user goes. */
+  leaving(): void {
+    if (this.#state.state === "closed") return;
+    if (this.me.isOrganizer) this.#tell("webinar.organizer.left", { uin: this.#self, cid: this.#cid });
+    this.#tell("webinar.participant.left", { targetUIN: this.#self, targetCID: this.#cid });
+  }
+
+  act(action: WebinarActionName, payload: PlainRecord): void {
+    this.#apply(this.#tell(action, payload));
+  }
+
+  #tellMedia(mediaSource: Shown | "none"): void {
+    this.act("webinar.media.stateChange", { mediaSource, mediaCID: this.#cid });
+  }
+
+  #tell(action: WebinarActionName, payload: PlainRecord): WebinarAction {
+    const { uid } = this.#options.media;
+    const about = { scope: "webinar", ver: 1, action, actionId: webinarId("act", 6), ts: Date.now(), payload } as const;
+    const message = JSON.stringify({ UID: String(uid), cmd: WebinarActionCode[action], ...about });
+    this.#options.root.SendCMDToServer([CMD.cs_media_conf_broadcast, ovConst.SessionID, message]);
+    return { ...about, confUID: String(uid), originUIN: Number(this.#self), originCID: this.#cid };
+  }
+
+  #apply(action: WebinarAction): void {
+    const { root, leave, changed } = this.#options;
+    const before = this.me;
+    const next = reduceWebinarState(this.#state, action);
+    if (next === this.#state) return;
+    this.#state = next;
+    this.#follow(before, this.me);
+    if (next.state === "closed") {
+      leave();
+      return;
+    }
+    this.#askAboutInvitation();
+    root.$broadcast("webinar_state_changed", [next]);
+    changed();
+  }
+
+  /** Others can close what the user sends. What they open is his microphone alone, and that is muted until he turns it on. */
+  #follow(before: WebinarParticipant, now: WebinarParticipant): void {
+    const { media } = this.#options;
+    if (isShown(before.mediaSource) && !isShown(now.mediaSource)) void media.stopMediaTracks();
+    if (now.micState === "muted") media.muteLocalMic(true);
+    if (before.grant !== "none" && now.grant === "none") void media.stopVoiceSpeaker();
+    if (before.grant !== "none" || now.grant === "none") return;
+    media.startVoiceSpeaker().catch((failure) => {
+      console.error(`[webinar] voice start error: ${failure}`);
+      void toast(ovService.Lang(1136), "error");
+    });
+  }
+
+  /** Whoever comes later learns the state from one of those who know it: an organizer, else somebody who speaks. */
+  #joined({ UID, UIN, CID }: EventArgs<"media_conf_user_joined">[0]): void {
+    if (UID !== this.#options.media.uid || ovService.IM(UIN)) return;
+    if (String(UIN) === this.#state.createdByUIN) {
+      this.#notice("webinar.organizer.joined", "sys-organizer-join", UIN, CID, { uin: UIN, cid: CID });
+    }
+    const { participants } = this.#state;
+    const others = Object.values(participants).filter(({ uin, connected }) => connected && uin !== String(UIN));
+    const organizers = others.filter(({ isOrganizer }) => isOrganizer);
+    const speakers = others.filter(({ grant }) => grant !== "none");
+    const [first] = (organizers.length ? organizers : speakers).map(({ uin }) => Number(uin)).sort((a, b) => a - b);
+    if (first !== Number(this.#self)) return;
+    // It counts as newer than the state of who has just come, who remembers himself what he has applied.
+    const revision = this.#state.revision + 1;
+    const state = { ...this.#state, revision, appliedActions: {}, appliedActionsOrder: [] };
+    this.#tell("webinar.state.snapshot", { state });
+  }
+
+  #left({ UID, UIN, CID }: EventArgs<"media_conf_leave">[0]): void {
+    if (UID !== this.#options.media.uid || ovService.IM(UIN)) return;
+    // Other clients may know the connection by another name than the server.
+    const known = participantOf(this.#state, UIN)?.activeCIDs ?? [];
+    const targetCID = known.includes(CID) ? CID : (known[0] ?? CID);
+    this.#notice("webinar.participant.left", "sys-leave", UIN, CID, { targetUIN: UIN, targetCID });
+  }
+
+  /** What the server tells of somebody, as an action of his. */
+  #notice(action: WebinarActionName, id: string, originUIN: number, originCID: string, payload: PlainRecord): void {
+    const about = { scope: "webinar", ver: 1, confUID: this.#state.confUID, ts: Date.now() } as const;
+    this.#apply({ ...about, action, actionId: `${id}-${originUIN}-${originCID}`, originUIN, originCID, payload });
+  }
+
+  #askAboutInvitation(): void {
+    const invite = this.#state.invites.find(({ toUIN }) => toUIN === this.#self);
+    if (invite?.inviteId === this.#prompt?.id) return;
+    this.#prompt?.over.abort();
+    this.#prompt = undefined;
+    if (invite && invite.expiresAt > Date.now()) void this.#prompted(invite);
+  }
+
+  async #prompted({ inviteId, expiresAt }: WebinarInvite): Promise<void> {
+    const over = new AbortController();
+    this.#prompt = { id: inviteId, over };
+    const timer = setTimeout(() => this.act("webinar.invite.expire", { inviteId }), expiresAt - Date.now());
+    const isAccepted = await ask({
+      title: ovService.Lang(930),
+      message: ovService.Lang(931),
+      confirm: ovService.Lang(913),
+      cancel: ovService.Lang(932),
+      signal: over.signal,
+    });
+    clearTimeout(timer);
+    if (over.signal.aborted) return;
+    if (isAccepted) this.act("webinar.invite.accept", { inviteId, acceptedCID: this.#cid });
+    else this.act("webinar.invite.reject", { inviteId });
+  }
+}

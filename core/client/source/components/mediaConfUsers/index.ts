@@ -1,0 +1,235 @@
+import { html, nothing, render, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
+import {
+  participantOf,
+  type WebinarActionName,
+  type WebinarRequest,
+  webinarId,
+} from "../../../modules/ovtools/media/webinarState.ts";
+import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { View } from "../../service/views.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
+import { LongList } from "../../ui/longList.ts";
+import { personPicture } from "../../ui/person.ts";
+import { icon, toolButton } from "../../ui/pieces.ts";
+
+type Entry = EventArgs<"media_conf_user_joined">[0];
+interface Member extends Omit<Entry, "UID" | "CID"> {
+  DisplayName: string;
+  speaking: boolean;
+}
+
+const rowHeight = 40;
+const invitationTime = 30_000;
+
+const codes = MediaConfStateCode;
+/** What a member tells of himself, as his row shows it. */
+const news: Record<string, Partial<Member>> = {
+  [codes.microphoneOff]: { Audio: false, speaking: false },
+  [codes.microphoneOn]: { Audio: true, speaking: false },
+  [codes.speaking]: { speaking: true },
+  [codes.silent]: { speaking: false },
+  [codes.cameraOn]: { Video: true },
+  [codes.cameraOff]: { Video: false },
+};
+
+/** Who is in the voice or video conference or the webinar of the open dialog; there organizers give the word. */
+export function createView(root: RootScope): View<"MediaConfUsers"> {
+  let place: HTMLElement | undefined;
+  let field: HTMLElement | undefined;
+  let uid = 0;
+  let wanted = "";
+  let active = 0;
+  const members = new Map<number, Member>();
+
+  const list = new LongList<Member>(rowHeight, row, ({ UIN }) => UIN);
+  list.element.role = "listbox";
+  list.element.ariaLabel = ovService.Lang(768);
+  list.element.addEventListener("keydown", (event) => {
+    const member = list.items[active];
+    const next = list.step(event.key, active);
+    if (next !== undefined) {
+      active = next;
+      list.reveal(next);
+    } else if (event.key === "Enter" && event.target === list.element && member) {
+      talkTo(member);
+    } else {
+      return;
+    }
+    event.preventDefault();
+  });
+
+  const nameOf = (uin: number) => root.getDisplayName(uin) || `UIN: ${uin}`;
+  const talkTo = ({ UIN }: Member) => {
+    if (!ovService.IM(UIN)) root.$broadcast("OpenPrivate", [UIN]);
+  };
+  const stateNow = () => root.$broadcast("getWebinarState", [uid]);
+  const isOrganizer = () => {
+    const state = stateNow();
+    return state !== undefined && participantOf(state, String(ovConst.UserInfo.UIN))?.isOrganizer === true;
+  };
+  const act = (action: WebinarActionName, payload: PlainRecord) => () => {
+    root.$broadcast("sendWebinarAction", [action, payload]);
+  };
+
+  function add({ UIN, Audio, Video, Creator }: Omit<Entry, "UID" | "CID">): void {
+    members.set(UIN, { UIN, Audio, Video, Creator, DisplayName: nameOf(UIN), speaking: false });
+  }
+
+  function load(): void {
+    const asked = Number(root.GetChatID());
+    if (asked !== uid) members.clear();
+    uid = asked;
+    root.SendCMDToServer([
+      CMD.cs_get_media_conf_user_list,
+      ovConst.SessionID,
+      uid,
+      ({ Users }) => {
+        if (asked !== uid || !Users) return;
+        members.clear();
+        Users.forEach(add);
+        draw();
+      },
+    ]);
+  }
+
+  const draw = drawSoon(() => {
+    if (place?.hidden !== false) return;
+    list.items = [...members.values()]
+      .filter(({ DisplayName }) => DisplayName.toLowerCase().includes(wanted))
+      .sort((a, b) => ovService.sortAB(a.DisplayName.toLowerCase(), b.DisplayName.toLowerCase()));
+    const requests = isOrganizer() ? (stateNow()?.requests ?? []) : [];
+    render(
+      html`<div class="ov-panel">
+        <div class="ov-form-row ov-members-head"><span>${ovService.Lang(768)} (${members.size})</span></div>
+        ${field}
+        ${
+          requests.length
+            ? html`<section class="ov-requests" aria-label=${ovService.Lang(910)}>
+                <b>${ovService.Lang(910)}</b>${requests.map(requestRow)}
+              </section>`
+            : nothing
+        }
+        ${list.element}
+      </div>`,
+      place,
+    );
+  });
+
+  function requestRow({ requestId, uin, requestedGrant }: WebinarRequest): TemplateResult {
+    const approve = (granted: "voice" | "media", iconName: string, label: 913 | 940 | 941) =>
+      toolButton({
+        icon: iconName,
+        label: ovService.Lang(label),
+        run: act("webinar.request.approve", { requestId, granted, mediaSource: "unknown" }),
+      });
+    const isMedia = requestedGrant === "media";
+    return html`<div class="ov-item ov-person-row" data-request=${uin}>
+      <span class="ov-cut">${nameOf(Number(uin))}</span>
+      <span class="ov-member-role">${ovService.Lang(isMedia ? 911 : 912)}</span>
+      <span class="ov-space"></span>
+      ${isMedia ? [approve("media", "video-camera", 940), approve("voice", "microphone", 941)] : approve("voice", "check", 913)}
+      ${toolButton({ icon: "times", label: ovService.Lang(914), run: act("webinar.request.reject", { requestId }) })}
+    </div>`;
+  }
+
+  function row(member: Member, index: number): TemplateResult {
+    const { UIN, DisplayName, Video, Creator } = member;
+    return html`<div
+      id="mediaMember-${UIN}"
+      class="ov-item ov-person-row"
+      role="option"
+      aria-selected=${index === active}
+      ?data-active=${index === active}
+      @click=${({ target }: Event) => (target as Element).closest("button") || talkTo(member)}
+    >
+      ${personPicture(UIN, DisplayName, undefined, "small")}
+      <span class="ov-cut">${DisplayName}</span>
+      ${Video ? icon("video-camera") : nothing} ${Creator ? icon("star") : nothing}
+      <span class="ov-space"></span>
+      ${stateNow() ? webinarMarks(UIN) : microphone(member.Audio, member.speaking)}
+    </div>`;
+  }
+
+  function microphone(isOn: boolean, isSpeaking = false): TemplateResult {
+    return html`<span class="ov-member-mic" ?data-speaking=${isOn && isSpeaking}>
+      ${icon(isOn ? "microphone" : "microphone-slash")}
+    </span>`;
+  }
+
+  /** Whoever leads the webinar can do something about everybody else. */
+  function webinarMarks(uin: number) {
+    const state = stateNow();
+    const participant = state && participantOf(state, uin);
+    const leads = isOrganizer() && !ovService.IM(uin);
+    const targetUIN = String(uin);
+    if (!participant || participant.grant === "none") {
+      return leads
+        ? toolButton({ icon: "bullhorn", label: ovService.Lang(917), run: () => invite(targetUIN) })
+        : nothing;
+    }
+    const isOn = participant.micState === "unmuted";
+    return html`<span class="ov-member-role">${ovService.Lang(participant.grant === "media" ? 907 : 905)}</span>
+      ${
+        leads && isOn
+          ? toolButton({
+              icon: "microphone",
+              label: ovService.Lang(916),
+              run: act("webinar.mic.forceMute", { targetUIN }),
+            })
+          : microphone(isOn)
+      }
+      ${
+        leads
+          ? toolButton({
+              icon: "times",
+              label: ovService.Lang(915),
+              run: act("webinar.grant.revoke", { targetUIN, revoke: "all" }),
+            })
+          : nothing
+      }`;
+  }
+
+  function invite(targetUIN: string): void {
+    const about = { grant: "voice", mediaSource: "unknown", expiresAt: Date.now() + invitationTime };
+    act("webinar.invite.create", { inviteId: webinarId("inv"), targetUIN, ...about })();
+  }
+
+  root.$on("media_conf_user_joined", (_event, [who]) => {
+    if (who.UID !== uid) return;
+    add(who);
+    draw();
+  });
+  root.$on("media_conf_leave", (_event, [{ UID, UIN }]) => {
+    if (UID === uid && members.delete(UIN)) draw();
+  });
+  root.$on("media_conf_broadcast", (_event, [{ UID, UIN, cmd = "" }]) => {
+    const member = members.get(UIN);
+    if (UID !== uid || !member || !news[cmd]) return;
+    members.set(UIN, { ...member, ...news[cmd] });
+    draw();
+  });
+  root.$on("webinar_state_changed", draw);
+
+  return {
+    show(element) {
+      place = element;
+      field ??= ovService.FilterFiled({
+        id: "filterMediaConfUsers",
+        filter(typed) {
+          wanted = typed;
+          active = 0;
+          draw();
+        },
+        noClearBtn: true,
+      }).element;
+      active = 0;
+      load();
+      draw();
+    },
+  };
+}

@@ -1,0 +1,114 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import "../../core/client/modules/ovtools/ovService/members.ts";
+import { fitTiles } from "../../core/client/modules/ovtools/media/tilePlaces.ts";
+import {
+  createInitialState,
+  participantOf,
+  reduceWebinarState,
+  type WebinarAction,
+  type WebinarActionName,
+  type WebinarState,
+} from "../../core/client/modules/ovtools/media/webinarState.ts";
+
+const [ann, boris, olena] = [1, 2, 3];
+let actions = 0;
+
+function action(originUIN: number, action: WebinarActionName, payload = {}, more = {}): WebinarAction {
+  const about = { scope: "webinar", ver: 1, confUID: "7", actionId: `a${++actions}`, ts: 5 } as const;
+  return { ...about, action, originUIN, originCID: `c${originUIN}`, payload, ...more };
+}
+const after = (state: WebinarState, ...all: WebinarAction[]) => all.reduce(reduceWebinarState, state);
+const grants = (state: WebinarState) =>
+  Object.fromEntries(
+    Object.values(state.participants).map(({ uin, grant, mediaSource }) => [uin, `${grant} ${mediaSource}`]),
+  );
+
+/** Ann leads; Boris has asked for the stage and got it. */
+function webinar(): WebinarState {
+  return after(
+    createInitialState(7, ann),
+    action(ann, "webinar.organizer.joined"),
+    action(ann, "webinar.media.stateChange", { mediaSource: "screen" }),
+    action(boris, "webinar.request.create", { requestId: "r1", requestedGrant: "media" }),
+    action(boris, "webinar.request.create", { requestId: "r2", requestedGrant: "voice" }),
+    action(ann, "webinar.request.approve", { requestId: "r1", granted: "media" }),
+  );
+}
+
+test("one presents at a time, and whoever has the word can't ask for it", () => {
+  const state = webinar();
+  assert.deepEqual(grants(state), { 1: "none none", 2: "media unknown" });
+  assert.deepEqual([state.mediaPresenterUIN, state.requests, state.voiceSpeakerUINs], ["2", [], ["2"]]);
+  const again = after(
+    state,
+    action(boris, "webinar.request.create", { requestId: "r3" }),
+    action(ann, "webinar.request.approve", { requestId: "r1", granted: "voice" }),
+    action(boris, "webinar.mic.stateChange", { micState: "unmuted" }),
+    action(ann, "webinar.grant.revoke", { targetUIN: 2, revoke: "voice" }),
+  );
+  assert.deepEqual(
+    [again.requests, again.mediaPresenterUIN, participantOf(again, boris)?.micState],
+    [[], "2", "muted"],
+  );
+});
+
+test("an action is applied once, in its own webinar, until five hundred others have come", () => {
+  const state = webinar();
+  const mute = action(ann, "webinar.mic.forceMute", { targetUIN: "2" });
+  const next = reduceWebinarState(state, mute);
+  assert.notEqual(next, state);
+  for (const void_ of [
+    mute,
+    { ...mute, actionId: "", confUID: "8" },
+    { ...mute, actionId: "", scope: "other" as "webinar" },
+  ]) {
+    assert.equal(reduceWebinarState(next, void_), next);
+  }
+  const many = Array.from({ length: 500 }, () => action(ann, "webinar.mic.forceMute", { targetUIN: "9" }));
+  const later = after(next, ...many);
+  assert.equal(later.appliedActionsOrder.length, 500);
+  assert.notEqual(reduceWebinarState(later, mute), later);
+});
+
+test("without an organizer nothing can be asked; when he is back the webinar goes on", () => {
+  const asked = after(webinar(), action(olena, "webinar.request.create", { requestId: "r4" }));
+  assert.equal(asked.requests.length, 1);
+  const left = after(asked, action(ann, "webinar.participant.left", { targetUIN: 1, targetCID: "c1" }));
+  assert.deepEqual([left.state, left.requests, left.organizers], ["no_organizer", [], {}]);
+  const back = after(left, action(ann, "webinar.organizer.joined", {}, { originCID: "c9" }));
+  assert.deepEqual(
+    [back.state, participantOf(back, ann)?.grant, participantOf(back, ann)?.activeCIDs],
+    ["active", "voice", ["c9"]],
+  );
+});
+
+test("a newer state of somebody else is taken; one that is older or broken does no harm", () => {
+  const state = webinar();
+  const fresh = createInitialState(7, ann);
+  const taken = after(fresh, action(ann, "webinar.state.snapshot", { state }));
+  assert.deepEqual(grants(taken), grants(state));
+  assert.equal(taken.appliedActionsOrder.length, 1);
+  const cases = [fresh, null, "x", { revision: 99, confUID: "8" }];
+  for (const sent of cases) {
+    assert.deepEqual(grants(after(taken, action(ann, "webinar.state.snapshot", { state: sent }))), grants(state));
+  }
+  const broken = after(
+    taken,
+    action(ann, "webinar.state.snapshot", { state: { revision: 99, confUID: 7, participants: 5, invites: [1] } }),
+  );
+  assert.deepEqual([broken.participants, broken.invites], [{}, []]);
+  // Names that every object knows are nobody's.
+  const names = ["constructor", "__proto__"].map((targetUIN) => action(ann, "webinar.mic.forceMute", { targetUIN }));
+  assert.deepEqual(grants(after(state, ...names)), grants(state));
+});
+
+test("tiles are as large as the room lets them be", () => {
+  const cases: [Parameters<typeof fitTiles>, ReturnType<typeof fitTiles>][] = [
+    [[4, 800, 600, false], { columns: 2, width: 394, first: 295, height: 295 }],
+    [[1, 800, 600, true], { columns: 1, width: 800, first: 600, height: 600 }],
+    [[9, 300, 200, false], { columns: 2, width: 120, first: 90, height: 90 }],
+    [[5, 800, 600, true], { columns: 4, width: 151, first: 471, height: 120 }],
+  ];
+  for (const [room, places] of cases) assert.deepEqual(fitTiles(...room), places, `${room}`);
+});
