@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
@@ -76,11 +77,24 @@ test("two people talk to each other, and both find the call in their dialog", as
   await button(ann, "toolAudioCall").click();
   await button(boris, "takeVoice").click();
   await Promise.all([receives(ann, "audio"), receives(boris, "audio")]);
+  await button(ann, "recordCall").click();
+  // Another microphone in the middle; what was muted stays muted until it is wanted again.
+  await button(ann, "muteCall").click();
+  await ann.page.locator(".ov-call-devices").first().click();
+  await ann.page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();
+  await ann.page.waitForFunction(() => connections.at(-1)?.getSenders()[0]?.track?.label === "Fake Audio Input 2");
+  await button(ann, "muteCall").click();
+  await receives(boris, "audio");
   await button(ann, "cancelCall").click();
   for (const client of [ann, boris]) {
     await messages(client).getByText("duration").waitFor();
     await isFree(client);
   }
+  const recorded = () => readdirSync(join(ann.home, "Documents")).filter((name) => name.endsWith(".webm"));
+  assert.ok(
+    recorded().some((name) => name.startsWith("1_2_")),
+    `${recorded()}`,
+  );
   await ann.logged("Hang Up Call");
   assert.ok(!ann.log.includes(server.relay.access.Credential));
 });
@@ -95,6 +109,15 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
   const ends: [how: string, end: () => Promise<unknown>][] = [
     ["the caller waits no longer", () => button(ann, "cancelWaiting").click()],
     ["the called one refuses", () => button(boris, "refuseCall").click()],
+    [
+      "another device has taken it",
+      async () => {
+        await boris.page.locator("#incomingCall").waitFor();
+        server.push("boris", CMD.sc_media_incoming_call_accepted_by_another_cid, {});
+        await boris.page.locator("#incomingCall").waitFor({ state: "detached" });
+        await button(ann, "toolStopCall").click();
+      },
+    ],
     [
       "the server refuses before it has confirmed",
       async () => server.push("ann", CMD.sc_media_call_error, { ErrorNum: 279 }),

@@ -194,7 +194,11 @@ export class CallMedia extends EventTarget {
     this.#black.enabled = false;
     this.stream.removeTrack(this.#camera);
     this.stream.addTrack(this.#black);
-    void this.setBackgroundBlur(true);
+  }
+
+  /** To be called when the call is up: the model keeps a slow computer busy, and the sound comes first. */
+  startBlur(): void {
+    if (this.#black) void this.setBackgroundBlur(true);
   }
 
   /** First what is wanted, then the same of any camera, then sound alone. */

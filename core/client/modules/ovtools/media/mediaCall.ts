@@ -229,6 +229,7 @@ export class MediaCall {
     void this.media.applySpeaker(callee);
     console.log(`AssignStream iceConnectionState: ${connection.iceConnectionState}`);
     hooks.showMedia();
+    this.media.startBlur();
   }
 
   async #offer(connection: RTCPeerConnection, iceRestart = false): Promise<void> {

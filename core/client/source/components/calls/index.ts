@@ -327,7 +327,8 @@ export function createCalls(root: RootScope): CallUnit {
       clearTimeout(accepted.timer);
       root.$broadcast("stopSound", ["Call"]);
       states.setCustomCallEvent(outgoing_call_accepted);
-      connect(accepted, answer.CallType, answer);
+      // He may take a film as voice. That he turns on a camera here is not for him to say.
+      connect(accepted, accepted.type === VIDEO && answer.CallType === VOICE ? VOICE : accepted.type, answer);
     },
     sc_media_ready: (step) => callOf(step, outgoing_call_accepted)?.engine?.recvReady(),
     sc_media_offer(offer) {
