@@ -5,6 +5,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Client } from "basic-ftp";
 import type { FtpEntry, Numeric } from "../client/modules/cmd/channelRecords.ts";
 import { log, logLevel } from "./quorlConsole.ts";
+import { bufferFor, largeBuffer } from "./tools/webRequest.ts";
 
 export interface FtpLogin {
   host: string;
@@ -16,7 +17,6 @@ export interface FtpLogin {
 /** Takes the bytes of the current file that have gone over the line so far. */
 export type OnBytes = (bytes: number) => void;
 
-const bufferSize = 1 << 20;
 /** Servers drop connections on which nothing is said for some minutes. */
 const idleTime = 30_000;
 const abortTime = 2000;
@@ -80,7 +80,7 @@ export class FtpConnection {
     const part = `${localPath}.tmp`;
     return this.#transfer(onBytes, async () => {
       try {
-        await this.#client.downloadTo(createWriteStream(part, { highWaterMark: bufferSize }), remotePath);
+        await this.#client.downloadTo(createWriteStream(part, { highWaterMark: largeBuffer }), remotePath);
         if (this.#aborted) return false;
         await rename(part, localPath);
         return true;
@@ -97,7 +97,7 @@ export class FtpConnection {
   upload(localPath: string, remotePath: string, size: number, onBytes: OnBytes): Promise<void> {
     return this.#transfer(onBytes, async () => {
       if (!size) return void (await this.#client.uploadFrom(Readable.from([]), remotePath));
-      const file = createReadStream(localPath, { highWaterMark: Math.min(size, bufferSize), end: size - 1 });
+      const file = createReadStream(localPath, { highWaterMark: bufferFor(size), end: size - 1 });
       await this.#client.uploadFrom(file, remotePath);
       if (file.bytesRead < size) throw new Error(`"${localPath}" has become shorter while it was sent`);
     });

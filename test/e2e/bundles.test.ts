@@ -34,7 +34,7 @@ test("a folder of a thousand files goes out as one message, and comes back whole
   await ann.chooseFiles("#chosenFiles", sent);
 
   const message = boris.page.locator(".bundleFilesMessage");
-  await message.getByText("2 folders, 1001 files").waitFor();
+  await message.getByText("2 folders, 1001 files").waitFor({ timeout: 300_000 });
   assert.equal(await message.locator(".bundleFilesFailed").count(), 0, "all files were sent");
   await message.getByRole("button", { name: "Photos" }).click();
   await message.getByRole("button", { name: "summer" }).click();

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import type { HashedFile } from "../../client/modules/cmd/channelRecords.ts";
-import { largeBuffer } from "./webRequest.ts";
+import { bufferFor } from "./webRequest.ts";
 
 /** Reads a file once, for all that has to be known of it before it is sent. */
 export async function hashFile(
@@ -16,7 +16,7 @@ export async function hashFile(
   let resolution: string | undefined;
   let done = 0;
   onProgress(done, status.size);
-  for await (const block of createReadStream(path, { highWaterMark: largeBuffer, signal })) {
+  for await (const block of createReadStream(path, { highWaterMark: bufferFor(status.size), signal })) {
     if (!done) resolution = pngSize(block);
     hash.update(block);
     done += block.length;

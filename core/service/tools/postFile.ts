@@ -5,7 +5,7 @@ import { basename } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { HashedFile } from "../../client/modules/cmd/channelRecords.ts";
 import { messageOf } from "../quorlConsole.ts";
-import { largeBuffer, openRequest, readText } from "./webRequest.ts";
+import { bufferFor, openRequest, readText } from "./webRequest.ts";
 
 /** What is sent must be what was hashed. */
 type SourceFile = Omit<HashedFile, "hash">;
@@ -58,7 +58,12 @@ export async function postFile(
   async function send(): Promise<void> {
     request.write(head);
     if (end > start) {
-      const content = file.createReadStream({ start, end: end - 1, highWaterMark: largeBuffer, autoClose: false });
+      const content = file.createReadStream({
+        start,
+        end: end - 1,
+        highWaterMark: bufferFor(end - start),
+        autoClose: false,
+      });
       let [sent, fault] = [0, ""];
       content.once("error", ({ message }) => {
         fault = message;

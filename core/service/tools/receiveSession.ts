@@ -4,6 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { listenWithin, type PortRange } from "../net.ts";
 import { log, logLevel, messageOf } from "../quorlConsole.ts";
 import { plainPath, ReceivedFiles } from "./receivedFiles.ts";
+import { largeBuffer } from "./webRequest.ts";
 
 /** Somebody whose files the user has accepted. */
 export interface AcceptedPeer {
@@ -24,7 +25,6 @@ export interface SessionOwner {
   left(peer: AcceptedPeer, allOK: boolean): void;
 }
 
-const bufferSize = 1 << 20;
 const longestLine = 32_768;
 /** For a login, and for the next command or the next bytes of a file. */
 const patience = 60_000;
@@ -175,7 +175,7 @@ export class ReceiveSession {
   /** Opens a port for one connection of this sender, and tells its number. */
   async #openData(): Promise<number> {
     this.#closeData();
-    const server = createServer({ pauseOnConnect: true, highWaterMark: bufferSize });
+    const server = createServer({ pauseOnConnect: true, highWaterMark: largeBuffer });
     this.#passive = server;
     for (let tries = 0; !(await listenWithin(server, this.#owner.dataPorts)); tries++) {
       // A fixed port serves one sender after the other.

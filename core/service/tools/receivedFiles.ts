@@ -6,8 +6,7 @@ import { finished } from "node:stream/promises";
 import { RandomHash } from "../crypto.ts";
 import { makeFreeFolder, moveToFreePlace } from "./freePlace.ts";
 import { makeFolderInside, plainName } from "./safeNames.ts";
-
-const bufferSize = 1 << 20;
+import { largeBuffer } from "./webRequest.ts";
 
 /**
  * Puts the files of one transfer into the folder that the user chose for them. Whatever paths the sender gives, they end
@@ -35,7 +34,7 @@ export class ReceivedFiles {
     const name = parts.pop() ?? "_";
     const folder = await this.#folderOf(parts);
     const part = join(folder, `${RandomHash(10)}.tmp`);
-    const file = createWriteStream(part, { flags: "wx", highWaterMark: bufferSize });
+    const file = createWriteStream(part, { flags: "wx", highWaterMark: largeBuffer });
     try {
       finished(content, { writable: false }).catch((failure) => file.destroy(failure));
       content.pipe(file);

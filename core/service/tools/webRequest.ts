@@ -5,6 +5,9 @@ import { trustedCertificates } from "../session/secureSocket.ts";
 /** Streams between socket and disk need buffers of this size to keep up with a plain copy. */
 export const largeBuffer = 1 << 20;
 
+/** A small file needs no more than its own size: folders have thousands of them. */
+export const bufferFor = (size: number): number => Math.min(Math.max(size, 1024), largeBuffer);
+
 /** No network is busy for so long, in milliseconds: nobody is there any more. */
 const silenceTime = 120_000;
 
