@@ -27,7 +27,7 @@ function outside(statements: string): void {
 
 test("a first start makes the profile, a later one leaves it alone", () => {
   assert.equal(getProfilePath(), `${profile.home}/orvane`);
-  assert.equal(readdirSync(`${profile.home}/orvane/sounds`).length, 14);
+  assert.equal(readdirSync(`${profile.home}/orvane/sounds`).length, 17);
   assert.ok(existsSync(`${profile.home}/orvane/images/256x256.png`));
   profile.start();
   assert.equal(DbWork.do.system.getAllSettings()?.verdb, versionNeeded);
