@@ -93,6 +93,20 @@ test("a file arrives whole, in one piece or in chunks, whatever happens to the c
   assert.equal(count(CMD.ec_file_upload_error), 0);
 });
 
+test("an upload whose session ends goes on in the user's next one", async (t) => {
+  const stage = await begin(t);
+  const { server, next, write, count } = stage;
+  const path = write("first.bin", big);
+  const { keys, ...login } = stage.session();
+  const sids = ["ended", keys.sid];
+  const session = () => ({ ...login, keys: { ...keys, sid: sids.shift() ?? keys.sid } });
+  const done = next(CMD.ec_file_upload_complete);
+  startUploads({ ...stage, session }, "block").check(path, { owner: "ChatFrame" });
+  await done;
+  assert.ok(server.hasFile(sha1(big)));
+  assert.equal(count(CMD.ec_file_upload_error), 0);
+});
+
 test("an upload that can't go on ends once, tells why, and gives back what was not sent", async (t) => {
   const stage = await begin(t);
   const { server, next, write, count } = stage;

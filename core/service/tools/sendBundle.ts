@@ -1,17 +1,16 @@
 import type { HashedFile } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
-import { type UploadKeys, UploadRefusal, uploadUrl } from "../../client/modules/cmd/uploadProtocol.ts";
+import { UploadRefusal } from "../../client/modules/cmd/uploadProtocol.ts";
 import type { SendToPage } from "../host/handlers.ts";
 import { messageOf, warn } from "../quorlConsole.ts";
 import { hashFile } from "./hashFile.ts";
 import { UnreadableFile } from "./postFile.ts";
 import { Pacer, percentOf } from "./progress.ts";
-import { sendFile } from "./sendFile.ts";
+import { type GetSession, sendFile } from "./sendFile.ts";
 
 interface Surroundings {
   send: SendToPage;
-  /** Nothing while nobody is logged in. */
-  session(): { server: string; keys: UploadKeys } | undefined;
+  session: GetSession;
 }
 
 type SourceFile = Omit<HashedFile, "hash">;
@@ -42,11 +41,15 @@ export class BundleUploads {
 
   /** Which of the files have come to the server. */
   upload(files: readonly HashedFile[], owner: string): Promise<boolean[]> {
+    const { session } = this.#around;
+    const user = session()?.keys.uin;
     // Whoever logs in meanwhile sends nothing of this.
-    const login = this.#around.session();
+    const ownSession: GetSession = () => {
+      const login = session();
+      return login?.keys.uin === user ? login : undefined;
+    };
     return this.#each(files, owner, false, async (file, signal, onProgress) => {
-      if (!login) throw new Error("session is not ready");
-      await sendFile(uploadUrl(login.server, login.keys, file.hash), file, "block", { signal, onProgress });
+      await sendFile(ownSession, file, "block", { signal, onProgress });
       return true;
     });
   }

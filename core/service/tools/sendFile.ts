@@ -4,14 +4,24 @@ import {
   cancelUrl,
   readUploadReply,
   sendChunks,
+  type UploadKeys,
   UploadRefusal,
   type UploadReply,
+  uploadUrl,
 } from "../../client/modules/cmd/uploadProtocol.ts";
 import { error, info, messageOf } from "../quorlConsole.ts";
 import { postEmpty, postFile, UnreadableFile } from "./postFile.ts";
 
 /** "block" sends a file in chunks, each of which is repeated when it is lost; every other mode sends it in one piece. */
 export type UploadMode = string | undefined;
+
+/** The login that files are sent with; nothing while nobody is logged in. */
+export type GetSession = () => UploadSession | undefined;
+interface UploadSession {
+  /** "http://10.0.0.1:8080" */
+  server: string;
+  keys: UploadKeys;
+}
 
 export interface SendOptions {
   signal: AbortSignal;
@@ -23,10 +33,32 @@ const pauses = [1000, 2000, 4000, 8000, 16_000, 30_000, 30_000];
 const busyPause = 500;
 
 /**
- * Sends a file to the server's file service. An upload that fails is cancelled there, unless the server may be just
- * about to keep the file.
+ * Sends a file to the server's file service. A session may end meanwhile, because the client has lost its server for a
+ * moment: the file then goes on with the user's next one.
  */
-export async function sendFile(url: string, file: HashedFile, mode: UploadMode, options: SendOptions): Promise<void> {
+export async function sendFile(
+  session: GetSession,
+  file: HashedFile,
+  mode: UploadMode,
+  options: SendOptions,
+): Promise<void> {
+  for (let login = session(); ; ) {
+    if (!login) throw new Error("session is not ready");
+    const { server, keys } = login;
+    try {
+      await sendTo(uploadUrl(server, keys, file.hash), file, mode, options);
+      return;
+    } catch (failure) {
+      login = session();
+      const isNext = login?.keys.uin === keys.uin && login.keys.sid !== keys.sid;
+      if (!isForbidden(failure) || !isNext) throw failure;
+      info(`[UPLOADING] The session has ended; ${file.path} is sent in the next one`);
+    }
+  }
+}
+
+/** An upload that fails is cancelled on the server, unless that may be just about to keep the file. */
+async function sendTo(url: string, file: HashedFile, mode: UploadMode, options: SendOptions): Promise<void> {
   const { signal, onProgress } = options;
   let isSent = false;
   const send = async (url: string, range: [start: number, end: number]): Promise<UploadReply> => {

@@ -1,25 +1,17 @@
 import { EventEmitter, once } from "node:events";
 import type { HashedFile, UnsentFile, UploadOptions } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
-import { type UploadKeys, uploadUrl } from "../../client/modules/cmd/uploadProtocol.ts";
 import type { SendToPage } from "../host/handlers.ts";
 import { error, log, messageOf, reason } from "../quorlConsole.ts";
 import { causeText, ovError } from "../textTables.ts";
 import { hashFile } from "./hashFile.ts";
 import { UnreadableFile } from "./postFile.ts";
 import { Pacer, percentOf, progressInfo } from "./progress.ts";
-import { sendFile } from "./sendFile.ts";
-
-interface UploadSession {
-  /** "http://10.0.0.1:8080" */
-  server: string;
-  keys: UploadKeys;
-}
+import { type GetSession, sendFile } from "./sendFile.ts";
 
 interface Surroundings {
   send: SendToPage;
-  /** Nothing while nobody is logged in. */
-  session(): UploadSession | undefined;
+  session: GetSession;
   mode(): string | undefined;
 }
 
@@ -118,14 +110,12 @@ export class Uploads {
 
   async #send(file: HashedFile, owner: string | undefined, signal: AbortSignal): Promise<void> {
     const { send, session, mode } = this.#around;
-    const login = session();
-    if (!login) throw new Error("session is not ready");
     const progress = new Pacer((done: number) =>
       send(CMD.ec_file_upload_progress, { ...progressInfo(file.path, done, file.size), owner }),
     );
     const onProgress = (done: number): void => progress.put(done);
     try {
-      await sendFile(uploadUrl(login.server, login.keys, file.hash), file, mode(), { signal, onProgress });
+      await sendFile(session, file, mode(), { signal, onProgress });
     } finally {
       progress.stop();
     }
