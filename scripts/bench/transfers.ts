@@ -25,17 +25,13 @@ export async function transfers() {
   const server = fork(new URL("./fileServer.ts", import.meta.url), [path]);
   const [{ web, socket }] = (await once(server, "message")) as [{ web: number; socket: number }];
   const copy = join(folder.path, "copy");
+  const session = () => ({ server: `http://127.0.0.1:${web}`, keys: { sid: "", uin: 0, cid: 0 } });
   // The types don't know this option.
   const openLine = () => connect({ port: socket, host: "127.0.0.1", highWaterMark } as TcpNetConnectOpts);
 
   return {
     async upload() {
-      await sendFile(
-        `http://127.0.0.1:${web}/uploading/?`,
-        await hashFile(path, options.signal, () => {}),
-        "",
-        options,
-      );
+      await sendFile(session, await hashFile(path, options.signal, () => {}), "", options);
     },
     async plainUpload() {
       const hash = createHash("sha1");
