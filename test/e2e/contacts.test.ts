@@ -14,6 +14,8 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   await using client = await startClient({ server });
   const { page } = client;
   await logIn(client, "ann");
+  // Otherwise the partner's card takes their place.
+  await page.locator("#pinCommonContacts").click();
   await row(page, "Hanna Weber").click();
   await dialog(page, "Hanna Weber").waitFor();
   assert.equal(await row(page, "Ann Miller").count(), 0, "nobody needs a dialog with herself");
