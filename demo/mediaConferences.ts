@@ -1,18 +1,21 @@
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
-import { membersOf } from "./dialogs.ts";
+import { dialogOf, membersOf, post } from "./dialogs.ts";
 import { answer, type Call, type Client, type Commands, type Hub, need } from "./hub.ts";
 import { MediaRoom } from "./mediaService.ts";
 import { myConference } from "./messages.ts";
 import type { RelayAccess } from "./relay.ts";
 import { Fields } from "./wire.ts";
 
-const { RS } = CMD;
+const { RS, msgType } = CMD;
 
 /** A running voice conference (1), video conference (2) or webinar (3) inside a text conference. */
 interface MediaConference {
   kind: number;
   invoker: number;
-  people: Map<Client, { hasSound: boolean; hasVideo: boolean }>;
+  people: Map<Client, { hasSound: boolean; hasVideo: boolean; since: number }>;
+  began: number;
+  /** Milliseconds that each person has been there. */
+  stays: Map<number, number>;
   /** Forwards their sound and pictures. */
   room: MediaRoom;
 }
@@ -56,10 +59,23 @@ export function mediaConferenceCommands(
     });
   }
 
+  /** The dialog tells of it, as of a call; of webinars clients show nothing there. */
+  function record(uid: number, { kind, invoker, began, stays }: MediaConference, type: number): void {
+    const dialog = dialogOf(hub.store, uid);
+    if (!dialog || kind === webinar) return;
+    const seconds = (time: number) => Math.round(time / 1000);
+    const Users = [...stays].map(([UIN, stay]) => ({ UIN, Invoker: UIN === invoker, Duration: seconds(stay) }));
+    post(hub, dialog, invoker, type, JSON.stringify({ Type: kind, Duration: seconds(Date.now() - began), Users }));
+  }
+
   function leave(uid: number, client: Client): void {
     const conference = running.get(uid);
-    if (!conference?.people.delete(client)) return;
-    conference.room.leave(client);
+    const member = conference?.people.get(client);
+    if (!conference || !member) return;
+    const { people, stays, room } = conference;
+    stays.set(client.uin, (stays.get(client.uin) ?? 0) + Date.now() - member.since);
+    people.delete(client);
+    room.leave(client);
     const payload = { UID: uid, UIN: client.uin, CID: client.cid };
     for (const other of [...conference.people.keys(), client]) other.send(CMD.sc_media_conf_leave, payload);
     if (!conference.people.size) end(uid, conference, client);
@@ -68,7 +84,11 @@ export function mediaConferenceCommands(
   function end(uid: number, conference: MediaConference, client: Client): void {
     running.delete(uid);
     conference.room.close();
+    for (const [{ uin }, { since }] of conference.people) {
+      conference.stays.set(uin, (conference.stays.get(uin) ?? 0) + Date.now() - since);
+    }
     announce(uid, conference, 0, client);
+    record(uid, conference, msgType.MEDIA_CONF_CLOSE);
   }
 
   const commands: Commands = {
@@ -79,9 +99,17 @@ export function mediaConferenceCommands(
       if (!right || running.has(uid)) return;
       need(call, right);
       const room = new MediaRoom(kind === webinar, hub.log);
-      const conference: MediaConference = { kind, invoker: call.client.uin, people: new Map(), room };
+      const conference: MediaConference = {
+        kind,
+        invoker: call.client.uin,
+        people: new Map(),
+        room,
+        began: Date.now(),
+        stays: new Map(),
+      };
       running.set(uid, conference);
       announce(uid, conference, kind, call.client);
+      record(uid, conference, msgType.MEDIA_CONF_START);
     },
 
     [CMD.cs_media_conf_join]: (call: Call) => {
@@ -93,7 +121,7 @@ export function mediaConferenceCommands(
         if (other !== call.client) other.send(CMD.sc_media_conf_user_joined, payload);
       }
       const { kind, invoker, people, room } = conference;
-      people.set(call.client, { hasSound: true, hasVideo: false });
+      people.set(call.client, { hasSound: true, hasVideo: false, since: Date.now() });
       room.enter(call.client, call.client.uin, (cmd, Data) => {
         call.client.send(CMD.sc_media_conf, { UID: uid, cmd, Data });
       });

@@ -7,14 +7,14 @@ import { isFree, receives, watchConnections, withDevices } from "./fixtures/medi
 import { logIn } from "./fixtures/session.ts";
 
 /** Ann, Boris and Olena in their conference, each with a microphone and a camera. */
-async function team() {
+async function team(logins = ["ann", "boris", "olena"]) {
   const server = await startServer();
-  const uins = ["ann", "boris", "olena"].map((login) => server.uin(login));
+  const uins = logins.map((login) => server.uin(login));
   addConference(server.hub.store, { name: "Team", owner: uins[0] as number, members: uins });
   const start = () => startClient({ server, env: withDevices });
   const [ann, boris, olena] = await Promise.all([start(), start(), start()]);
-  await Promise.all([logIn(ann, "ann"), logIn(boris, "boris"), logIn(olena, "olena")]);
   const all = [ann, boris, olena];
+  await Promise.all(all.map((client, i) => logIn(client, logins[i] as string)));
   for (const client of all) {
     await watchConnections(client);
     await client.page.locator(".ov-rows .ov-item", { hasText: "Team" }).click();
@@ -44,6 +44,22 @@ test("three people hear each other, and the conference goes on when one leaves",
   await Promise.all([isFree(ann), isFree(olena)]);
   await olena.page.locator("#mediaConfBar").waitFor({ state: "detached" });
   assert.equal(await olena.page.locator("#joinMediaConf").count(), 0);
+});
+
+test("a lost connection ends the stay, and the way back is open; a second device of somebody who is there stays out", async () => {
+  await using people = await team(["ann", "boris", "boris"]);
+  const { server, ann, boris, olena: second } = people;
+  await begin(ann, "Voice conference");
+  await boris.page.locator("#joinMediaConf").click();
+  await receives(ann, "audio");
+  await second.page.locator("#joinMediaConf").click();
+  await second.page.getByText("already connected to this conference from another device").waitFor();
+
+  server.cut("ann");
+  await isFree(ann);
+  await ann.page.locator("#joinMediaConf").click();
+  await Promise.all([receives(ann, "audio"), receives(boris, "audio")]);
+  assert.equal(await second.page.locator("#cPanel").count(), 0);
 });
 
 test("whoever stands in the spotlight sends a large picture, as long as somebody looks at it", async () => {

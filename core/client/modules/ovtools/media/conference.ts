@@ -79,6 +79,8 @@ export abstract class OvConference {
     const { signal } = this.#closing;
     this.root.$on("sc_media_conf", (_event, [message]) => this.#hear(message), { signal });
     this.root.$on("media_conf_leave", (_event, [who]) => this.#hearLeave(who), { signal });
+    // The page is loaded anew, with nothing of this.
+    addEventListener("pagehide", () => this.leave(), { signal });
     return this.#join();
   }
 

@@ -78,8 +78,13 @@ export class OvVideoConf extends OvAudioConf {
   async setBackgroundBlur(strength: number | undefined): Promise<void> {
     this.#choices.blur = strength;
     this.#slowTimes = 0;
-    if (this.#isPublishing) await this.#large.refresh();
-    if (await this.#small.refresh()) this.#options.cameraChanged();
+    try {
+      if (this.#isPublishing) await this.#large.refresh();
+      if (await this.#small.refresh()) this.#options.cameraChanged();
+    } catch (failure) {
+      console.error(`[blur] ${failure}`);
+      if (strength !== undefined) await this.setBackgroundBlur(undefined);
+    }
   }
 
   /** Answers on which line the large picture is sent, once it is. */

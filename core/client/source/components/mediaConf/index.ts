@@ -205,6 +205,10 @@ export function createConferences(root: RootScope) {
     else stop(microphone);
   }
   root.$on("conf_status_change", (_event, [status]) => statusChanged(status));
+  // Whoever is no longer in the text conference has no way back to this one.
+  root.$on("removeConfFromDialogs", (_event, [uid]) => {
+    if (stay?.uid === Number(uid)) leave();
+  });
   // The connection to the server is gone, and with it the place in the conference.
   root.$on("stopCurrentCall", () => stay?.end());
 

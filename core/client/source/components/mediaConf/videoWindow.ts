@@ -67,7 +67,7 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
       onCameraSelect: (id) => void conference.switchCamera(id).catch(cameraFailed),
       onBlurToggle(isOn) {
         const strength = Number(ovConst.ClientSettings.BackgroundBlurStrength);
-        conference.setBackgroundBlur(isOn ? strength : undefined).catch(cameraFailed);
+        void conference.setBackgroundBlur(isOn ? strength : undefined);
       },
       onMaxToggle: (isFull) => box.setMode(isFull ? "full" : last),
       onCollapseToggle: (isCollapsed) => box.setMode(isCollapsed ? "collapsed" : "float"),
@@ -107,6 +107,8 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
 
   /** Tells it to everybody, the own tile included. */
   function cameraChanged(): void {
+    // The user still wants it, but the computer can't.
+    if (panel.state.blur && !conference.isBlurred) void toast(text("call.blurTooSlow"));
     panel.set({ cameraOff: conference.isCameraOff, blur: conference.isBlurred });
     grid.setPicture(self, "small", conference.cameraStream);
     tell(conference.isCameraOff ? codes.cameraOff : codes.cameraOn);
