@@ -8,7 +8,7 @@
 //   viewgeo.js, map.css the map, a page of its own: core/client/viewgeo.html
 //   selfie/             the model that finds the person in a camera picture
 //   shell.js            shell/page/main.ts: what the page needs where Electron is not installed
-// and, when it is missing, the template of new profiles (profileTemplate.ts).
+// and the template of new profiles (profileTemplate.ts).
 // `--watch` builds again after each change.
 import { globSync } from "node:fs";
 import { copyFile, mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";

@@ -1,6 +1,6 @@
 // Makes core/ovprofile.dat, from which the client fills a new profile: the first version of the profile database, the
-// client's picture and its sounds. `npm run build` calls it when the file is missing; delete the file after a change here.
-import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+// client's picture and its sounds. `npm run build` calls it, and it does nothing while the file is newer than what makes it.
+import { mkdtempSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -10,7 +10,9 @@ import { sounds } from "./sounds.ts";
 
 const core = fileURLToPath(new URL("../core/", import.meta.url));
 const template = join(core, "ovprofile.dat");
-if (!existsSync(template)) {
+const changed = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+const makers = [import.meta.filename, join(import.meta.dirname, "sounds.ts")];
+if (makers.some((maker) => changed(maker) > changed(template))) {
   const archive = new AdmZip();
   archive.addFile("db/main.db", firstDatabase());
   archive.addFile("images/256x256.png", readFileSync(join(core, "client/modules/images/256x256.png")));
