@@ -1,5 +1,6 @@
 /**
- * Events that the hub sends to units whose code does not declare them yet. A unit that comes takes its own from here.
+ * News of the server and the host that the hub hands on to whichever units want them. What a single unit answers is
+ * declared beside that unit.
  */
 import type { ProgressInfo, UploadFailure, UploadOptions } from "../../../modules/cmd/channelRecords.ts";
 import type { CMD } from "../../../modules/cmd/cmd.ts";
