@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { afterEach, test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
-import { bodyOf, plainBody } from "../../core/client/source/service/outbox/bodies.ts";
+import { bodyOf, plainBody, replyTo } from "../../core/client/source/service/outbox/bodies.ts";
 import { outbox } from "../../core/client/source/service/outbox/outbox.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
@@ -72,11 +72,15 @@ test("of equal texts as many come back as did not arrive", async () => {
   await met(server);
   deafen(server);
   send("yes", "www.example.com", "yes");
-  await page.until(() => texts(server).length === 3);
+  const answered = { Idx: 1, Msg: "hello", MsgType: CMD.msgType.TEXT, UIN: server.uin("boris"), dt: "" };
+  sendText(dialog, "hello!", replyTo(answered, "hello!"), { reply: 1 });
+  await page.until(() => texts(server).length === 4);
+  // However much is said meanwhile.
+  for (let index = 0; index < 450; index++) server.say("boris", "ann", "yes");
   await reconnect(server);
   send("yes");
   await hold(dialog, "no\nyes");
-  await page.until(() => texts(server).length === 4);
+  await page.until(() => texts(server).length === 5);
 });
 
 test("a text that arrived and was deleted meanwhile does not come back", async () => {
@@ -85,8 +89,9 @@ test("a text that arrived and was deleted meanwhile does not come back", async (
   deafen(server);
   send("a slip");
   await page.until(() => texts(server).length === 1);
-  server.cut();
-  send("well");
+  server.lose(CMD.cs_private_msg);
+  send("well", "and so on");
+  await page.until(() => texts(server).length === 2);
   const { hub } = server;
   const ann = server.uin("ann");
   eraseMessage(hub, privateDialog(hub.store, ann, server.uin("boris")), ann, 2);
@@ -97,14 +102,15 @@ test("a text that arrived and was deleted meanwhile does not come back", async (
 test("a text that arrives later than anybody waited for leaves the input again", async () => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);
-  server.delay(CMD.cs_private_msg, 1500);
+  server.lose(CMD.cs_private_msg, 2);
   send("late", "later");
   await met(server);
   await reconnect(server);
   await hold(dialog, "late\nlater");
   drafts.keep(dialog, "late\nlater\nnew");
+  // The old line still held them.
+  for (const text of ["late", "later"]) server.say("ann", "boris", text);
   await hold(dialog, "new");
-  assert.deepEqual(texts(server), ["late", "later"]);
 });
 
 test("a text that the server refuses comes back at once, and what it took stays there", async () => {
@@ -140,11 +146,12 @@ test("what nobody typed is sent again by itself, once", async () => {
   await using server = await startServer();
   const { dialog } = await begin(server);
   const file = (Hash: string) => ({ Msg: JSON.stringify({ Hash }), MsgType: CMD.msgType.FILE_NEW });
+  server.lose(CMD.cs_private_msg);
+  root.sendMessage(dialog, file("B2"));
+  await met(server);
   deafen(server);
   root.sendMessage(dialog, file("A1"));
   await page.until(() => texts(server).length === 1);
-  server.cut();
-  root.sendMessage(dialog, file("B2"));
   page.lose(server);
   await page.until(() => !ovConst.LoggedIn);
   // An upload has ended meanwhile.
