@@ -25,6 +25,8 @@ export class OvWebinar extends OvConference {
   #lines: { voice: RTCRtpTransceiver; video: RTCRtpTransceiver } | undefined;
   #silence: AudioContext | undefined;
   #microphone: MediaStreamTrack | undefined;
+  /** Also of a microphone that is still to be opened. */
+  #isMuted = true;
   #presentation: MediaStreamTrack | undefined;
   /** Only the last wish counts: to open a device takes its time. */
   #voiceWish = 0;
@@ -44,13 +46,13 @@ export class OvWebinar extends OvConference {
     return this.#presentation;
   }
 
-  /** Opens the microphone; nobody hears it yet. */
+  /** Opens the microphone. Nobody hears it before the user turns it on. */
   async startVoiceSpeaker(device = ""): Promise<void> {
     const wish = ++this.#voiceWish;
     const wanted = device ? { deviceId: { exact: device } } : true;
     const [track] = (await ovService.requestMic(undefined, wanted)).getAudioTracks();
     if (!track || wish !== this.#voiceWish || this.over.aborted) return stop(track);
-    track.enabled = this.#microphone?.enabled ?? false;
+    track.enabled = !this.#isMuted;
     const old = this.#microphone;
     this.#microphone = track;
     await this.#lines?.voice.sender.replaceTrack(track);
@@ -59,13 +61,14 @@ export class OvWebinar extends OvConference {
 
   async stopVoiceSpeaker(): Promise<void> {
     this.#voiceWish++;
+    this.#isMuted = true;
     stop(this.#microphone);
     this.#microphone = undefined;
     await this.#lines?.voice.sender.replaceTrack(null);
   }
 
-  /** Without a microphone nothing is changed. */
   muteLocalMic(isMuted: boolean): void {
+    this.#isMuted = isMuted;
     if (this.#microphone) this.#microphone.enabled = !isMuted;
   }
 

@@ -210,7 +210,10 @@ export function createConferences(root: RootScope) {
     if (stay?.uid === Number(uid)) leave();
   });
   // The connection to the server is gone, and with it the place in the conference.
-  root.$on("stopCurrentCall", () => stay?.end());
+  root.$on("stopCurrentCall", () => {
+    stop(takeStarting());
+    stay?.end();
+  });
 
   return { start, join, leave, close };
 }
