@@ -112,8 +112,9 @@ export class BrowserWindow extends EventEmitter {
       this.#isFocused = focused;
       this.emit(focused ? "focus" : "blur");
     });
-    // The browser asks before it closes a window only when the page has been used; this counts as use.
-    page.on("did-navigate", () => void page.executeJavaScript("0", true).catch(() => {}));
+    // The browser asks before it closes a window only when the page has been used; this counts as use. The first page may
+    // have been on its way before anybody listened.
+    page.on("dom-ready", () => void page.executeJavaScript("0", true).catch(() => {}));
     // The browser takes the window's icon from the page.
     if (this.#icon)
       page.on("dom-ready", () => void page.ask("setIcon", pathToFileURL(`${this.#icon}`).href).catch(() => {}));
