@@ -94,12 +94,10 @@ function personalTree({ hub, store, client }: Call): Contact[] {
 
 /** Checksums that tell a client whether there are contact lists to ask for; 0 says that there is none. */
 export function contactSums(hub: Hub, uin: number): object {
-  const { count } = hub.store.row<{ count: number }>("SELECT count(*) AS count FROM contacts WHERE owner = ?", uin) ?? {
-    count: 0,
-  };
+  const own = hub.store.rows("SELECT id, parent, uin, name FROM contacts WHERE owner = ? ORDER BY id", uin);
   return {
     PublicContacts: crc32(`people ${lastChange(hub.store)}`),
-    PersonalContacts: crc32(`contacts ${uin} ${count}`),
+    PersonalContacts: own.length ? crc32(JSON.stringify(own)) : 0,
   };
 }
 

@@ -2,8 +2,9 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { startOrganisation } from "../../demo/organisation/start.ts";
+import { addPerson } from "../../demo/people.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
-import { logIn, stored } from "./fixtures/session.ts";
+import { hurry, loggedIn, logIn, stored } from "./fixtures/session.ts";
 
 const rows = (page: Page) => page.locator(".ov-contact:visible");
 const row = (page: Page, name: string) => rows(page).filter({ hasText: name });
@@ -50,6 +51,7 @@ test("among thousands of people only those in view are drawn, and the keys reach
   await using client = await startClient({ server });
   const { page } = client;
   await logIn(client, "ann");
+  await page.locator("#pinCommonContacts").click();
   await page.locator("#treeContactsCommonContacts input").fill("a");
   await rows(page).nth(20).waitFor();
   await page.keyboard.press("ArrowDown");
@@ -59,6 +61,15 @@ test("among thousands of people only those in view are drawn, and the keys reach
   assert.ok((await rows(page).count()) < 100);
   await page.keyboard.press("Enter");
   await dialog(page, name.split("\n").at(-1) ?? "").waitFor();
+
+  // Who came while the connection was lost is there, too.
+  await hurry(client);
+  const session = await page.evaluate(() => ovConst.SessionID);
+  server.cut("ann");
+  addPerson(server.hub.store, { login: "zoe", name: "Zoe Quill", profile: { WorkDept: "Studio" } });
+  await loggedIn(client, session);
+  await page.locator("#treeContactsCommonContacts input").fill("quill");
+  await row(page, "Zoe Quill").waitFor();
 });
 
 test("the user's own groups are made, filled, renamed and deleted, and stay closed when they were", async (t) => {

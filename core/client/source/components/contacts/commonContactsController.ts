@@ -17,6 +17,7 @@ export function commonContactsController(root: RootScope): void {
   const onlyOnline = () => Boolean(ovConst.ClientSettings.GeneralOnlyOnlineInCommonContacts);
   const tool = contactsTool(root, {
     name: "CommonContacts",
+    list: "PublicContacts",
     title: 10,
     storageName: ovConst.storageOpts.COMMONTREE,
     nobody: "contacts.nobody",
@@ -27,7 +28,6 @@ export function commonContactsController(root: RootScope): void {
       if (uin > 0) openPersonMenu({ uin, name: node.DisplayName }, place);
     },
   });
-  // After a lost connection the list may be another one.
   root.registerRightsCheck("setRightsCommonContacts", tool.refresh);
   root.$on("newCommonContactList", (_event, [list]) => tool.load(list));
   root.$on("allUsersOnlineStatusesChanged", () => {

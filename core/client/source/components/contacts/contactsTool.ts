@@ -12,8 +12,17 @@ import { type TextKey, text } from "../../ui/texts.ts";
 import { sortContacts } from "./contactLists.ts";
 import { ContactTree, type TreeState } from "./contactTree.ts";
 
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /** The server has told by which sums its lists of contacts are known. */
+    contactSumsCame(): void;
+  }
+}
+
 interface ToolOptions {
   name: "CommonContacts" | "PersonalContacts";
+  /** Whose sum says whether the list has changed. */
+  list: keyof typeof ovConst.contactsCaches;
   /** Number of the text that names it. */
   title: TextNumber;
   /** Under this name it is kept which groups are open. */
@@ -32,7 +41,7 @@ interface ContactsTool {
   /** There from the first time that the tool is seen. */
   tree: ContactTree | undefined;
   load(records: ContactRecord[], state?: TreeState | "first"): void;
-  /** Draws the tool with a fresh list, if it is in view. */
+  /** The user's rights came, maybe with another login: draws the tool anew, if it is in view. */
   refresh(): void;
   /** The list on the server is another one since `request` was sent last. */
   changed(): void;
@@ -51,6 +60,9 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
   /** The session in which the list is on its way: it can be long, and a login shows the tool more than once. */
   let askedIn = "";
   let waiting: ReturnType<typeof setTimeout> | undefined;
+  let isLoaded = false;
+  let sum = 0;
+  let doubt: ReturnType<typeof setTimeout> | undefined;
 
   const tool: ContactsTool = {
     tree: undefined,
@@ -58,28 +70,50 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
       const nodes = ovService.convertDataToTree(records.map((record) => withKnownName(root, record)));
       sortContacts(nodes, Number(ovConst.ClientSettings.GeneralContactsSortStyle) !== 1);
       tool.tree?.load(nodes, state);
+      isLoaded = true;
     },
     refresh() {
-      if (place) show(place);
+      if (!place) return;
+      if (!isLoaded) return show(place);
+      draw(place);
+      // When a server is back, thousands return at once: only the sum tells whether the list is another one.
+      clearTimeout(doubt);
+      doubt = setTimeout(ask, patience);
     },
     changed() {
       askedIn = "";
-      tool.refresh();
+      if (place) show(place);
     },
   };
+  root.$on("contactSumsCame", () => {
+    const before = sum;
+    sum = ovConst.contactsCaches[options.list];
+    if (!doubt) return;
+    if (sum && sum === before) settle();
+    else ask();
+  });
+
+  function settle(): void {
+    clearTimeout(doubt);
+    doubt = undefined;
+  }
 
   function show(element: HTMLElement): void {
     place = element;
-    tool.tree ??= build();
-    const { tree } = tool;
-    render(html`<div class="ov-panel">${field}${tree.element}${options.footer?.()}</div>`, element);
+    draw(element);
     if (askedIn !== ovConst.SessionID) ask();
+  }
+
+  function draw(element: HTMLElement): void {
+    tool.tree ??= build();
+    render(html`<div class="ov-panel">${field}${tool.tree.element}${options.footer?.()}</div>`, element);
   }
 
   function ask(): void {
     const arrived = () => {
       askedIn = "";
     };
+    settle();
     askedIn = ovConst.SessionID;
     clearTimeout(waiting);
     waiting = setTimeout(arrived, patience);

@@ -16,6 +16,7 @@ export function personalContactsController(root: RootScope): void {
   const canChange = () => ovService.checkRights(CMD.RS.QContactsListChange);
   const tool = contactsTool(root, {
     name: "PersonalContacts",
+    list: "PersonalContacts",
     title: 17,
     storageName: ovConst.storageOpts.PERSONALTREE,
     nobody: "contacts.noPersonal",

@@ -130,6 +130,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     [CMD.sc_get_common_contacts_list]: unlock(answer(CMD.sc_get_common_contacts_list, tell("newCommonContactList"))),
     [CMD.sc_caches]: (caches) => {
       ovConst.contactsCaches = caches;
+      root.$broadcast("contactSumsCame");
     },
     [CMD.sc_get_remote_uin_current_time]: ({ UINFrom, CIDFrom }) =>
       root.SendCMDToServer([
