@@ -5,6 +5,7 @@ import { CMD } from "./client/modules/cmd/cmd.ts";
 import { type PowerActions, watchPower } from "./powerEvents.ts";
 import { createCommandHost } from "./service/host/hostCMD.ts";
 import { nextStartArguments } from "./service/host/program.ts";
+import { tryUpdateClient } from "./service/session/hello.ts";
 import { directSendWindowClient, GetConnection } from "./service/session/ovconnect.ts";
 import { setRestartApp } from "./service/session/tokenChain.ts";
 import { setSafeStorage } from "./service/session/tokenStore.ts";
@@ -36,6 +37,7 @@ export function startServices(window: BrowserWindow, actions: ServiceActions): H
     app.relaunch({ args: nextStartArguments(process.argv.slice(1), CMD.normalStart) });
     actions.close();
   });
+  tryUpdateClient((server) => actions.send(CMD.ec_download_update, server));
   directSendWindowClient(actions.sendFromServer);
   const { run } = createCommandHost(shell, window, actions.send);
   return {

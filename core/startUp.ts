@@ -5,6 +5,7 @@ import { setImmediate as turn } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { app, type BrowserWindow, dialog, ipcMain } from "electron";
 import type { HostToPage } from "./client/modules/cmd/bridge.ts";
+import { CMD } from "./client/modules/cmd/cmd.ts";
 import type { HostServices } from "./hostServices.ts";
 import { createMainWindow, desktopSources } from "./mainWindow.ts";
 import { loadBounds } from "./savedBounds.ts";
@@ -30,6 +31,9 @@ let mainWindow: BrowserWindow | undefined;
 let services: Promise<HostServices>;
 let takeLeaveOfServer = (): void => {};
 let listener: Server | undefined;
+
+/** This start is to install an update instead of showing the window. */
+const isUpdateStart = process.argv.includes(CMD.updateConsoleCMD) && !process.argv.includes(CMD.normalStart);
 
 /** Longer than another start needs before it can be called. */
 const startTime = 8000;
@@ -73,6 +77,7 @@ async function startClient(): Promise<void> {
   setInterval(refreshLogFile, 60_000);
   checkDir(`${profile}/logs/`);
   checkDir(`${profile}/updates/temp/`);
+  if (isUpdateStart) return (await import("./update.ts")).updateClient(profile);
   log(`Client version: ${jPackage.version}, build ${jPackage.buildNumber}`);
   log(`Path to client: ${process.argv.join(",")}`);
   log(`ABI version: ${process.versions.modules}`);

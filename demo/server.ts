@@ -68,6 +68,7 @@ const DEFAULTS: Omit<SessionOptions, "ports"> = {
   robotName: "Verla",
   maxUploadMegabytes: 0,
   editMinutes: 60,
+  updates: {},
 };
 
 /** Clients ping every ten seconds; one that is silent this long is gone. */
@@ -107,7 +108,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     port: options.webPort ?? 0,
     host,
     maxUploadMegabytes: settings.maxUploadMegabytes,
-    updates: options.updates ?? {},
+    updates: settings.updates,
     faults: webFaults,
   });
   const ftp = await startFtpService(hub, files, options.ftpPort ?? 0, host);

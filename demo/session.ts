@@ -12,6 +12,7 @@ import {
   setPassword,
 } from "./people.ts";
 import type { Store } from "./store.ts";
+import type { UpdatePackage } from "./webService.ts";
 import { utcText, utcTime } from "./wire.ts";
 
 export interface SessionOptions {
@@ -29,9 +30,11 @@ export interface SessionOptions {
   /** For how long people may change their own messages. */
   editMinutes: number;
   ports: () => { web: number; ftp: number };
+  updates: Record<string, UpdatePackage>;
 }
 
 const RIGHTS = 313;
+const wrongPassword = 6;
 
 /** The login, in its order, and what keeps a session alive. `onReady` runs when the client takes conferences. */
 export function sessionCommands(options: SessionOptions, onReady: (client: Client) => void): Commands {
@@ -122,7 +125,7 @@ export function sessionCommands(options: SessionOptions, onReady: (client: Clien
     // Only the own password: nobody may try out another person's here.
     [CMD.cs_adm_check_user_pwd]: answer(CMD.sc_adm_check_user_pwd_state, ({ store, client, data }) => {
       const fits = data.int("UIN") === client.uin && loginFits(store, client.uin, data.text("Pwd"));
-      return { Result: fits ? 0 : 1 };
+      return { Result: fits ? 0 : wrongPassword };
     }),
 
     [CMD.cs_stat]: answer(CMD.sc_serv_stat, () => ({})),
@@ -167,6 +170,7 @@ export function sessionCommands(options: SessionOptions, onReady: (client: Clien
 export function hello(options: SessionOptions, hub: Hub, client: Client): void {
   const now = Date.now();
   const ports = options.ports();
+  const required = (name: string) => (options.updates[name]?.required ? options.updates[name].version : undefined);
   client.send(CMD.sc_hello, {
     ID: hub.store.fact("server id", () => randomBytes(16).toString("hex").toUpperCase()),
     HWID: hub.store.fact("hardware id", () => randomBytes(16).toString("hex").toUpperCase()),
@@ -178,6 +182,9 @@ export function hello(options: SessionOptions, hub: Hub, client: Client): void {
     CID: client.cid,
     CurrentDT: `${utcText(now)}.${String(now % 1000).padStart(3, "0")}`,
     ServerVer: options.version,
+    Win32NextUpdatePacketVer: required("updatewin32next.zip"),
+    MacUpdatePacketVer: required("updatemac.zip"),
+    LinuxUpdatePacketVer: required("updatelinux.zip"),
   });
 }
 

@@ -14,7 +14,10 @@ import { breakingOff, type WebFaults, type WebPlace } from "./webFaults.ts";
 /** A package of the client's own update, by the name under which clients ask for it. */
 export interface UpdatePackage {
   version: string;
-  archive: Buffer;
+  /** None: the server only tells of it. */
+  archive?: Buffer;
+  /** The server's first word names it, and older clients update before they log in. */
+  required?: true;
 }
 
 export interface WebServiceOptions {
@@ -188,7 +191,7 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
     const update = options.updates[name];
     if (question) {
       sendJson(response, 200, { code: 0, exists: update !== undefined, version: update?.version ?? "" });
-    } else if (update) {
+    } else if (update?.archive) {
       response.writeHead(200, { "Content-Type": "application/zip", "Content-Length": update.archive.length });
       response.end(update.archive);
     } else {

@@ -1,4 +1,4 @@
-import { onOrder, record } from "./calls.ts";
+import { isTested, onOrder, record } from "./calls.ts";
 import type { Box, BoxAnswer } from "./page/contract.ts";
 import { BrowserWindow } from "./window.ts";
 
@@ -18,13 +18,18 @@ interface FileOptions {
 const answers: object[] = [];
 onOrder("dialog", (answer: object) => answers.push(answer));
 
-/** Boxes open inside the page; without one the text goes to the console and the answer is the safe one. */
+/**
+ * Boxes open inside the page, or in a window of their own when the program has none. Where that can't be, the text goes to
+ * the console and the answer is the safe one.
+ */
 async function ask(call: string, options: object, box: Partial<Box>): Promise<object | BoxAnswer> {
   record(`dialog.${call}`, options);
   const prepared = answers.shift();
   if (prepared) return prepared;
   const { title = "", message = "", detail = "", buttons = ["OK"], defaultId = 0, cancelId = 0, input } = box;
-  const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0];
+  const [present] = BrowserWindow.getAllWindows();
+  const own = present || isTested ? undefined : await openBoxWindow(title).catch(() => undefined);
+  const window = BrowserWindow.getFocusedWindow() ?? present ?? own;
   if (!window || window.webContents.isDestroyed()) {
     console.error([title, message, detail].filter(Boolean).join("\n"));
     return { response: cancelId, input: "" };
@@ -32,7 +37,14 @@ async function ask(call: string, options: object, box: Partial<Box>): Promise<ob
   window.show();
   return window.webContents
     .ask("box", { title, message, detail, buttons, defaultId, cancelId, ...(input === undefined ? {} : { input }) })
-    .catch(() => ({ response: cancelId, input: "" }));
+    .catch(() => ({ response: cancelId, input: "" }))
+    .finally(() => own?.close());
+}
+
+async function openBoxWindow(title: string): Promise<BrowserWindow> {
+  const window = new BrowserWindow({ width: 600, height: 400 });
+  await window.loadURL(`data:text/html,<title>${encodeURIComponent(title || "Orvane")}</title>`);
+  return window;
 }
 
 /** The first argument may be the window that the box belongs to. */

@@ -96,7 +96,7 @@ test("a package that can't be installed changes nothing", async (t) => {
     [damaged((archive) => archive.toString("latin1").replaceAll("xx/", "../")), /escapes target: \.\.\/evil.txt/],
     [damaged((archive) => archive.toString("latin1").replaceAll("xx/", "C:\\")), /escapes target: C:\\evil.txt/],
     [damaged((archive) => void archive.writeUInt32LE(999, sizeAt(archive))), /too many bytes/],
-    [damaged((archive) => void archive.writeUInt32LE(4e9, sizeAt(archive))), /too large for a plugin/],
+    [damaged((archive) => void archive.writeUInt32LE(4e9, sizeAt(archive))), /archive is too large/],
   ];
   for (const [path, complaint] of cases) {
     await assert.rejects(host.packages.install(path), complaint);

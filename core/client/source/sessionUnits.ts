@@ -16,6 +16,7 @@ import { addHistorySearch } from "./components/historySearch/scope.ts";
 import { addMediaConferences } from "./components/mediaConf/confButtons.ts";
 import { registerLateViews } from "./components/openView.ts";
 import { serverManagerController } from "./components/serverManager/serverManagerController.ts";
+import { updateChecks } from "./components/update/updateChecks.ts";
 import { welcomeController } from "./components/welcome/welcomeController.ts";
 import { directFiles } from "./service/directFiles/index.ts";
 import { outbox } from "./service/outbox/outbox.ts";
@@ -48,6 +49,7 @@ export function startSessionUnits(root: RootScope): void {
   commonContactsController(root);
   personalContactsController(root);
   welcomeController(root);
+  updateChecks(root);
   ovPluginClient(root, renderer);
   registerLateViews(root);
 }

@@ -37,7 +37,7 @@ export function fileHandlers(use: UseFiles): HostHandlers {
     // From the server
     [CMD.ce_file_download_url]: (url, file, automatic) =>
       use(({ userDownloads }) =>
-        file.downloadUpdate ? userDownloads.downloadUpdate() : userDownloads.download(url, file, automatic),
+        file.downloadUpdate ? userDownloads.downloadUpdate(file.owner) : userDownloads.download(url, file, automatic),
       ),
     [CMD.ce_file_open_or_download]: (url, file) => use(({ userDownloads }) => userDownloads.openOrDownload(url, file)),
     [CMD.ce_file_download_abort]: (rayID) => use(({ downloads }) => downloads.abortDownload(rayID)),

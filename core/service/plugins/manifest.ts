@@ -6,6 +6,7 @@ import {
   type PluginSlotRecord,
   pluginAnchors,
 } from "../../client/modules/cmd/pluginRecords.ts";
+import { hasParentSegment } from "../archive.ts";
 import { isObject } from "../text.ts";
 import { readJson } from "./jsonFile.ts";
 import { isVersion } from "./versions.ts";
@@ -91,9 +92,6 @@ function checkContributions(contributions: unknown): void {
     }
   }
 }
-
-/** Whether a path, written with either separator, climbs out of a folder somewhere. */
-export const hasParentSegment = (file: string): boolean => file.split(/[/\\]/).includes("..");
 
 /** Checks every file that the manifest names. */
 export function validateEntries(codeDir: string, { icon, entry }: PluginManifest): void {

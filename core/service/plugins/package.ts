@@ -4,8 +4,8 @@ import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { PluginManifest } from "../../client/modules/cmd/pluginRecords.ts";
-import { info, messageOf, warn } from "../quorlConsole.ts";
-import { Archive } from "./archive.ts";
+import { Archive, EscapingEntry } from "../archive.ts";
+import { error, info, messageOf, warn } from "../quorlConsole.ts";
 import { readManifest } from "./manifest.ts";
 import type { PluginHost } from "./PluginHost.ts";
 import { compareVersions, isVersion } from "./versions.ts";
@@ -60,6 +60,7 @@ export class PluginPackage {
       if (backup) await this.#discard(backup, unpacked);
       return { id, checksum, manifest };
     } catch (failure) {
+      if (failure instanceof EscapingEntry) error(`[plugins] zip-slip rejected: ${failure.entry}`);
       const about = `${id && ` (${id})`}: ${messageOf(failure)}${isSwapped ? " — rolling back" : ""}`;
       warn(`[plugins] install failed${about}`);
       if (isSwapped) await deleteFolder(paths.pluginCode(id));

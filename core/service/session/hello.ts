@@ -83,7 +83,7 @@ function offersUpdate(hello: ServerHello): boolean {
 }
 
 /** Installed by the distribution's package manager, which alone may replace the program. */
-const isPackaged = (): boolean => process.platform === "linux" && process.execPath.startsWith("/usr/lib/");
+export const isPackaged = (): boolean => process.platform === "linux" && process.execPath.startsWith("/usr/lib/");
 
 function helloLine({ UserInfo, protocolVersion }: ClientConnect): string {
   const { ClientType, Secured, NodeUserAgent, NodeReferral } = UserInfo;

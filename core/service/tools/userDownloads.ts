@@ -54,14 +54,14 @@ export class UserDownloads {
   }
 
   /** Fetches the client's own update, and tells once how that ended. */
-  async downloadUpdate(): Promise<void> {
+  async downloadUpdate(owner?: string): Promise<void> {
     const { downloads, host } = this.#around;
     const place = getUpdateFilePath();
     let ok = false;
     try {
       const path = getProfilePath() + place;
       await mkdir(ExtractPath(path), { recursive: true });
-      ok = (await downloads.download(ovServerURL() + place, path)) !== undefined;
+      ok = (await downloads.download(ovServerURL() + place, path, owner)) !== undefined;
     } finally {
       host.send(CMD.ec_update_downloaded, { ok });
     }

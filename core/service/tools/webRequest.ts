@@ -11,6 +11,11 @@ export const bufferFor = (size: number): number => Math.min(Math.max(size, 1024)
 /** No network is busy for so long, in milliseconds: nobody is there any more. */
 const silenceTime = 120_000;
 
+class Silence extends Error {
+  override message = "the server is silent";
+}
+export const isSilence = (failure: unknown): boolean => failure instanceof Silence;
+
 /** Connections of questions are kept for a while, by scheme: folders come file by file. */
 const keptAgents: Partial<Record<string, Agent>> = {};
 
@@ -29,7 +34,7 @@ export async function ask(url: string, options: RequestOptions): Promise<Incomin
   keptAgents[scheme] ??= makeAgent(url);
   for (;;) {
     const question = request(url, { agent: keptAgents[scheme], timeout: silenceTime, ...options });
-    question.once("timeout", () => question.destroy(new Error("the server is silent")));
+    question.once("timeout", () => question.destroy(new Silence()));
     question.end();
     try {
       const [answer] = (await once(question, "response")) as [IncomingMessage];

@@ -105,7 +105,7 @@ export interface HostCommands {
   [ECMD.ce_get_ov_client_info](): ClientInformation & { serverHWID: string };
   [ECMD.ce_encode_qrcode_json](login: QrLogin): [payload: string, serverId: string | undefined];
   [ECMD.ce_open_ftp_url](url: string): void;
-  [ECMD.ce_check_update](): { available: boolean; version: string };
+  [ECMD.ce_check_update](): { available: boolean; version: string | null };
 
   // Logs
   /** First and last day that have logs, as "yyyy.mm.dd". */

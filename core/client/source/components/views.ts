@@ -207,6 +207,6 @@ export const windows: { [W in WindowName]: ViewRow<W> } = {
   },
   ChatBackground: { load: () => import("./chatBackground/index.ts") },
   Broadcast: { load: () => import("./broadcast/index.ts"), hears: ["onReceiveBroadcast", "closeReceiveBroadcast"] },
-  Update: {},
+  Update: { load: () => import("./update/index.ts"), hears: ["DownloadClientUpdate"] },
   QrCode: { button: { icon: "qrcode", label: 718 }, load: () => import("./qrCode/index.ts") },
 };

@@ -3,11 +3,19 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import { type Entry, getFileNameLowLevel, openPromise, type ZipFile } from "yauzl";
-import { error } from "../quorlConsole.ts";
-import { hasParentSegment } from "./manifest.ts";
 
 const maxEntries = 20_000;
 const maxSize = 1_000_000_000;
+
+/** A file of the archive would land outside of the folder. */
+export class EscapingEntry extends Error {
+  readonly entry: string;
+
+  constructor(entry: string) {
+    super(`archive entry escapes target: ${entry}`);
+    this.entry = entry;
+  }
+}
 
 /** A ZIP file on the disk. */
 export class Archive {
@@ -32,13 +40,10 @@ export class Archive {
     for await (const entry of this.#file.eachEntry()) {
       const { generalPurposeBitFlag, fileNameRaw, extraFields } = entry;
       const name = getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, true);
-      if (leavesFolder(name)) {
-        error(`[plugins] zip-slip rejected: ${name}`);
-        throw new Error(`archive entry escapes target: ${name}`);
-      }
+      if (leavesFolder(name)) throw new EscapingEntry(name);
       size += entry.uncompressedSize;
       entries.push({ entry, name: name.replaceAll("\\", "/") });
-      if (size > maxSize || entries.length > maxEntries) throw new Error("the archive is too large for a plugin");
+      if (size > maxSize || entries.length > maxEntries) throw new Error("the archive is too large");
     }
     await mkdir(folder, { recursive: true });
     for (const { entry, name } of entries) {
@@ -52,6 +57,9 @@ export class Archive {
     this.#file.close();
   }
 }
+
+/** Whether a path climbs out of a folder somewhere on its way. */
+export const hasParentSegment = (file: string): boolean => file.split(/[/\\]/).includes("..");
 
 /** A drive's letter makes a path absolute on Windows. */
 const leavesFolder = (name: string): boolean => /^([/\\]|[a-z]:)/i.test(name) || hasParentSegment(name);

@@ -1,0 +1,57 @@
+import { info, messageOf, warn } from "../quorlConsole.ts";
+import { OVServer } from "../records.ts";
+import { isPackaged } from "../session/hello.ts";
+import { getUpdateFilePath, ovServerURL, versionToInt } from "../text.ts";
+import { ask, isSilence } from "../tools/webRequest.ts";
+
+/** What the server has for this system. */
+export interface UpdateOffer {
+  available: boolean;
+  version: string | null;
+}
+
+/** In milliseconds. */
+const patience = 10_000;
+/** In characters. */
+const longestAnswer = 4096;
+
+/** Asks the server whether it has a newer client. Whatever goes wrong, there is none. */
+export async function checkUpdate(): Promise<UpdateOffer> {
+  const none = { available: false, version: null };
+  if (isPackaged()) return none;
+  let step = "request";
+  try {
+    const answer = await ask(`${ovServerURL()}${getUpdateFilePath()}?version=1`, { timeout: patience });
+    step = "read";
+    if (answer.statusCode !== 200) {
+      answer.destroy();
+      warn(`checkUpdate: server answered ${answer.statusCode}`);
+      return none;
+    }
+    let text = "";
+    for await (const chunk of answer.setEncoding("utf8")) {
+      text += chunk;
+      // Leaving the loop ends the connection.
+      if (text.length > longestAnswer) return none;
+    }
+    return readOffer(text) ?? none;
+  } catch (failure) {
+    warn(isSilence(failure) ? "checkUpdate: timeout" : `checkUpdate: ${step} error: ${messageOf(failure)}`);
+    return none;
+  }
+}
+
+function readOffer(text: string): UpdateOffer | undefined {
+  let packet: { code?: unknown; exists?: unknown; version?: unknown } | null;
+  try {
+    packet = JSON.parse(text);
+  } catch {
+    warn("checkUpdate: bad answer from server");
+    return undefined;
+  }
+  const { code, exists, version } = packet ?? {};
+  const isNewer = versionToInt(version, true) > versionToInt(OVServer.ClientVersion, true);
+  const available = code === 0 && exists === true && isNewer;
+  info(`checkUpdate: packet ${version || "none"}, client ${OVServer.ClientVersion}, available: ${available}`);
+  return available ? { available, version: String(version) } : undefined;
+}

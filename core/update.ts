@@ -1,0 +1,54 @@
+import { dirname, join } from "node:path";
+import { app, dialog, shell } from "electron";
+import { CMD } from "./client/modules/cmd/cmd.ts";
+import { nextStartArguments } from "./service/host/program.ts";
+import { clearUp, installUpdate, type UpdatePlaces } from "./service/installUpdate.ts";
+import { LogFiles } from "./service/logFiles.ts";
+import { immediately } from "./service/quorlConsole.ts";
+import { OVPathes } from "./service/records.ts";
+import { getUpdateFilePath } from "./service/text.ts";
+
+/**
+ * Installs the update that the page has fetched, in two starts of the program: the first puts the new code into its place,
+ * the second runs the new code and removes what is left of the old. Then comes an ordinary start.
+ */
+export async function updateClient(profile: string, args = process.argv.slice(1)): Promise<void> {
+  immediately("================= UPDATING ===========================");
+  immediately("======================================================");
+  // Packed code is moved and removed here like any other file.
+  process.noAsar = true;
+  const places: UpdatePlaces = {
+    resources: resourcesFolder(),
+    archive: profile + getUpdateFilePath(),
+    temp: `${profile}/updates/temp`,
+  };
+  const isSecondPhase = args.includes(CMD.afterCopyArg);
+  if (isSecondPhase) immediately("Phase 2: clear after start");
+  const end = await (isSecondPhase ? clearUp(places) : installUpdate(places));
+  if (end === "clear") {
+    app.relaunch({ args: [...args.filter((argument) => argument !== ""), CMD.afterCopyArg] });
+  } else if (end === "start" || (await isToRestart(end.problem))) {
+    app.relaunch({ args: nextStartArguments(args, CMD.normalStart) });
+  }
+  app.quit();
+}
+
+/** On macOS the program lies in a bundle. */
+function resourcesFolder(): string {
+  const folder = dirname(app.getPath("exe"));
+  return process.platform === "darwin" ? folder.replace("MacOS", "Resources") : join(folder, "resources");
+}
+
+async function isToRestart(detail: string): Promise<boolean> {
+  const { response } = await dialog.showMessageBox({
+    type: "warning",
+    message: "Update error",
+    detail,
+    buttons: ["Cancel", "Relaunch", "Open logs"],
+    defaultId: 0,
+    cancelId: 0,
+  });
+  if (response === 1) immediately("Restarting...");
+  if (response === 2) await shell.openPath(new LogFiles(OVPathes.History).folderOf(new Date()));
+  return response === 1;
+}

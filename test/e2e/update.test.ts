@@ -1,0 +1,33 @@
+import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { startServer } from "../../demo/server.ts";
+import { startClient } from "./fixtures/client.ts";
+import { enter, logIn } from "./fixtures/session.ts";
+
+test("a newer client is offered, and fetched when its user wants it", async () => {
+  await using server = await startServer({
+    updates: { "updatelinux.zip": { version: "2999.1.1", archive: Buffer.from("a package") } },
+  });
+  await using client = await startClient({ server });
+  const { page } = client;
+  await logIn(client, "ann");
+  await page.evaluate(() => ovComponents.root.$broadcast("checkUpdate"));
+  await page.locator("#updateBtnWrapper").click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Update" }).click();
+  const { args } = await client.called("app.relaunch");
+  assert.ok((args[0] as { args: string[] }).args.includes(CMD.updateConsoleCMD));
+  assert.ok(existsSync(join(client.profile, "updates/updatelinux.zip")));
+});
+
+test("a server that wants a newer client but has none leads back to the login", async () => {
+  await using server = await startServer({ updates: { "updatelinux.zip": { version: "2999.1.1", required: true } } });
+  await using client = await startClient({ server });
+  const { page } = client;
+  await enter(client, "ann");
+  await page.getByText("versions are incompatible").waitFor();
+  await page.getByRole("button", { name: "Close" }).click();
+  await page.locator("#passwordField input").waitFor();
+});

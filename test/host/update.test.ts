@@ -1,0 +1,78 @@
+import assert from "node:assert/strict";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import AdmZip from "adm-zip";
+import { clearUp, installUpdate, type UpdatePlaces } from "../../core/service/installUpdate.ts";
+
+const program = (text: string): Record<string, string> => ({
+  "app/package.json": JSON.stringify({ main: "core/main.js" }),
+  "app/core/main.js": text,
+});
+
+/** An installed program, and what the server has sent. */
+function installation(t: TestContext, installed: Record<string, string>, archive?: Buffer): UpdatePlaces {
+  const folder = mkdtempSync(join(tmpdir(), "orvane-update-"));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const places = { resources: join(folder, "resources"), archive: join(folder, "new.zip"), temp: join(folder, "temp") };
+  mkdirSync(places.resources);
+  for (const [name, text] of Object.entries(installed)) {
+    mkdirSync(join(places.resources, name, ".."), { recursive: true });
+    writeFileSync(join(places.resources, name), text);
+  }
+  if (archive) writeFileSync(places.archive, archive);
+  return places;
+}
+
+function packed(files: Record<string, string>): Buffer {
+  const archive = new AdmZip();
+  for (const [name, text] of Object.entries(files)) archive.addFile(name, Buffer.from(text));
+  return archive.toBuffer();
+}
+
+const code = ({ resources }: UpdatePlaces) => readFileSync(join(resources, "app/core/main.js"), "utf8");
+
+test("an update replaces the program as a whole, and the second start removes what is left of the old one", async (t) => {
+  const old = { ...program("old"), "app/core/gone.js": "", "app.asar": "packed", "app.asar.unpacked/native": "" };
+  const places = installation(t, old, packed(program("new")));
+  assert.equal(await installUpdate(places), "clear");
+  assert.equal(code(places), "new");
+  assert.ok(
+    !existsSync(join(places.resources, "app/core/gone.js")),
+    "no file of the old code stays among the new ones",
+  );
+  assert.equal(await clearUp(places), "start");
+  assert.deepEqual(readdirSync(places.resources), ["app"]);
+  assert.ok(!existsSync(places.temp));
+});
+
+test("without a sound package the program stays as it is", async (t) => {
+  const whole = packed(program("new"));
+  const bad: Record<string, Buffer> = {
+    "no archive": Buffer.from("<html>The server is being repaired</html>"),
+    "cut off": whole.subarray(0, whole.length / 2),
+    "without its entry file": packed({ "app/package.json": program("")["app/package.json"] ?? "" }),
+    "with a file outside of it": Buffer.from(
+      packed({ ...program("new"), "xx/evil.js": "" })
+        .toString("latin1")
+        .replaceAll("xx/evil.js", "../evil.js"),
+      "latin1",
+    ),
+  };
+  for (const [name, archive] of Object.entries(bad)) {
+    const places = installation(t, program("old"), archive);
+    const end = await installUpdate(places);
+    assert.ok(typeof end === "object", name);
+    assert.match(end.problem, /^Update (file is corrupted and deleted|error restart app)/, name);
+    assert.equal(code(places), "old", name);
+    assert.ok(!existsSync(places.archive), `${name}: the next start must not try it again`);
+    assert.ok(!existsSync(join(places.temp, "../evil.js")), name);
+  }
+});
+
+test("code that is still packed stays until there is other code that starts", async (t) => {
+  const places = installation(t, { "app.asar": "packed" });
+  assert.equal(await installUpdate(places), "start", "there is nothing to install");
+  assert.deepEqual(readdirSync(places.resources), ["app.asar"]);
+});
