@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
+import { enter, loggedIn } from "./fixtures/session.ts";
 
 test("the page starts with what the host keeps, stores values there, and says which script is missing", async () => {
   await using server = await startServer();
@@ -27,6 +28,22 @@ test("the page starts with what the host keeps, stores values there, and says wh
   await page.evaluate("location.reload()");
   await page.getByText("Error loading URL: build/bundle.js").waitFor();
   await page.getByText("Loading 0%").waitFor();
+});
+
+test("a login tells which script is missing, and goes through once it is there", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const { page } = client;
+  await page.route("**/sessionUnits*", (route) => route.abort());
+  await page.evaluate("location.reload()");
+  await enter(client, "ann");
+  const message = page.getByText(/Failed to fetch .*sessionUnits/);
+  // A click goes to what is seen there.
+  await message.click();
+  await page.unroute("**/sessionUnits*");
+  await page.locator("#loginBtn").click();
+  await loggedIn(client);
+  assert.equal(await message.count(), 0);
 });
 
 test("a language chosen on the login form is there at the next start", async () => {

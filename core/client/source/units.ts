@@ -27,13 +27,18 @@ export function startUnits(): void {
 }
 
 let starting: Promise<void> | undefined;
+let withdraw = () => {};
 
-/** Everything that a session needs is there. */
+/** Everything that a session needs is there. What could not be loaded is tried again with the next login. */
 function sessionUnits(): Promise<void> {
   starting ??= import("./sessionUnits.ts").then(
-    ({ startSessionUnits }) => startSessionUnits(ovComponents.root),
+    ({ startSessionUnits }) => {
+      withdraw();
+      startSessionUnits(ovComponents.root);
+    },
     (failure) => {
-      bootFailed(failure);
+      withdraw();
+      withdraw = bootFailed(failure);
       starting = undefined;
       throw failure;
     },

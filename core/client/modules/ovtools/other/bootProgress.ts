@@ -19,12 +19,14 @@ export function bootReached(step: (typeof steps)[number]): void {
   ovLoader.indicator.style.setProperty("--progress", `${progress}%`);
 }
 
-/** A script of the page is missing; the failure names it. */
-export function bootFailed(failure: unknown): void {
+/** A script of the page is missing; the failure names it. Answers the way to take the message back. */
+export function bootFailed(failure: unknown): () => void {
   const line = document.createElement("p");
   line.className = "ov-boot-error";
+  line.role = "alert";
   line.textContent = (failure as Error).message;
   document.body.append(line);
+  return () => line.remove();
 }
 
 export function bootFinished(): void {
