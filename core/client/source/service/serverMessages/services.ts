@@ -5,6 +5,7 @@ import {
   flag,
   hash,
   listOf,
+  name,
   number,
   numbers,
   openRecordOf,
@@ -102,7 +103,7 @@ export const serviceMessages = {
   [CMD.sc_broadcast]: listOf(
     bodyOf({
       ID: number,
-      DisplayName: text,
+      DisplayName: name,
       uinOwner: number,
       dtCreatedUTC: text,
       /** 0 for a usual one, 1 to be read, 2 to be answered. */
@@ -113,13 +114,13 @@ export const serviceMessages = {
     }),
   ),
   [CMD.sc_close_broadcast_window]: raw,
-  [CMD.sc_broadcast_read_notify]: recordOf({ ID: number, ReadedCount: number, TotalCount: number, UserNick: text }),
+  [CMD.sc_broadcast_read_notify]: recordOf({ ID: number, ReadedCount: number, TotalCount: number, UserNick: name }),
   [CMD.sc_broadcast_sent_ok]: recordOf({ ID: optionalNumber }),
   [CMD.sc_broadcasts_list_history]: listOf(
     bodyOf({ Users: numbers, Msg: text, dtCreatedUTC: text, dtExpiredUTC: text, Files: attached }),
   ),
   [CMD.sc_bbs_changed]: raw,
   [CMD.sc_bbs_body]: listOf(
-    bodyOf({ ID: number, UIN: number, DisplayName: text, Msg: text, dtCreated: text, Top: flag }),
+    bodyOf({ ID: number, UIN: number, DisplayName: name, Msg: text, dtCreated: text, Top: flag }),
   ),
 };
