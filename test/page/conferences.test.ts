@@ -98,6 +98,14 @@ test("a newer state of somebody else is taken; one that is older or broken does 
     action(ann, "webinar.state.snapshot", { state: { revision: 99, confUID: 7, participants: 5, invites: [1] } }),
   );
   assert.deepEqual([broken.participants, broken.invites], [{}, []]);
+  // Whoever was quicker to ask than to hear who leads learns it all the same, and still waits for his answer.
+  const quick = after(
+    fresh,
+    ...[1, 2, 3].map(() => action(olena, "webinar.mic.stateChange")),
+    action(olena, "webinar.request.create", { requestId: "r5" }),
+    action(ann, "webinar.state.snapshot", { state: { ...state, revision: 2 } }),
+  );
+  assert.deepEqual([Object.keys(quick.organizers), quick.requests.length], [["1"], 1]);
   // Names that every object knows are nobody's.
   const names = ["constructor", "__proto__"].map((targetUIN) => action(ann, "webinar.mic.forceMute", { targetUIN }));
   assert.deepEqual(grants(after(state, ...names)), grants(state));

@@ -166,11 +166,19 @@ export function reduceWebinarState(state: WebinarState, action: WebinarAction): 
   return next;
 }
 
-/** The newer state holds, with what this client has applied itself. */
+/**
+ * The newer state holds, with what this client has applied itself. Whoever has just come and knows nobody who leads takes any
+ * state; what he has asked for meanwhile is not in it yet.
+ */
 function snapshot(own: WebinarState, sent: unknown): WebinarState {
   const other = readState(sent);
-  if (other.revision <= own.revision || other.confUID !== own.confUID) return own;
-  return { ...other, appliedActions: own.appliedActions, appliedActionsOrder: own.appliedActionsOrder };
+  const isLed = ({ organizers }: WebinarState) => Object.keys(organizers).length > 0;
+  const isFirst = !isLed(own) && isLed(other);
+  if (other.confUID !== own.confUID || (other.revision <= own.revision && !isFirst)) return own;
+  const known = new Set(other.requests.map(({ requestId }) => requestId));
+  const asked = isFirst ? own.requests.filter(({ requestId }) => !known.has(requestId)) : [];
+  const { appliedActions, appliedActionsOrder } = own;
+  return { ...other, requests: [...other.requests, ...asked], appliedActions, appliedActionsOrder };
 }
 
 /** The state while an action is applied, with what several rules do to it. */
