@@ -5,19 +5,11 @@ import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
+import { isFree, receives, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn } from "./fixtures/session.ts";
 import { BORIS, messages, open } from "./fixtures/talk.ts";
 
-declare global {
-  /** The connections that the page has made since the test began to watch. */
-  var connections: RTCPeerConnection[];
-}
-
-const env = {
-  ORVANE_CHROMIUM: join(import.meta.dirname, "fixtures/fakeDevices"),
-  ORVANE_SWITCHES: "--allow-loopback-in-peer-connection",
-  ORVANE_LOG: "full",
-};
+const env = { ...withDevices, ORVANE_LOG: "full" };
 
 /** Ann and Boris at their computers, each with a microphone that beeps and a camera that shows a clock. */
 async function twoPeople() {
@@ -26,47 +18,10 @@ async function twoPeople() {
   const clients = await Promise.all([startClient({ server, env }), startClient({ server, env })]);
   const [ann, boris] = clients;
   await Promise.all([logIn(ann, "ann"), logIn(boris, "boris")]);
-  for (const { page } of clients) {
-    await page.evaluate(() => {
-      globalThis.connections = [];
-      globalThis.RTCPeerConnection = class extends RTCPeerConnection {
-        constructor(config?: RTCConfiguration) {
-          super(config);
-          connections.push(this);
-        }
-      };
-    });
-  }
+  await Promise.all(clients.map(watchConnections));
   await open(ann, BORIS);
   const end = () => Promise.all([ann.end(), boris.end(), server.close()]);
   return { server, ann, boris, [Symbol.asyncDispose]: async () => void (await end()) };
-}
-
-/** Waits until so much more has arrived: sound that isn't silence, or frames of a moving picture. */
-async function receives({ page }: Client, kind: "audio" | "video"): Promise<void> {
-  const measure = () =>
-    page.evaluate(async (kind) => {
-      const stats = [...((await connections.at(-1)?.getStats())?.values() ?? [])];
-      const line = stats.find((entry) => entry.type === "inbound-rtp" && entry.kind === kind);
-      return Number((kind === "audio" ? line?.totalAudioEnergy : line?.framesDecoded) ?? 0);
-    }, kind);
-  const before = await measure();
-  const enough = kind === "audio" ? 0.001 : 5;
-  for (let tries = 0; (await measure()) < before + enough; tries++) {
-    assert.ok(tries < 200, `no ${kind} arrives`);
-    await page.waitForTimeout(100);
-  }
-}
-
-/** Nothing of a call is left: no connection, no track, no sound, no lock. */
-async function isFree({ page }: Client): Promise<void> {
-  await page.waitForFunction(() => {
-    const isQuiet = [...document.querySelectorAll("audio")].every(({ paused, loop }) => paused || !loop);
-    const tracks = connections.flatMap((one) => one.getSenders().map(({ track }) => track));
-    const isClosed = connections.every(({ connectionState }) => connectionState === "closed");
-    const rest = document.querySelector("#toolStopCall, #cPanel, .ov-call-card, .ov-media-window");
-    return isQuiet && isClosed && !rest && tracks.every((track) => track?.readyState !== "live");
-  });
 }
 
 const button = ({ page }: Client, id: string) => page.locator(`#${id}:enabled`);
