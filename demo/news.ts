@@ -1,4 +1,5 @@
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
+import { post, privateDialog } from "./dialogs.ts";
 import { answer, type Commands, type Hub, need } from "./hub.ts";
 import { personOf } from "./people.ts";
 import { utcText, utcTime } from "./wire.ts";
@@ -99,6 +100,14 @@ export const newsCommands: Commands = {
   }),
 
   [CMD.cs_broadcast_just_readed]: ({ hub, client, data }) => {
+    const { store } = hub;
+    for (const [id, answer] of Object.entries(data.values)) {
+      const text = String((answer as { ReplyText?: unknown } | null)?.ReplyText ?? "").trim();
+      const sql = `SELECT b.uin FROM receivers r JOIN broadcasts b ON b.id = r.broadcast
+        WHERE r.broadcast = ? AND r.uin = ? AND r.read = 0`;
+      const asker = text ? store.row<{ uin: number }>(sql, Number(id), client.uin) : undefined;
+      if (asker) post(hub, privateDialog(store, client.uin, asker.uin), client.uin, CMD.msgType.TEXT, text);
+    }
     markRead(hub, client.uin, Object.keys(data.values).map(Number).filter(Number.isSafeInteger));
     for (const device of hub.clients(client.uin)) if (device !== client) device.send(CMD.sc_close_broadcast_window);
   },

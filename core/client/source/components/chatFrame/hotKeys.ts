@@ -62,6 +62,14 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     keepDraft();
   }
 
+  /** Hands the partner over to a colleague. */
+  async function redirect(): Promise<void> {
+    const { dialog, isVisible } = conversation;
+    if (!isVisible || !dialog || dialog.isConference || !ovService.checkRights(CMD.RS.QAllowRedirectDialogs)) return;
+    const { redirectPartner } = await import("../privateInfo/redirect.ts");
+    redirectPartner(root, dialog.number);
+  }
+
   function turnPage(direction: number): void {
     const frame = conversation.frame?.element;
     frame?.scrollBy({ top: direction * frame.clientHeight * 0.85, behavior: "smooth" });
@@ -96,6 +104,15 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
       },
     },
     { key: keys.f, ctrlKey: true, func: search },
+    {
+      key: keys.f,
+      altKey: true,
+      shiftKey: true,
+      func: () => {
+        if (ovService.checkRights(CMD.RS.QAllowFindUsersTool)) root.$broadcast("showGlobalSearch");
+      },
+    },
+    { key: keys.f6, func: redirect },
     {
       key: keys.gravis,
       ctrlKey: true,

@@ -18,7 +18,12 @@ export function frames(root: RootScope, right: RightSide, draw: () => void): { r
   let overlay: Opened | undefined;
 
   root.visibleFrame = () => (overlay ?? current).frame;
-  root.showWelcome = () => void root.$broadcast("setChatViewAndTools", [{ frame: "Welcome" }]);
+  root.showWelcome = () => {
+    if (!overlay) return void root.$broadcast("setChatViewAndTools", [{ frame: "Welcome" }]);
+    // It comes by itself after a login. The page that the user has opened meanwhile stays above it.
+    current = { frame: "Welcome" };
+    chat.setPage("Welcome");
+  };
   root.$on("setChatViewAndTools", (_event, [request]) => {
     if (!request.frame) closeOverlay();
     else if (rows[request.frame].over) openOverlay(request);

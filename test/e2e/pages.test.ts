@@ -1,0 +1,81 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { FrameName } from "../../core/client/source/service/views.ts";
+import { startServer } from "../../demo/server.ts";
+import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+
+/** What a person could type to have something of his run at others. */
+const hostile = `<img src=x onerror="window.hit=1"><b>today</b>`;
+
+const openPage = ({ page }: Client, frame: FrameName) =>
+  page.evaluate((name) => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: name }]), frame);
+
+test("every page of the main menu opens", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const { page } = client;
+  const faults: string[] = [];
+  page.on("pageerror", (fault) => faults.push(String(fault)));
+  await logIn(client, "ann");
+  const frames: FrameName[] = ["UserProfile", "ViewLogs", "Settings", "Terminal", "PluginManager", "HistoryBroadcast"];
+  frames.push("CreateConf", "Important", "BBS", "SendBroadcast", "Kanban", "Forum", "Admin");
+  for (const frame of frames) {
+    await openPage(client, frame);
+    await page.locator(`#${frame}:visible > *`).first().waitFor();
+    assert.equal(await page.getByText("This view could not be loaded").count(), 0, frame);
+  }
+  assert.deepEqual(faults, []);
+});
+
+test("a broadcast that wants an answer stays open until it has one", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  await using colleague = await startClient({ server });
+  const { page } = client;
+  await Promise.all([logIn(client, "ann"), logIn(colleague, "boris")]);
+
+  await openPage(client, "SendBroadcast");
+  await page.getByText("All registered").click();
+  await page.locator(".ov-recipient", { hasText: "Борис" }).click();
+  await page.locator("#broadcastKind").selectOption("2");
+  await page.locator("#broadcastText").fill(hostile);
+  await page.locator("#sendBroadcast").click();
+  await page.getByText("Broadcast sent").waitFor();
+  assert.equal(await page.locator("#broadcastText").inputValue(), "");
+
+  const box = colleague.page.locator("#BroadcastWindow");
+  await box.getByText("onerror").waitFor();
+  await box.locator("#closeBroadcast").click();
+  await colleague.page.getByRole("alertdialog").getByRole("button").click();
+  await box.locator("textarea").fill("I do");
+  await box.locator("#closeBroadcast").click();
+  await box.waitFor({ state: "detached" });
+  assert.equal(await colleague.page.evaluate(() => "hit" in window), false);
+
+  await page.locator("#Dialogs").getByText("I do").waitFor();
+});
+
+test("a notice on the board and a changed setting are there at the next start", async (t) => {
+  const home = homeFolder(t);
+  await using server = await startServer();
+  {
+    await using client = await startClient({ server, home });
+    const { page } = client;
+    await logIn(client, "ann");
+    await openPage(client, "BBS");
+    await page.locator("#newNotice").click();
+    await page.locator("#BBS textarea").fill(hostile);
+    await page.locator("#publishNotice").click();
+    await page.locator(".ov-notice-card", { hasText: "onerror" }).waitFor();
+    await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]));
+    await page.locator("#rcitm_GeneralCtrlEnterSend").click();
+  }
+  await using client = await startClient({ server, home });
+  const { page } = client;
+  await logIn(client, "ann");
+  assert.ok(Number(await page.evaluate(() => ovConst.ClientSettings.GeneralCtrlEnterSend)));
+  await openPage(client, "BBS");
+  await page.locator(".ov-notice-card", { hasText: "onerror" }).waitFor();
+  assert.equal(await page.evaluate(() => "hit" in window), false);
+});
