@@ -43,7 +43,7 @@ export function drawBundleFiles(bundle: BundleFilesRecord, { msgIdx, uin, nick }
     FailedFileCount > 0 &&
     markup` <i class="fa fa-exclamation-triangle bundleFilesFailed" title="${ovService.Lang(977, FailedFileCount)}"></i>`;
   return markup`<div class="bundleFilesMessage" bundlekey="${key}">${
-    Caption && markup`<div class="bundleFilesCaption">${Caption}</div>`
+    Caption && markup`<div class="bundleFilesCaption">${shown(Caption)}</div>`
   }<div class="bundleFilesSummary"><i class="fa fa-folder-open-o"></i><b>${countsOf(bundle)}</b><span
     class="bundleFilesTotalSize">${ovService.formatFileSize(TotalBytes)}</span>${failed}</div><div
     class="bundleFilesBody">${drawBody(key)}</div></div>`;
@@ -173,16 +173,16 @@ function crumbs(folder: string, caption: string): Markup {
   const parts = folder.split("/");
   const steps = parts.map((part, index) =>
     index === parts.length - 1
-      ? markup` / <b>${part}</b>`
-      : markup` / <button type="button" class="bundleFilesCrumb" dirpath="${parts.slice(0, index + 1).join("/")}">${part}</button>`,
+      ? markup` / <b>${shown(part)}</b>`
+      : markup` / <button type="button" class="bundleFilesCrumb" dirpath="${parts.slice(0, index + 1).join("/")}">${shown(part)}</button>`,
   );
   return markup`<div class="bundleFilesCrumbs"><button type="button" class="bundleFilesCrumb" dirpath=""><i
-    class="fa fa-home"></i>${caption}</button>${steps}</div>`;
+    class="fa fa-home"></i>${shown(caption)}</button>${steps}</div>`;
 }
 
 function folderRow(path: string): Markup {
   return markup`<button type="button" class="bundleFilesRow bundleFilesDir" dirpath="${path}"><i
-    class="fa fa-folder-o"></i><span class="bundleFilesName">${lastPart(path)}</span><i
+    class="fa fa-folder-o"></i><span class="bundleFilesName">${shown(lastPart(path))}</span><i
     class="fa fa-angle-right"></i></button>`;
 }
 
@@ -190,17 +190,18 @@ function fileRow(file: BundledFile, { uin, nick }: OpenBundle["author"]): Markup
   const { Name, Path, Size, Hash, LastWriteTimeUTC, Failed } = file;
   const path = Path ? `${Path}/${Name}` : Name;
   if (!isSafeRelPath(path)) {
-    return markup`<div class="bundleFilesRow"><i class="fa fa-ban"></i><span class="bundleFilesName red">${Name}</span></div>`;
+    return markup`<div class="bundleFilesRow"><i class="fa fa-ban"></i><span class="bundleFilesName red">${shown(Name)}</span></div>`;
   }
   const size = markup`<span class="bundleFilesSize">${ovService.formatFileSize(Size)}</span>`;
   if (!Hash || Failed) {
     return markup`<div class="bundleFilesRow"><i class="fa fa-file-o"></i><span class="bundleFilesName${
       Failed && " red"
-    }">${Name}</span>${size}</div>`;
+    }">${shown(Name)}</span>${size}</div>`;
   }
   return markup`<div class="bundleFilesRow"><i class="fa fa-file-o"></i><a class="bundleFilesName openOrDownloadFile"
-    hash="${Hash}" filepath="${path}" filedt="${LastWriteTimeUTC}" filesize="${Size}" nick="${nick}" uin="${uin}">${Name}</a>${size}<i
+    hash="${Hash}" filepath="${path}" filedt="${LastWriteTimeUTC}" filesize="${Size}" nick="${nick}" uin="${uin}">${shown(Name)}</a>${size}<i
     class="fa fa-download downloadFile" title="${ovService.Lang(573)}"></i></div>`;
 }
 
+const shown = (name: string): string => ovService.readableFileName(name);
 const lastPart = (path: string): string => path.slice(path.lastIndexOf("/") + 1);

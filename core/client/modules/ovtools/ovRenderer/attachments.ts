@@ -16,6 +16,8 @@ import {
   readImageLines,
 } from "./messageBodies.ts";
 
+const shownName = (path: string): string => ovService.readableFileName(ovService.extractFileName(path));
+
 const quotedSize = { x: 160, y: 100, xy: "200x200" };
 
 export const drawPicture: Drawer = ({ Msg, MsgType }, context) => {
@@ -37,7 +39,7 @@ function picture(file: FileMessageBody, { msgIdx, uin }: DrawContext, limits = t
   const size = fitted(file.Resolution, limits);
   const room = size && markup` width="${size.x}" height="${size.y}"`;
   return markup`<a id="link_${key}" class="chatImage" target="_blank"><img id="img_${key}"${room} decoding="async"
-    alt="${ovService.extractFileName(FileName)}" hash="${Hash}" fileName="${FileName}" dt="${UTCWriteTime}"
+    alt="${shownName(FileName)}" hash="${Hash}" fileName="${FileName}" dt="${UTCWriteTime}"
     msgIdx="${msgIdx}" uin="${uin}"></a>`;
 }
 
@@ -67,13 +69,13 @@ const films = new Set(["mpg", "mp4", "avi", "mkv", "webm", "mov"]);
 export const drawFile: Drawer = ({ Msg, MsgType }, context) => {
   const file = MsgType === CMD.msgType.FILE ? readFileLines(Msg) : readFileBody(Msg);
   const name = ovService.extractFileName(file?.FileName || Msg);
-  const quote = () => markup`${name}`;
+  const quote = () => markup`${shownName(name)}`;
   if (!file?.Hash) return { ...unreadable(Msg), quote };
   const kind = ovService.extractFileExtension(name);
   const tag = sounds.has(kind) ? "audio" : films.has(kind) && "video";
   return {
     html: markup`${fileLine(file, context)}${tag && player(tag, file, context)}`,
-    notifyText: fileText(name),
+    notifyText: fileText(shownName(name)),
     isBlock: true,
     quote,
   };
@@ -85,7 +87,7 @@ export const drawFilm: Drawer = ({ Msg }, context) => drawMedia("video", Msg, co
 function drawMedia(tag: "audio" | "video", message: string, context: DrawContext): ReturnType<Drawer> {
   const file = readFileBody(message);
   if (!file?.Hash) throw new Error("A recording without a file");
-  const notifyText = fileText(ovService.extractFileName(file.FileName));
+  const notifyText = fileText(shownName(file.FileName));
   return { html: player(tag, file, context), notifyText, isBlock: true };
 }
 
@@ -134,7 +136,7 @@ function fileLine(file: FileMessageBody, { msgIdx, nick, uin }: DrawContext): Ma
   const icon = sounds.has(kind) ? "fa-file-audio-o" : films.has(kind) ? "fa-file-video-o" : icons[kind];
   return markup`<span class="ov-file"><i class="fa ${icon ?? "fa-file-o"}"></i><a id="link_${Hash}${msgIdx}"
     class="fileLink openOrDownloadFile" hash="${Hash}" filepath="${FileName}" filedt="${UTCWriteTime}"
-    filesize="${Size}" nick="${nick}" uin="${uin}">${name}</a><span>${ovService.formatFileSize(Size)}</span></span>`;
+    filesize="${Size}" nick="${nick}" uin="${uin}">${shownName(name)}</a><span>${ovService.formatFileSize(Size)}</span></span>`;
 }
 
 /** BUNDLE_FILES: folders and files that were sent together. */
@@ -149,7 +151,7 @@ const shownFiles = 4;
 
 function bundleSummary(bundle: BundleFilesRecord): Markup {
   const files = bundle.Files ?? [];
-  const names = files.slice(0, shownFiles).map(({ Name }) => Name);
+  const names = files.slice(0, shownFiles).map(({ Name }) => shownName(Name));
   if (files.length > shownFiles) names.push("…");
   const icon = markup`<i class="fa fa-folder-open-o"></i>`;
   return markup`<span class="ov-file">${icon}<b>${countsOf(bundle)}</b><span>${names.join(", ")}</span></span>`;

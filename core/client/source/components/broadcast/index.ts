@@ -172,7 +172,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
             ...{ uin: uinOwner, displayName: DisplayName, filePath: "", fileDT: UTCWriteTime, hash: Hash },
           });
         return html`<button type="button" class="ov-item ov-person-row" ?disabled=${!Hash} @click=${open}>
-          ${icon("file-o")}<b class="ov-cut">${OriginalFileName}</b>
+          ${icon("file-o")}<b class="ov-cut">${ovService.readableFileName(OriginalFileName)}</b>
           <span class="ov-item-time">${ovService.formatFileSize(Size)}</span>
         </button>`;
       })}`;

@@ -110,9 +110,10 @@ export function createView(root: RootScope): View<"CommonFiles"> {
 
   function head(place: Place): Content {
     const label = text(places.find((row) => row.place === place)?.label ?? "area.everybody");
+    const path = ovService.readableFileName(area.path);
     return html`<div class="ov-area-head">
       ${toolButton({ icon: "arrow-left", label: ovService.Lang(63), run: back })}
-      <span class="ov-cut" title=${area.path}>${area.path === "/" ? label : area.path.slice(area.path.lastIndexOf("/") + 1)}</span>
+      <span class="ov-cut" title=${path}>${path === "/" ? label : path.slice(path.lastIndexOf("/") + 1)}</span>
     </div>`;
   }
 
@@ -137,16 +138,17 @@ export function createView(root: RootScope): View<"CommonFiles"> {
   }
 
   function entryRow(entry: FtpEntry, index: number): TemplateResult {
+    const name = ovService.readableFileName(entry.name);
     const size = isFolder(entry) ? "" : ovService.formatFileSize(entry.size);
     return html`<div
       class="ov-area-row"
       role="option"
       id="areaFile${index}"
       ?data-active=${index === active}
-      title=${size ? `${entry.name}, ${size}` : entry.name}
+      title=${size ? `${name}, ${size}` : name}
       @click=${() => open(entry)}
     >
-      ${icon(isFolder(entry) ? "folder" : "file-o")}<span class="ov-cut">${entry.name}</span>
+      ${icon(isFolder(entry) ? "folder" : "file-o")}<span class="ov-cut">${name}</span>
       ${size ? html`<small>${size}</small>${icon("download")}` : nothing}
     </div>`;
   }

@@ -103,7 +103,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
         const file = { uin: UIN, displayName: name, filePath: "", fileDT: UTCWriteTime, hash: Hash };
         return html`<div class="ov-form-row">
           <button type="button" class="ov-link ov-cut" @click=${() => manager.openDownloadUrl(address(), file)}>
-            ${icon("file-o")} ${OriginalFileName}
+            ${icon("file-o")} ${ovService.readableFileName(OriginalFileName)}
           </button>
           <span class="ov-item-time">${ovService.formatFileSize(Size)}</span>
           ${toolButton({ icon: "download", label: ovService.Lang(573), run: () => manager.downloadUrl(address(), file) })}

@@ -9,6 +9,8 @@ import { type Content, emptyState, icon } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
 
+const shown = (path: string): string => ovService.readableFileName(path);
+
 /** More than one looks through before an answer. */
 const shownFiles = 200;
 
@@ -36,7 +38,7 @@ export function createView(root: RootScope): View<"ReceiveFiles"> {
           .slice(0, shownFiles)
           .map(
             (file) =>
-              html`<li><span class="ov-cut" title=${file.path}>${file.path}</span><small>${ovService.formatFileSize(file.size)}</small></li>`,
+              html`<li><span class="ov-cut" title=${shown(file.path)}>${shown(file.path)}</span><small>${ovService.formatFileSize(file.size)}</small></li>`,
           )}
         ${files.length > shownFiles ? html`<li>${ovService.Lang(598, files.length - shownFiles)}</li>` : ""}
       </ul>

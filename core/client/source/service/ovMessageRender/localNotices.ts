@@ -22,7 +22,7 @@ function fileList({ FilesList = [], Count = 0, Size = 0, Path = "" }: Notice, te
   const [folder = ""] = typeof Path === "string" ? Path.split(",", 1) : Path;
   const head = ovService.Lang(text, [Count, ovService.formatFileSize(Size)]);
   const files = FilesList.slice(0, shownFiles).map(({ filePath, fileName, size }): Markup => {
-    return markup`<br><span class="brown">${filePath || fileName}</span> (${ovService.formatFileSize(size)})`;
+    return markup`<br><span class="brown">${ovService.readableFileName(filePath || fileName || "")}</span> (${ovService.formatFileSize(size)})`;
   });
   const more = FilesList.length - shownFiles;
   const link = markup`<span class="finger bolder fileLink openFolder" filepath="${folder}"

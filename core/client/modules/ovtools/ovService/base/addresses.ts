@@ -68,6 +68,16 @@ function extractFileName(path: string): string {
   return path.slice(Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1);
 }
 
+const turns = /[\u202a-\u202e\u2066-\u2069]/g;
+
+/**
+ * The name or path of somebody else's file as people see it. Marks that turn the direction of writing, and could make
+ * "exe.fdp" look like "pdf.exe", are seen and not obeyed.
+ */
+function readableFileName(name: string): string {
+  return name.replace(turns, "\ufffd");
+}
+
 /** In lower case; a name without a dot is its own extension. */
 function extractFileExtension(name: string | null | undefined): string {
   return name ? name.slice(name.lastIndexOf(".") + 1).toLowerCase() : "";
@@ -128,6 +138,7 @@ export const addressMembers = {
   getFileThumbUrl,
   isImageHref,
   extractFileName,
+  readableFileName,
   extractFileExtension,
   getCurrentChantTypeForFiles,
   SHA1,
