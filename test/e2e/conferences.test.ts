@@ -62,6 +62,25 @@ test("a lost connection ends the stay, and the way back is open; a second device
   assert.equal(await second.page.locator("#cPanel").count(), 0);
 });
 
+test("a line that breaks is made anew, and a microphone that was off stays off", async () => {
+  await using people = await team();
+  const { server, ann, boris } = people;
+  await boris.page.evaluate(() => Object.assign(ovConst.ClientSettings, { IceTransportPolicy: "relay" }));
+  await begin(ann, "Voice conference");
+  await boris.page.locator("#joinMediaConf").click();
+  await Promise.all([receives(ann, "audio"), receives(boris, "audio")]);
+
+  await boris.page.locator("#muteCall").click();
+  server.relay.isCut = true;
+  await boris.page.waitForFunction(() => connections.length === 2);
+  server.relay.isCut = false;
+  await receives(boris, "audio");
+  const isHeard = () => boris.page.evaluate(() => connections.at(-1)?.getSenders()[0]?.track?.enabled);
+  assert.equal(await isHeard(), false);
+  await boris.page.locator("#muteCall.active").click();
+  await receives(ann, "audio");
+});
+
 test("whoever stands in the spotlight sends a large picture, as long as somebody looks at it", async () => {
   await using people = await team();
   const { server, ann, boris } = people;

@@ -17,6 +17,7 @@ import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import { toast } from "../../ui/overlays.ts";
 import { kindOf, showConference } from "./confButtons.ts";
 import { showVoicePanel } from "./confPanel.ts";
+import { tellFailure } from "./failures.ts";
 import { showVideoWindow } from "./videoWindow.ts";
 import { showWebinar } from "./webinarBar.ts";
 import { WebinarControl } from "./webinarControl.ts";
@@ -26,9 +27,6 @@ export type TellMembers = (cmd: MediaConfState, more?: { Target?: number; mid?: 
 
 /** Milliseconds: until the server has started a conference, and until it tells who is in one. */
 const patience = { start: 20_000, members: 2000 };
-
-const failures: Record<string, 1134 | 1135 | 1136> = { insecure: 1134, denied: 1135, nodevice: 1136 };
-const tellFailure = (reason: string) => void toast(ovService.Lang(failures[reason] ?? 1137), "error");
 
 const ended = (reason?: string) => {
   if (reason) tellFailure(reason);

@@ -24,6 +24,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { captureScreen, pickScreen } from "../calls/screenPicker.ts";
+import { tellFailure } from "./failures.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the webinar that the user is in. */
@@ -186,7 +187,7 @@ export class WebinarControl {
     if (before.grant !== "none" || now.grant === "none") return;
     media.startVoiceSpeaker().catch((failure) => {
       console.error(`[webinar] voice start error: ${failure}`);
-      void toast(ovService.Lang(1136), "error");
+      tellFailure(ovService.micErrorReason(failure));
     });
   }
 
