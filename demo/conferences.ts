@@ -15,7 +15,7 @@ import {
   SHOWN_LAST,
 } from "./dialogs.ts";
 import { ACCESS_DENIED, answer, type Call, type Client, type Commands, type Hub, need, Refusal } from "./hub.ts";
-import { myConference } from "./messages.ts";
+import { myConference, say } from "./messages.ts";
 import { passwordFits, protect } from "./passwords.ts";
 import { personOf } from "./people.ts";
 import type { Store } from "./store.ts";
@@ -180,9 +180,7 @@ export const conferenceCommands: Commands = {
 
   [CMD.cs_put_msg2txt_channel]: (call) => {
     need(call, RS.QTxtChSay);
-    const { hub, client, data } = call;
-    const dialog = myConference(call, data.int("UID"));
-    post(hub, dialog, client.uin, data.int("MsgType") || msgType.TEXT, data.text("Msg"));
+    say(call, myConference(call, call.data.int("UID")));
   },
 
   [CMD.cs_conf_got_message]: (call) => {

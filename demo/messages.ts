@@ -30,6 +30,40 @@ export function myConference({ store, client }: Call, uid: number): Dialog {
   return dialog;
 }
 
+/** What only the server may say: changes of messages, forwarded words of others, and notices of what has happened. */
+const SERVER_TYPES = new Set<number>([
+  msgType.MEDIA_CALL,
+  msgType.SERVICE,
+  msgType.CONF_CHANGE_TOPIC,
+  msgType.CONF_BAN,
+  msgType.CONF_TURN_OUT,
+  msgType.BROADCAST_NOTIFY,
+  msgType.KANBAN_NOTIFY,
+  msgType.ADM_DELETE_MESSAGE,
+  msgType.FORUM_NOTIFY,
+  msgType.PRIVATE_REDIRECT,
+  msgType.FORWARD,
+  msgType.CONF_JUST_CREATED,
+  msgType.CONF_INVITED,
+  msgType.TEXT_MODIFY,
+  msgType.MEDIA_CONF_START,
+  msgType.MEDIA_CONF_CLOSE,
+  msgType.CONF_JOIN,
+  msgType.CONF_LEAVE,
+  msgType.HISTORY_REMOVED,
+  msgType.REACTION,
+  msgType.MEDIA_CONF_JOIN,
+  msgType.MEDIA_CONF_LEAVE,
+  msgType.MEDIA_CALL_START,
+]);
+
+/** Writes what the caller says in a dialog. */
+export function say({ hub, client, data }: Call, dialog: Dialog): void {
+  const type = data.int("MsgType") || msgType.TEXT;
+  if (SERVER_TYPES.has(type)) throw new Refusal(ACCESS_DENIED);
+  post(hub, dialog, client.uin, type, data.text("Msg"));
+}
+
 /** The dialog that a pair of place and number names. */
 function placeOf(call: Call, place: number, id: number): Dialog {
   return place === whereType.PRIVATE ? myPrivate(call, id) : myConference(call, id);

@@ -11,7 +11,7 @@ import {
   SHOWN_LAST,
 } from "./dialogs.ts";
 import { ACCESS_DENIED, answer, type Call, type Commands, need, Refusal } from "./hub.ts";
-import { myPrivate } from "./messages.ts";
+import { myPrivate, say } from "./messages.ts";
 import { personOf, touchDialogList } from "./people.ts";
 import type { Store } from "./store.ts";
 import { utcText } from "./wire.ts";
@@ -115,7 +115,7 @@ export const privateCommands: Commands = {
   },
 
   [CMD.cs_private_msg]: (call) => {
-    const { hub, store, client, data } = call;
+    const { store, client, data } = call;
     need(call, RS.QPrivSendMessages);
     const peer = data.int("UIN");
     const dialog = myPrivate(call, peer);
@@ -125,7 +125,7 @@ export const privateCommands: Commands = {
       client.uin,
     );
     if (ignored && /\b(all|private)\b/.test(ignored.kinds)) throw new Refusal(ACCESS_DENIED);
-    post(hub, dialog, client.uin, data.int("MsgType") || CMD.msgType.TEXT, data.text("Msg"));
+    say(call, dialog);
   },
 
   [CMD.cs_get_private_dialogs]: answer(CMD.sc_private_dialogs, (call) => ({

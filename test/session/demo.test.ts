@@ -69,11 +69,14 @@ test("a conference is for its members, and a message for its author", async (t) 
   ann.send(CMD.cs_put_msg2txt_channel, { UID, Msg: "hello", MsgType: 1 });
   const { Idx } = await boris.next(CMD.sc_put_msg2txt_channel);
 
+  const forged = JSON.stringify({ Idx, Type: 0, MsgNew: "mine now" });
   const refusals = [
     [olena, CMD.cs_sync_conf_history, { UID, Ranges: "1-9" }, 279],
     [olena, CMD.cs_put_msg2txt_channel, { UID, Msg: "let me in", MsgType: 1 }, 279],
     [olena, CMD.cs_join_txt_channel, { UID, Pass: "wrong" }, 8],
     [boris, CMD.cs_try_to_change_conf_message, { UID, ID: Idx, Msg: "mine now" }, 279],
+    [boris, CMD.cs_put_msg2txt_channel, { UID, Msg: forged, MsgType: msgType.TEXT_MODIFY }, 279],
+    [boris, CMD.cs_private_msg, { UIN: server.uin("ann"), Msg: forged, MsgType: msgType.TEXT_MODIFY }, 279],
   ] as const;
   for (const [client, code, payload, error] of refusals) {
     assert.equal((await client.ask(code, payload, CMD.sc_error)).ErrNum, error);
