@@ -89,3 +89,36 @@ test("a double click closes an open dialog, and opens one that was not", async (
   assert.equal(await title(ann), BORIS);
   assert.equal(listed(server, "olena"), false);
 });
+
+test("the keyboard reacts to a message, and a screen reader hears the answer and the size of the input", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  await using ann = await startClient({ server });
+  const { page } = ann;
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await message(ann, "Hello!").waitFor();
+  await page.keyboard.press("Control+ArrowUp");
+  await page.keyboard.press("Enter");
+  await page.locator("vaadin-context-menu-item:focus").waitFor();
+  for (const key of ["ArrowUp", "ArrowRight", "ArrowDown"]) await page.keyboard.press(key);
+  const chosen = await page.locator(".ov-menu-reactions button:focus").getAttribute("value");
+  await page.keyboard.press("Enter");
+  await message(ann, "Hello!").locator(`.emjBlock.mine [code="${chosen}"]`).waitFor();
+
+  server.say("boris", "ann", "Are you there?");
+  await page
+    .locator("#announcements")
+    .getByText(`${BORIS}: Are you there?`, { exact: true })
+    .waitFor({ state: "attached" });
+
+  const border = page.locator("#inputResizerChatFrame");
+  await border.focus();
+  const before = Number(await border.getAttribute("aria-valuenow"));
+  assert.ok(before > 0 && before < 100);
+  for (let i = 0; i < 3; i++) await border.press("ArrowUp");
+  await page.waitForFunction(
+    (before) => Number(document.querySelector("#inputResizerChatFrame")?.ariaValueNow) > before,
+    before,
+  );
+});

@@ -33,8 +33,9 @@ export function closeMenu(): void {
 }
 
 /**
- * Opens a menu; the arrow keys, Enter and Esc work in it. An element among the entries stands there as it is. `closed` is
- * called once the menu is gone, whatever was chosen. Answers the way to close it.
+ * Opens a menu; the arrow keys, Enter and Esc work in it. An element among the entries stands there as it is; the arrow
+ * above the first entry leads to its buttons. `closed` is called once the menu is gone, whatever was chosen. Answers the
+ * way to close it.
  */
 export function openMenu(
   entries: readonly (MenuEntry | HTMLElement)[],
@@ -48,6 +49,7 @@ export function openMenu(
   menu.openOn = "ov-menu-place";
   menu.items = entries.flatMap(menuItem);
   menu.addEventListener("item-selected", (event) => (event.detail.value as RunnableItem).run?.());
+  menu.addEventListener("keydown", toButtons, { capture: true });
   const releaseKeys = holdKeys();
   let wasOpen = false; // it also tells that it begins closed
   menu.addEventListener("opened-changed", (event) => {
@@ -67,6 +69,17 @@ export function openMenu(
   menu.listenOn.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
   closeOpened = () => menu.close();
   return closeOpened;
+}
+
+/** The menu itself knows the keys of its entries only. */
+function toButtons(event: KeyboardEvent): void {
+  const list = (event.target as Element).closest("vaadin-context-menu-list-box");
+  const isFirst = list?.querySelector("vaadin-context-menu-item:not([disabled])") === event.target;
+  const button = list?.querySelector<HTMLElement>("button[aria-pressed=true]") ?? list?.querySelector("button");
+  if (event.key !== "ArrowUp" || !isFirst || !button) return;
+  event.preventDefault();
+  event.stopPropagation();
+  button.focus();
 }
 
 function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {

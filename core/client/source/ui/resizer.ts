@@ -27,6 +27,11 @@ export function resizer(options: Resizer): TemplateResult {
     const box = sized()?.getBoundingClientRect();
     return (axis === "x" ? box?.width : box?.height) ?? 0;
   };
+  /** For screen readers: how much of the window it takes, in percent. Measured only when somebody may ask. */
+  const tellSize = (border: Element) => {
+    const share = size() / (axis === "x" ? innerWidth : innerHeight);
+    border.ariaValueNow = `${Math.round(share * 100)}`;
+  };
   const by = (distance: number) => (behind ? -distance : distance);
 
   function drag(event: PointerEvent): void {
@@ -56,6 +61,8 @@ export function resizer(options: Resizer): TemplateResult {
     event.preventDefault();
     options.resize(size() + by(direction ? keyStep : -keyStep));
     options.done?.();
+    const border = event.currentTarget as Element;
+    requestAnimationFrame(() => tellSize(border)); // by then the view has its new size
   }
 
   return html`<div
@@ -68,5 +75,6 @@ export function resizer(options: Resizer): TemplateResult {
     ?hidden=${options.hidden}
     @pointerdown=${drag}
     @keydown=${press}
+    @focus=${({ currentTarget }: FocusEvent) => tellSize(currentTarget as Element)}
   ></div>`;
 }

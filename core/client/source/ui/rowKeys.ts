@@ -18,3 +18,21 @@ export function rowKeys(event: KeyboardEvent): void {
   event.preventDefault();
   rows[next]?.focus();
 }
+
+/** The keys of a grid of buttons: the arrows go from one to the next. What leads out of it is left to others. */
+export function gridKeys(event: KeyboardEvent): void {
+  const cell = event.target as HTMLElement;
+  const cells = [...(event.currentTarget as Element).querySelectorAll("button")];
+  const at = cells.indexOf(cell as HTMLButtonElement);
+  const isBelow = ({ offsetLeft }: HTMLElement) => offsetLeft === cell.offsetLeft;
+  const next = {
+    ArrowLeft: cells[at - 1],
+    ArrowRight: cells[at + 1],
+    ArrowUp: cells.slice(0, at).findLast(isBelow),
+    ArrowDown: cells.slice(at + 1).find(isBelow),
+  }[event.key];
+  if (!next) return;
+  event.preventDefault();
+  event.stopPropagation();
+  next.focus();
+}

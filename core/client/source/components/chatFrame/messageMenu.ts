@@ -7,6 +7,7 @@ import { type DrawnMessage, drawnMessage, messageAround } from "../../service/ov
 import { menuEntries } from "../../ui/contributions.ts";
 import { markup } from "../../ui/markup.ts";
 import { type MenuPlace, openMenu } from "../../ui/overlays.ts";
+import { gridKeys } from "../../ui/rowKeys.ts";
 import type { Conversation } from "./openDialog.ts";
 
 const { RS } = CMD;
@@ -52,6 +53,7 @@ export function messageMenu(conversation: Conversation): MessageMenu {
       const isMine = code === chosen.message.reaction;
       return markup`<button type="button" value="${code}" aria-pressed="${String(isMine)}">${picture}</button>`;
     })}`.text;
+    row.addEventListener("keydown", gridKeys);
     row.addEventListener("click", ({ target }) => {
       const code = (target as Element).closest("button")?.value;
       if (code === undefined) return;

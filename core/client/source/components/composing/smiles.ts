@@ -2,6 +2,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { characterOf, type OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { type Markup, markup } from "../../ui/markup.ts";
+import { gridKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
 
 /** Distance to its button, in pixels. */
@@ -22,7 +23,7 @@ export function smiles(root: RootScope, emojiList: OvEmojiList, insert: (emoji: 
     const cell = (target as Element).closest("button");
     if (cell) insert(cell.value);
   });
-  panel.addEventListener("keydown", moveInGrid);
+  panel.addEventListener("keydown", gridKeys);
   let opened: AbortController | undefined;
 
   function open(button: Element): void {
@@ -68,21 +69,4 @@ function cell(row: string): Markup {
   const source = `modules/smileys/${code.replace("&#x", "")}.png`;
   return markup`<button type="button" value="${characterOf(row)}" title="${title}"><img class="emojiSize" src="${source}"
     alt="" loading="lazy"></button>`;
-}
-
-/** The arrow keys go from cell to cell. */
-function moveInGrid(event: KeyboardEvent): void {
-  const cell = event.target as HTMLElement;
-  const cells = [...(event.currentTarget as Element).querySelectorAll("button")];
-  const at = cells.indexOf(cell as HTMLButtonElement);
-  const isBelow = ({ offsetLeft }: HTMLElement) => offsetLeft === cell.offsetLeft;
-  const next = {
-    ArrowLeft: cells[at - 1],
-    ArrowRight: cells[at + 1],
-    ArrowUp: cells.slice(0, at).findLast(isBelow),
-    ArrowDown: cells.slice(at + 1).find(isBelow),
-  }[event.key];
-  if (!next) return;
-  event.preventDefault();
-  next.focus();
 }

@@ -3,6 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
+import { announce } from "../../ui/announce.ts";
 import type { Markup } from "../../ui/markup.ts";
 import { isLookingAt, isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
@@ -23,7 +24,11 @@ export function notify(root: RootScope, { text, title = "", isConference, id, no
   root.$broadcast("playSound", [isConference ? "ConfMsg" : "Private"]);
   const isShown = isConference ? settings.EventsTrayChMsg : settings.EventsTrayPvMsg;
   const dialog = id === undefined ? "" : `${isConference ? "UID" : "UIN"}-${id}`;
-  if (Number(isShown) !== 1 || isLookingAt(root, dialog)) return;
+  if (isLookingAt(root, dialog)) {
+    announce(`${title && `${cut(title, 30, "..", "")}: `}${cut(plainText(text), 500, "...", "")}`);
+    return;
+  }
+  if (Number(isShown) !== 1) return;
   const shownText = cut(plainText(text), 100, "...", " ");
   tellHost(CMD.ce_show_notify, title ? `${cut(title, 30, "..", " ")}:` : " ", shownText, dialog, noBlink);
 }
