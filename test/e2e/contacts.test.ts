@@ -95,6 +95,9 @@ test("the user's own groups are made, filled, renamed and deleted, and stay clos
     await page.locator(".ov-window").getByText("Please input").waitFor();
     await answer(`${server.uin("hanna")} Hanna`);
     await row(page, "Hanna Weber").waitFor();
+    await choose("Lunch <b>", "Add contact");
+    await answer("987654");
+    await page.getByRole("alert").getByText("Nobody here has the number 987654").waitFor();
     await choose("Lunch <b>", "Rename");
     await answer("Tea");
     await row(page, "Tea").click();

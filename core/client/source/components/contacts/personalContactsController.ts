@@ -2,25 +2,36 @@ import { html, nothing } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { CommandArgument, ServerRequestCode } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { ContactNode } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
+import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ButtonsListWithContext } from "../../../modules/ovtools/widgets/buttonsListWithContext/index.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { openMenu } from "../../ui/overlays.ts";
-import { words } from "../../ui/texts.ts";
+import { openMenu, toast } from "../../ui/overlays.ts";
+import { text, words } from "../../ui/texts.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
 import { contactsTool } from "./contactsTool.ts";
 
 /** The user's own groups and contacts, which he may change when he has the right to. */
 export function personalContactsController(root: RootScope): void {
   const canChange = () => ovService.checkRights(CMD.RS.QContactsListChange);
+  /** The number that was added just now. The server doesn't answer to that: only the next list tells whether it took it. */
+  let added: number | undefined;
   const tool = contactsTool(root, {
     name: "PersonalContacts",
     list: "PersonalContacts",
     title: 17,
     storageName: ovConst.storageOpts.PERSONALTREE,
     nobody: "contacts.noPersonal",
-    request: (take) => root.SendCMDToServer([CMD.cs_get_contacts_list, ovConst.SessionID, take]),
+    request(take) {
+      const expected = added;
+      added = undefined;
+      const check = (records: ContactRecord[]) => {
+        take(records);
+        if (expected === undefined || records.some(({ UIN }) => UIN === expected)) return;
+        void toast(text("contacts.notAdded", expected), "error");
+      };
+      root.SendCMDToServer([CMD.cs_get_contacts_list, ovConst.SessionID, check]);
+    },
     openMenu(node, place) {
       const changes = canChange() ? editButtons().contextEntries() : [];
       if (node.IsGroup) openMenu(changes, place);
@@ -59,6 +70,7 @@ export function personalContactsController(root: RootScope): void {
             const uin = Number.parseInt(typed, 10);
             if (Number.isNaN(uin)) return ovService.Lang(566);
             if (selected?.IsGroup) tool.tree?.toggle(selected, true);
+            added = uin;
             change(CMD.cs_add_new_contact, uin, (selected?.IsGroup ? selected.GroupID : selected?.ParentID) ?? 0);
             return;
           },

@@ -195,7 +195,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
   async function serverPassword(): Promise<string | undefined> {
     const server = manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "");
     if (!server) {
-      await ask({ message: ovService.Lang(530), confirm: words.ok });
+      if (await ask({ message: ovService.Lang(530), confirm: words.ok })) await actions.openServers();
       return;
     }
     if (server.ServPass !== true) return server.ServPass || "";
