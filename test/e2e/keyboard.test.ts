@@ -122,3 +122,29 @@ test("the keyboard reacts to a message, and a screen reader hears the answer and
     before,
   );
 });
+
+test("a cleared dialog brings its messages back with a click or a key", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  await using ann = await startClient({ server });
+  const { page } = ann;
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  const hello = message(ann, "Hello!");
+  const word = page.getByRole("button", { name: "Show earlier messages" });
+  for (const bringBack of [
+    () => word.click(),
+    () => page.keyboard.press("PageUp"),
+    () => page.keyboard.press("Control+ArrowUp"),
+  ]) {
+    await hello.waitFor();
+    await page.evaluate(
+      (uin) => void ovComponents.root.$broadcast("clearPrivHistory", [uin, 0, true]),
+      server.uin("boris"),
+    );
+    await hello.waitFor({ state: "detached" });
+    await bringBack();
+  }
+  await hello.waitFor();
+  assert.equal(await word.isVisible(), false);
+});

@@ -9,7 +9,7 @@ const badgeTime = 3000;
 export class MessageFrame {
   /** The element that scrolls. */
   readonly element = document.createElement("div");
-  /** Its only child, which holds the messages. */
+  /** Its first child, which holds the messages. */
   readonly container = document.createElement("div");
   /** The two parts of the frame's id: "UIN" and "12". */
   readonly chatType: string;

@@ -171,6 +171,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     ...writing,
     search: search.open,
     scrollDown: messages.scrollDown,
-    toMessages: messageKeys(conversation, messages.output, menu),
+    wantOlder: messages.wantOlder,
+    toMessages: messageKeys(conversation, messages.output, menu, messages.wantOlder),
   });
 }

@@ -14,6 +14,8 @@ interface FrameScroll {
   /** The dialog has come into view. */
   start(frame: MessageFrame): void;
   toEnd(smooth?: boolean): void;
+  /** Its reader wants to see more than is there, and has no wheel to tell so. */
+  wantOlder(): void;
 }
 
 /** Follows the end of the open dialog until its reader goes back, who then finds what was written before. */
@@ -113,6 +115,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
       frame.element.onscroll ??= () => look(frame);
     },
     toEnd,
+    wantOlder: () => conversation.frame && look(conversation.frame, true),
   };
 }
 

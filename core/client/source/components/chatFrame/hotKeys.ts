@@ -17,6 +17,7 @@ interface Parts {
   quotes: Quoting;
   send(): void;
   scrollDown(): void;
+  wantOlder(): void;
   search(): void;
   /** Goes from the input to the messages. */
   toMessages(): void;
@@ -31,7 +32,7 @@ const letPass = true;
 /** The keys of the conversation: those in the input, and those that work from anywhere in the window. */
 export function registerHotKeys(conversation: Conversation, parts: Parts): void {
   const { root, input } = conversation;
-  const { send, search, scrollDown, toMessages, keepDraft, quotes, recalled } = parts;
+  const { send, search, scrollDown, wantOlder, toMessages, keepDraft, quotes, recalled } = parts;
 
   function editLast(): boolean {
     const { dialog, frame } = conversation;
@@ -73,6 +74,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   function turnPage(direction: number): void {
     const frame = conversation.frame?.element;
     frame?.scrollBy({ top: direction * frame.clientHeight * 0.85, behavior: "smooth" });
+    if (direction < 0) wantOlder();
   }
 
   const inInput: HotkeyBinding[] = [

@@ -3,13 +3,21 @@ import type { Conversation } from "./openDialog.ts";
 
 /**
  * The messages without a mouse: the arrows go from one to the next, Enter opens the menu, Esc and the arrow below the last
- * lead back to the input. Answers the way in.
+ * lead back to the input. Above the first one older ones come in. Answers the way in.
  */
-export function messageKeys(conversation: Conversation, output: HTMLElement, menu: MessageMenu): () => void {
+export function messageKeys(
+  conversation: Conversation,
+  output: HTMLElement,
+  menu: MessageMenu,
+  wantOlder: () => void,
+): () => void {
   const messages = () => [...(conversation.frame?.container.querySelectorAll<HTMLElement>(".msgWrap") ?? [])];
 
   function choose(message: HTMLElement | undefined): void {
-    if (!message) return;
+    if (!message) {
+      wantOlder();
+      return;
+    }
     message.tabIndex = -1;
     message.focus();
   }

@@ -1,4 +1,4 @@
-import { html, type TemplateResult } from "lit";
+import { html, render, type TemplateResult } from "lit";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
@@ -16,6 +16,8 @@ interface MessagesArea {
   toEnd(): void;
   /** The same for somebody who asked for it, and who then writes on. */
   scrollDown(): void;
+  /** Goes on to older messages when the first one is in view already. */
+  wantOlder(): void;
   /** With what lies over them. */
   draw(over: Content): TemplateResult;
   /** Tells that older messages are on their way. */
@@ -50,9 +52,20 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     draw();
   });
 
+  function bringBack(): void {
+    scroll.wantOlder();
+    conversation.focus();
+  }
+
   const cleared = (id: string, all: boolean) => {
     // It is empty because its reader wanted it so.
-    if (all) frames.get(id, true)?.element.setAttribute("data-cleared", "");
+    const frame = all ? frames.get(id, true)?.element : undefined;
+    if (!frame || frame.hasAttribute("data-cleared")) return;
+    frame.setAttribute("data-cleared", "");
+    render(
+      html`<button type="button" class="ov-link ov-earlier" @click=${bringBack}>${text("conversation.earlier")}</button>`,
+      frame,
+    );
   };
   root.$on("clearPrivateMessages", (_event, [uin, , all]) => cleared(`UIN-${uin}`, all));
   root.$on("clearConfMessages", (_event, [uid, , all]) => cleared(`UID-${uid}`, all));
@@ -72,6 +85,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     },
     toEnd: scroll.toEnd,
     scrollDown,
+    wantOlder: scroll.wantOlder,
     draw(over) {
       output.style.setProperty("--ov-no-messages", JSON.stringify(text("conversation.empty")));
       return html`<div class="ov-output">
