@@ -48,6 +48,8 @@ export function startUp(): void {
   process.on("unhandledRejection", (failure) => immediately(`Unhandled Rejection at Promise: ${reason(failure)}`));
   if (process.argv.includes("--disable-gpu")) app.disableHardwareAcceleration();
   keepPageDataInProfile();
+  // Addresses of the server's files hold the key of the session, which has no place on the disk.
+  app.commandLine.appendSwitch("disable-http-cache");
   if (process.platform === "linux") app.setDesktopName("orvaneclient.desktop");
   // Without a listener the shell would quit by itself.
   app.on("window-all-closed", () => {});

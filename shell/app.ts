@@ -8,6 +8,8 @@ import { closeBrowser, switches } from "./pages.ts";
 import { paths } from "./paths.ts";
 import { BrowserWindow, windowEvents } from "./window.ts";
 
+const ownSwitches = { "disable-http-cache": "--disk-cache-dir=/dev/null" };
+
 /** The program's life: it ends when its windows let it. */
 class App extends EventEmitter {
   readonly dock = process.platform === "darwin" ? recorded("app.dock", ["setBadge"]) : undefined;
@@ -29,6 +31,10 @@ class App extends EventEmitter {
   getPath = (name: keyof typeof paths) => paths[name];
   setPath = (name: keyof typeof paths, path: string) => {
     paths[name] = path;
+  };
+  readonly commandLine = {
+    // A browser has no such switch; where it can't write, it keeps nothing.
+    appendSwitch: (name: "disable-http-cache") => void switches.push(ownSwitches[name]),
   };
   disableHardwareAcceleration = () => void switches.push("--disable-gpu");
 

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { createHash, randomBytes } from "node:crypto";
-import { readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { startServer } from "../../demo/server.ts";
@@ -54,7 +54,7 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
   await using server = await startServer();
   server.say("boris", "ann", "How does it look?");
   await using ann = await startClient({ server });
-  await using boris = await startClient({ server });
+  await using boris = await startClient({ server, env: { ORVANE_LOG: "full" } });
   await Promise.all([logIn(ann, "ann"), logIn(boris, "boris")]);
   await open(ann, "Борис");
   await open(boris, "Ann");
@@ -87,6 +87,17 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
     await window.keyboard.press("Escape");
     if (!window.isClosed()) await window.waitForEvent("close");
   }
+
+  // Whoever has the key of the session is the user: it stays in memory.
+  const [, key = ""] =
+    /[?&]sid=(\w{32})/.exec((await boris.page.locator(".chatImage").getAttribute("href")) ?? "") ?? [];
+  assert.ok(key);
+  await boris.quit();
+  const files = readdirSync(boris.profile, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const telling = files
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((path) => readFileSync(path).includes(key));
+  assert.deepEqual(telling, []);
 });
 
 test("a file whose way breaks off is sent again with a click, to the dialog that it was meant for, and only once", async (t) => {

@@ -1,8 +1,9 @@
 import { clientCommands } from "./clientCommands.ts";
 import { serverCommands } from "./serverCommands.ts";
 
-/** Commands that carry passwords or tokens. Their bodies are never logged or shown, only their code and length. */
+/** Commands that carry passwords, tokens or the key of the session. Their bodies are never logged or shown, only their code and length. */
 const secretCommands: ReadonlySet<string> = new Set([
+  serverCommands.sc_login,
   serverCommands.sc_token_created,
   serverCommands.sc_change_server,
   clientCommands.cs_login_by_token,
