@@ -68,6 +68,8 @@ function open(kind: string, fill: (dialog: HTMLDialogElement) => void) {
   const isDark = document.body.matches(".dark") || getComputedStyle(document.documentElement).colorScheme === "dark";
   dialog.className = kind;
   dialog.style.colorScheme = isDark ? "dark" : "light";
+  // The page's own keys would act behind it, and keep Esc from closing it.
+  dialog.addEventListener("keydown", (event) => event.stopPropagation());
   fill(dialog);
   root.append(Object.assign(document.createElement("style"), { textContent: look }), dialog);
   document.documentElement.append(host);

@@ -8,6 +8,7 @@ export function watchPage(tell: Tell): void {
   watchWindow(tell);
   watchLinks(tell);
   watchContextMenu(tell);
+  silenceBrowserKeys();
 }
 
 function watchWindow(tell: Tell): void {
@@ -62,13 +63,27 @@ function watchLinks(tell: Tell): void {
   };
   addEventListener("click", openLink);
   addEventListener("auxclick", openLink);
-  addEventListener("keydown", (event) => {
-    const isReload = event.key === "F5" || ((event.ctrlKey || event.metaKey) && event.code === "KeyR");
-    if (!isReload) return;
-    // The browser's own keys would ask the host first, as closing the window does. One of them is left for developers.
-    event.preventDefault();
-    if (event.shiftKey) location.reload();
-  });
+}
+
+/** A new window, printing, the search in the page, caret browsing, developer tools. */
+const browserKeys = new Set(["F3", "F7", "F12", "Ctrl+KeyN", "Ctrl+KeyP", "Ctrl+KeyG"]);
+const reloadKeys = new Set(["F5", "Ctrl+F5", "Ctrl+KeyR"]);
+
+/** A desktop window has none of the browser's own keys. The page still hears them. */
+function silenceBrowserKeys(): void {
+  addEventListener(
+    "keydown",
+    (event) => {
+      // With Alt it may be a letter.
+      const key = `${(event.ctrlKey || event.metaKey) && !event.altKey ? "Ctrl+" : ""}${event.code}`;
+      const isReload = reloadKeys.has(key);
+      if (isReload || browserKeys.has(key)) event.preventDefault();
+      // The browser's way to reload would ask the host first, as closing the window does. One is left for developers.
+      if (isReload && event.shiftKey) location.reload();
+    },
+    // A menu or a question over the page keeps its keys to itself.
+    { capture: true },
+  );
 }
 
 function watchContextMenu(tell: Tell): void {

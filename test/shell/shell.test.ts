@@ -94,7 +94,10 @@ test("menus and questions open in the page, and a chosen file tells its path", a
   assert.deepEqual((await client.called("clipboard.writeText")).args, ["http://127.0.0.1/away"]);
   await page.locator("#file").click({ button: "right", force: true });
   assert.equal(await page.getByRole("button", { name: "Copy link" }).isDisabled(), true);
+  // As a page does that has a use for Esc itself.
+  await page.evaluate(() => document.addEventListener("keydown", (event) => event.preventDefault(), { once: true }));
   await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Copy link" }).waitFor({ state: "detached" });
 
   const answer = page.evaluate(() => host.invoke("ask"));
   await page.getByRole("button", { name: "Stay" }).click();
@@ -103,4 +106,17 @@ test("menus and questions open in the page, and a chosen file tells its path", a
   await client.chooseFiles("#file", pathTo("preload.js"));
   const path = await page.locator("#file").evaluate((field: HTMLInputElement) => host.pathOf(field.files?.[0]));
   assert.equal(path, pathTo("preload.js"));
+});
+
+test("the browser's own keys do nothing, and the page hears them", async () => {
+  await using client = await start();
+  const { page } = client;
+  await page.evaluate(() => {
+    document.addEventListener("keydown", ({ code, defaultPrevented }) => news.push([code, defaultPrevented]));
+  });
+  const silent = ["F3", "F7", "F12", "Control+KeyN", "Control+KeyP", "Control+KeyG"];
+  for (const key of [...silent, "KeyN", "Control+Alt+KeyN", "Control+KeyC"]) await page.keyboard.press(key);
+  const heard = await page.evaluate(() => news.filter(([code]) => !/Control|Alt/.test(`${code}`)));
+  const expected = [...silent.map((key) => [key.replace("Control+", ""), true]), ["KeyN", false], ["KeyN", false]];
+  assert.deepEqual(heard, [...expected, ["KeyC", false]]);
 });
