@@ -56,7 +56,10 @@ export function openMenu(
     wasOpen ||= event.detail.value;
     if (event.detail.value || !wasOpen) return;
     releaseKeys();
-    setTimeout(() => menu.remove(), 300); // the closing is still being drawn
+    setTimeout(() => {
+      menu.listenOn = menu; // else the place keeps the menu in memory
+      menu.remove();
+    }, 300); // the closing is still being drawn
     closed?.();
   });
   document.body.append(menu);
