@@ -16,7 +16,7 @@ const cases: [html: string, ...links: string[]][] = [
     "//cdn.site.com/x > https://cdn.site.com/x",
   ],
   ["ann@site.com! mailto:bo@site.com ann@site.local", "ann@site.com > mailto:ann@site.com", "mailto:bo@site.com"],
-  ["site.com www.site.local xhttp://a.bb javascript:alert(1) foo://a.bb"],
+  ["site.com www.site.local mailto:www.site.ua xhttp://a.bb javascript:alert(1) foo://a.bb"],
   ["http://a.bb/%zz http://1.2.3.256 http://a.bb:99999 http://a..bb"],
   [
     "http://1.2.3.4:5/ http://[::1]:80/a https://пошта.укр/шлях",

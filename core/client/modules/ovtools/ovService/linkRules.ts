@@ -108,7 +108,9 @@ function isAuthority(authority: string): boolean {
 
 function isEmail(text: string, spaces: boolean): boolean {
   const at = text.lastIndexOf("@");
-  return /^[\w`!#$%&'*+/=?^{|}~.-]+$/.test(text.slice(0, at)) && isAddress(text.slice(at + 1), isKnownHost, spaces);
+  return (
+    at > 0 && /^[\w`!#$%&'*+/=?^{|}~.-]+$/.test(text.slice(0, at)) && isAddress(text.slice(at + 1), isKnownHost, spaces)
+  );
 }
 
 function isHost(host: string, wellKnown: boolean): boolean {
