@@ -26,7 +26,7 @@ root.$on("getSystemInfo", (_, [callback]) => callback?.(facts));
 
 test("commands are counted by what they do", async () => {
   const statistics = new OvStatistics(root);
-  ovConst.UserInfo.UIN = 7;
+  Object.assign(ovConst.UserInfo, { UIN: 7, ServerVer: "2026.6.1" });
   await statistics.loadStat("srv1", 7);
   const message = (MsgType: number) => JSON.stringify({ MsgType, Msg: "secret" });
   statistics.setValueByCMD(CMD.cs_private_msg, "sid", message(CMD.msgType.TEXT));
@@ -44,6 +44,7 @@ test("commands are counted by what they do", async () => {
     ...{ n_priv_msg: 1, n_msg_img: 1, n_conf_msg: 1, n_opr: 1, n_vpr: 1, n_video: 1, n_frcvd: 3 },
   });
   assert.equal("unknown" in stored, false);
+  assert.equal(stored.cl_v, "2026.6.1");
 });
 
 test("a report is due seven days after the last", async (t) => {

@@ -21,6 +21,7 @@ export interface ServerHello {
   /** The organisation. */
   Registered?: string;
   ServName?: string;
+  ServerVer?: string;
   /** Id of this connection for the server's file service. */
   CID?: Numeric;
   /** The server's clock in UTC, "dd.mm.yyyy.hh.nn.ss.zzz". */

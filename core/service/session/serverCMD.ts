@@ -31,6 +31,7 @@ export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
       ...serverFacts(connection),
       CompanyName: ServerInfo.Registered ?? "",
       ServerName: ServerInfo.ServName ?? "",
+      ServerVer: ServerInfo.ServerVer ?? "",
       useAltAddr: connection.useAltAddr,
       ServID: ServerInfo.ID,
       CID: ServerInfo.CID,

@@ -62,6 +62,8 @@ export interface UserInfo {
   /** The highest change number of the user directory. */
   UsersID?: number;
   CompanyName?: string;
+  /** The version of the server. */
+  ServerVer?: string;
   ServerName?: string;
   ServID?: number | string;
   ServerID?: number | string;

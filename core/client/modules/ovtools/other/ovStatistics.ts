@@ -46,7 +46,12 @@ export class OvStatistics {
     const facts = await new Promise<ClientInformation>((resolve) => {
       this.#root.$broadcast("getSystemInfo", [resolve]);
     });
-    this.#record.cl_t = facts.Client;
+    const { UserInfo, Lang } = ovConst;
+    Object.assign(
+      this.#record,
+      { cl_t: facts.Client, cl_lng: Lang },
+      UserInfo.ServerVer && { cl_v: UserInfo.ServerVer },
+    );
     const { last_update: last } = this.#record;
     if (last && Date.now() - new Date(String(last).replace(" ", "T")).getTime() >= reportEveryDays * ovConst.oneDay) {
       setTimeout(() => this.#report(), reportDelay);

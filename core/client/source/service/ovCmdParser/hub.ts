@@ -8,7 +8,6 @@ import type { PendingCallbacks } from "./pendingCallbacks.ts";
 export interface LoginStatistics {
   isReady(): boolean;
   loadStat(serverId: string | number | null | undefined, uin: number): void;
-  setValue(name: string, value: unknown, replace?: boolean): void;
 }
 
 /** What the handlers of the hub share. */

@@ -154,7 +154,6 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
       },
     ]);
     statistics?.loadStat(ServerInfo.ID, UserInfo.UIN);
-    statistics?.setValue("cl_lng", ovConst.Lang, true);
   }
 
   /** The new account logs in over a connection of its own. */
