@@ -16,9 +16,6 @@ export function personPicture(uin: number, name: string, state?: number, size?: 
   return avatar({ uin, letters, color: colorOf(uin), ...presence }, size);
 }
 
-/** Stands for the name of who is not known. */
-export const unknownName = "noNameUser";
-
 /** Visitors of the support chat on a web page have this in front of their name. */
 const visitorMark = "(websup)";
 

@@ -1,7 +1,8 @@
 /** People as messages show them: picture and name. */
 
 import { type Markup, markup } from "../../../source/ui/markup.ts";
-import { colorOf, isWebVisitor, nameWithoutMark, unknownName } from "../../../source/ui/person.ts";
+import { colorOf, isWebVisitor, nameWithoutMark } from "../../../source/ui/person.ts";
+import { unknownName } from "../../../source/ui/unknownName.ts";
 import { ovComponents } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 

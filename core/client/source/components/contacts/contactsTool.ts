@@ -6,9 +6,9 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
-import { unknownName } from "../../ui/person.ts";
 import { type Content, emptyState } from "../../ui/pieces.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
+import { unknownName } from "../../ui/unknownName.ts";
 import { sortContacts } from "./contactLists.ts";
 import { ContactTree, type TreeState } from "./contactTree.ts";
 

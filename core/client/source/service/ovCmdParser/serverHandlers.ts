@@ -3,6 +3,7 @@ import type { WebinarAction } from "../../../modules/ovtools/media/webinarState.
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { EventArgs, EventName } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { unknownName } from "../../ui/unknownName.ts";
 import { isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { answeredBy, type ServerMessages } from "../serverMessages/index.ts";
@@ -96,10 +97,13 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     [CMD.sc_user_state]: tell("changeUserState"),
     [CMD.sc_just_connect_disconnect_users]: tell("onlineOfflineUsers"),
     [CMD.sc_online_notify]: ({ UIN }) => {
-      const user = send("getUserSmallInfo", [UIN]);
-      if (!user) return;
-      const Text = ovService.Lang(651, [user.DisplayName]);
-      send("addCustomMSG", [{ UIN, inOnline: true, noBlink: true, Text }]);
+      const tellOf = ([user]: { DisplayName: string; ChangeID?: number | undefined }[]) => {
+        // The server answers with the change -1 when nobody has the number any more.
+        if (!user || user.DisplayName === unknownName || user.ChangeID === -1) return;
+        const Text = ovService.Lang(651, [user.DisplayName]);
+        send("addCustomMSG", [{ UIN, inOnline: true, noBlink: true, Text }]);
+      };
+      send("getInfoByUserUINs", [UIN, tellOf]);
     },
     [CMD.sc_users_changeid_data]: (users) => {
       const questions = [CMD.cs_get_users_changeid_data, CMD.cs_get_fresh_users_data];

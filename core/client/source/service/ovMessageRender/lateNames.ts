@@ -1,5 +1,5 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { unknownName } from "../../ui/person.ts";
+import { unknownName } from "../../ui/unknownName.ts";
 
 /**
  * Gives people's names to those who draw messages. Whoever is not known yet is looked up, and his name is filled in where

@@ -1,4 +1,4 @@
-import { unknownName } from "../../ui/person.ts";
+import { unknownName } from "../../ui/unknownName.ts";
 import type { UserRow } from "../localTables.ts";
 import { ovConst } from "../ovConst.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
