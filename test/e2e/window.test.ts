@@ -50,6 +50,19 @@ test("once the page asks for it, the cross hides the window, and the tray, a key
   assert.equal(await client.exited, 0);
 });
 
+test("where there is no badge, the title of a minimised window tells how many dialogs wait", async () => {
+  await using client = await startClient({ env: { XDG_CURRENT_DESKTOP: "" } });
+  const { page } = client;
+  await page.locator("#loginField").waitFor();
+  const titled = (title: string) => page.waitForFunction((title) => document.title === title, title, { polling: 20 });
+  await client.command(CMD.ce_set_title, "Desk");
+  await client.command(CMD.ce_set_window_state, { visible: true, minimize: true, focus: false });
+  await client.command(CMD.ce_set_badge_count, 3);
+  await titled("(3) Desk");
+  client.order("tray");
+  await titled("Desk");
+});
+
 test("with a remembered login the window opens as the settings say", async () => {
   await using client = await startClient();
   await client.page.locator("#loginField").waitFor();

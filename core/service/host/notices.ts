@@ -13,6 +13,7 @@ export interface Notices {
   /** Ends what a notice leaves behind: the blinking icon and the flashing taskbar. */
   breakBlink(): void;
   setBadge(count: number): void;
+  setTitle(title: string): void;
 }
 
 const badgeTime = 500;
@@ -21,7 +22,11 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
   let current: Notification | undefined;
   let isBadgePending = false;
   let msgCount = 0;
+  let title = "";
+  let hasCountInTitle = false;
   const isWindows = process.platform === "win32";
+  const isUnity = process.platform === "linux" && /unity/i.test(process.env.XDG_CURRENT_DESKTOP ?? "");
+  const hasBadge = process.platform === "darwin" || isUnity;
   const wants = (setting: "EventsShowPopupTrayWindow" | "EventsTrayBlinkOnTaskBar"): boolean =>
     Number(host.settings.client_settings[setting]) === 1;
 
@@ -48,10 +53,22 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
     notice.show();
   };
 
+  /** Without a badge, the taskbar's entry of a minimised window tells how much waits. */
+  const countInTitle = (wanted: boolean): void => {
+    if (!title || window.isDestroyed() || (!wanted && !hasCountInTitle)) return;
+    hasCountInTitle = wanted && msgCount > 0;
+    window.setTitle(hasCountInTitle ? `(${msgCount}) ${title}` : title);
+  };
+  if (!hasBadge) {
+    window.on("minimize", () => countInTitle(true));
+    window.on("restore", () => countInTitle(false));
+    window.on("show", () => countInTitle(false));
+  }
+
   const showBadge = (): void => {
     isBadgePending = false;
-    const isUnity = /unity/i.test(process.env.XDG_CURRENT_DESKTOP ?? "");
-    if (process.platform === "darwin" || (process.platform === "linux" && isUnity)) shell.app.setBadgeCount(msgCount);
+    if (hasBadge) shell.app.setBadgeCount(msgCount);
+    else countInTitle(window.isMinimized());
     try {
       shell.app.dock?.setBadge(msgCount ? String(msgCount) : "");
     } catch (failure) {
@@ -71,6 +88,11 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
     breakBlink() {
       tray.clearBlink();
       if (isWindows && !window.isDestroyed()) window.flashFrame(false);
+    },
+    setTitle(wanted) {
+      title = wanted;
+      if (hasCountInTitle) countInTitle(true);
+      else window.setTitle(title);
     },
     setBadge(count) {
       msgCount = count;

@@ -48,7 +48,7 @@ export function windowHandlers(
       tray.hide();
     },
 
-    [CMD.ce_set_title]: (title) => window.setTitle(String(title)),
+    [CMD.ce_set_title]: (title) => notices.setTitle(String(title)),
     [CMD.ce_toggle_min_max]: (maximize) => program.maximizeMinimize(maximize),
     [CMD.ce_toggle_kiosk]: (on) => window.setKiosk(Boolean(on)),
     [CMD.ce_set_window_state]: setState,

@@ -85,6 +85,7 @@ export function createView(root: RootScope): View<"BBS"> {
     drawFramePage(place, {
       title: ovService.Lang(556),
       tools: mayPost() && !isWriting ? newNotice : nothing,
+      close: () => void root.$broadcast("setChatViewAndTools", [{}]),
       body: html`${isWriting ? form() : nothing}
         ${notices?.map(card)}
         ${notices?.length === 0 && !isWriting ? emptyState("calendar-o", ovService.Lang(657)) : nothing}`,

@@ -12,7 +12,7 @@ import type { ConferenceItem, DialogItem, DialogRows, PrivateItem } from "./dial
 import { previewText } from "./preview.ts";
 
 /** As in dialogs.css. */
-const rowHeight = 52;
+export const rowHeight = 52;
 
 interface ListOptions<T extends DialogItem> {
   id: string;

@@ -9,7 +9,7 @@ import { resizer } from "../../ui/resizer.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
 import type { FrameButton } from "../openView.ts";
-import { conferenceContent, DialogList, privateContent } from "./dialogList.ts";
+import { conferenceContent, DialogList, privateContent, rowHeight } from "./dialogList.ts";
 import type { ConferenceItem, DialogItem, DialogRows, PrivateItem } from "./dialogRows.ts";
 import type { DialogsTab } from "./events.ts";
 import type { PanelSizes } from "./panelSizes.ts";
@@ -96,17 +96,24 @@ export function drawPanel(host: HTMLElement, drawing: Drawing): void {
   lists.privates.draw({ items: rows.privates, selected, unsent, canDrag });
 }
 
+/** In pixels, as in dialogs.css. */
+const groupHeadHeight = 32;
+const listEnd = 8;
+
 /** Both lists, one above the other, with a border between them that can be moved. */
 function groups(drawing: Drawing): TemplateResult {
   const { state, actions } = drawing;
   const { confRatio, open } = state.sizes;
   const unread = state.rows.unread();
-  const share = (ratio: number) => (open.conf && open.priv ? `flex-grow: ${ratio}` : "");
+  // What a short list doesn't need, the other one gets: all of it, as long as its own share is no less than 1.
+  const share = (ratio: number, { length }: readonly DialogItem[]) =>
+    open.conf && open.priv
+      ? `flex-grow: ${Math.max(ratio * 100, 1)}; ${length ? `max-height: ${groupHeadHeight + length * rowHeight + listEnd}px` : ""}`
+      : "";
   const group = () => document.getElementById("arcChannelsListDialogs");
-  const room = () =>
-    [...(group()?.parentElement?.children ?? [])].reduce((sum, { clientHeight }) => sum + clientHeight, 0);
+  const room = () => group()?.parentElement?.clientHeight ?? 0;
   return html`<div class="ov-groups">
-    <section id="arcChannelsListDialogs" class="ov-group" ?data-open=${open.conf} style=${share(confRatio)}>
+    <section id="arcChannelsListDialogs" class="ov-group" ?data-open=${open.conf} style=${share(confRatio, state.rows.conferences)}>
       ${groupHead(drawing, "conf", ovService.Lang(24), unread.conf, conferenceTools(drawing))}
       ${open.conf ? conferences(drawing) : nothing}
     </section>
@@ -118,7 +125,7 @@ function groups(drawing: Drawing): TemplateResult {
       sized: group,
       resize: (height) => actions.resize(height, room()),
     })}
-    <section id="arcDialogsListDialogs" class="ov-group" ?data-open=${open.priv} style=${share(1 - confRatio)}>
+    <section id="arcDialogsListDialogs" class="ov-group" ?data-open=${open.priv} style=${share(1 - confRatio, state.rows.privates)}>
       ${groupHead(drawing, "priv", ovService.Lang(20), unread.priv)} ${open.priv ? privates(drawing) : nothing}
     </section>
   </div>`;

@@ -5,13 +5,14 @@
 import type { OtherTexts, TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { ClientSettings } from "../../service/clientSettings.ts";
-import { text } from "../../ui/texts.ts";
+import { type TextKey, text } from "../../ui/texts.ts";
 
 /** A text of the chat's own table, one of another, or words that are the same in every language. */
 type Words = () => string;
 const own = (id: TextNumber) => () => ovService.Lang(id);
 const admin = (id: OtherTexts["admin"]) => () => ovService.Lang({ id, from: "admin" });
 const common = (id: OtherTexts["common"]) => () => ovService.Lang({ id, from: "common" });
+const client = (key: TextKey) => () => text(key);
 const fixed = (words: string) => () => words;
 
 type Key = keyof ClientSettings;
@@ -65,7 +66,12 @@ export const sections: readonly Section[] = [
   {
     title: admin(1350),
     items: [
-      choice("GeneralUITheme", fixed("Orvane Client Theme:"), ["light", fixed("Light")], ["dark", fixed("Dark")]),
+      choice(
+        "GeneralUITheme",
+        client("settings.theme"),
+        ["light", client("settings.light")],
+        ["dark", client("settings.dark")],
+      ),
       toggle("GeneralConfirmExit", admin(1352)),
       choice("GeneralMainWindow", admin(1353), [0, admin(683)], [1, admin(1355)], [2, admin(1356)]),
       choice(
@@ -192,13 +198,13 @@ export const sections: readonly Section[] = [
     items: [
       list(
         "AudioMsgFormat",
-        fixed("Формат"),
-        ["mp3", fixed("MP3 (~2.4 MB / 5 хв)")],
-        ["wav", fixed("WAV (~9.6 MB / 5 хв)")],
+        client("settings.audioFormat"),
+        ["mp3", client("settings.mp3")],
+        ["wav", client("settings.wav")],
       ),
       list(
         "AudioMsgBitRate",
-        fixed("Bitrate MP3"),
+        client("settings.bitrate"),
         ...([64, 96, 128].map((rate) => [rate, fixed(`${rate} kbps`)] as const) satisfies Choices),
       ),
       count("AudioMsgMaxDuration", own(774), [5, 600, 5]),
