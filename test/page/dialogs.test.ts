@@ -288,6 +288,25 @@ test("a conference opens when the user has joined it, and no other in its place"
   await moderator.close();
 });
 
+test("a member's new name stands above his next message", async () => {
+  await using server = await startServer();
+  const [ann, boris] = [server.uin("ann"), server.uin("boris")];
+  const conference = addConference(server.hub.store, { name: "Team", owner: boris, members: [ann, boris] }).id;
+  await page.login(server, "ann");
+  root.$broadcast("OpenConf", [conference]);
+  await page.until(
+    () => root.$broadcast("getUserConfCount", [conference]) === 2,
+    () => "members",
+  );
+  server.push("ann", CMD.sc_users_changeid_data, [{ UIN: boris, DisplayName: "Borys", ChangeID: 1000 }]);
+  server.say("boris", conference, "word");
+  await page.until(
+    () => page.shown.at(-1)?.Msg === "word",
+    () => page.shown,
+  );
+  assert.equal(page.shown.at(-1)?.Nick, "Borys");
+});
+
 test("who was taken off the list of earlier dialogs stays off", async () => {
   await using server = await startServer();
   let names: string[] = [];

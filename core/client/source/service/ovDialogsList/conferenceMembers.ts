@@ -1,5 +1,6 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { unknownName } from "../../ui/unknownName.ts";
 import { ovConst } from "../ovConst.ts";
 import type { StateChanges, UserRecord } from "../serverMessages/people.ts";
 import { type HeldConference, memberFrom } from "./conference.ts";
@@ -94,6 +95,18 @@ export function conferenceMembers(
   function list(uid: number): ConferenceMember[] {
     return [...(conferences.get(uid)?.members.values() ?? [])].map((member) => ({ ...member }));
   }
+
+  /** Who has a new name has it in the lists of members and above his next messages, too. */
+  root.$on("setAllUsersInfo", (_event, [users]) => {
+    const joined = conferences.all().filter(({ members }) => members.size);
+    if (!joined.length) return;
+    for (const { UIN } of users) {
+      const held = joined.map(({ members }) => members.get(UIN)).find(Boolean);
+      const DisplayName = held && root.$broadcast("getUserSmallInfo", [UIN])?.DisplayName;
+      if (!DisplayName || DisplayName === unknownName || DisplayName === held.DisplayName) continue;
+      root.$broadcast("confUpdateUserInfo", [{ UIN, DisplayName }]);
+    }
+  });
 
   return {
     join,

@@ -1,7 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { unknownName } from "../../ui/unknownName.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import type { HeldConference } from "./conference.ts";
@@ -75,9 +74,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
       console.warn(`__getUser: can't find user: "${UIN}" in conf UID: ${info.UID}`);
       return undefined;
     }
-    // Guests stand in the list of members alone; who has a new name has it in the directory.
-    const known = root.$broadcast("getUserSmallInfo", [UIN])?.DisplayName;
-    return known && known !== unknownName ? known : members.get(UIN)?.DisplayName || nameOf(UIN);
+    return members.get(UIN)?.DisplayName || nameOf(UIN);
   }
 
   function nameOf(uin: number | undefined): string {
