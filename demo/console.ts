@@ -15,6 +15,10 @@ const commands: Record<string, ConsoleCommand> = {
     run: (server, [from = "", to = "", ...text]) =>
       void server.say(from, /^\d+$/.test(to) ? Number(to) : to, text.join(" ")),
   },
+  announce: {
+    usage: "announce ingrid Who comes to the party?        a broadcast that everybody has to answer",
+    run: (server, [from = "", ...text]) => server.announce(from, text.join(" ")),
+  },
   push: {
     usage:
       'push ann sc_tech_message {"ID":2,"Place":1,"Text":"Hi"}        any command of the server ("all" for everybody)',

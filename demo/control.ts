@@ -5,6 +5,7 @@ import { dialogOf, type Message, post, privateDialog } from "./dialogs.ts";
 import { Faults } from "./faults.ts";
 import type { FileStore, KeptFile } from "./files.ts";
 import { type Client, type Hub, Refusal } from "./hub.ts";
+import { broadcast } from "./news.ts";
 import { findPerson } from "./people.ts";
 import type { Relay } from "./relay.ts";
 import { everybody, shelve } from "./shelves.ts";
@@ -91,6 +92,15 @@ export class DemoServer {
     const dialog = typeof to === "number" ? dialogOf(store, to) : privateDialog(store, author, this.uin(to));
     if (!dialog) throw new Error(`there is no conference ${to}`);
     return post(this.hub, dialog, author, type, text);
+  }
+
+  /** Sends a broadcast that everybody else has to answer. */
+  announce(from: string, text: string): void {
+    const uin = this.uin(from);
+    const people = this.hub.store
+      .rows<{ uin: number }>("SELECT uin FROM people WHERE uin <> ?", uin)
+      .map((row) => row.uin);
+    broadcast(this.hub, uin, { people, type: 2, text, notify: true });
   }
 
   /** Turns somebody out of a conference, in the name of a moderator. */

@@ -5,6 +5,7 @@ import { personOf } from "./people.ts";
 import { utcText, utcTime } from "./wire.ts";
 
 const { RS } = CMD;
+const DAY = 86_400_000;
 
 interface Broadcast {
   id: number;
@@ -44,6 +45,33 @@ export function sendBroadcasts(hub: Hub, uin: number): void {
   if (payload.length) hub.tell([uin], CMD.sc_broadcast, payload);
 }
 
+export interface NewBroadcast {
+  people: number[];
+  /** 0: to be seen, 1: to be read, 2: to be answered. */
+  type: number;
+  text: string;
+  files?: object[];
+  /** The sender hears who has read it. */
+  notify?: boolean;
+  time?: number;
+  expires?: number;
+}
+
+/** Sends something to many people at once; those who are away get it with their next login. Gives its number. */
+export function broadcast(hub: Hub, uin: number, sent: NewBroadcast): number {
+  const { store } = hub;
+  const { people, type, text, files = [], notify = false, time = Date.now(), expires = Number.NaN } = sent;
+  const { id } = store.run(
+    "INSERT INTO broadcasts (uin, people, type, text, files, notify, time, expires) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+    ...[uin, people.join(","), type, text, JSON.stringify(files), notify ? 1 : 0, time],
+    Number.isNaN(expires) ? time + DAY : expires,
+  );
+  for (const uin of people) store.run("INSERT INTO receivers (broadcast, uin) VALUES (?, ?)", id, uin);
+  const row = store.row<Broadcast>("SELECT * FROM broadcasts WHERE id = ?", id);
+  if (row) hub.tell(people, CMD.sc_broadcast, [received(hub, row)]);
+  return id;
+}
+
 /** Marks broadcasts, named by the keys of the record, as read, and tells the senders who asked for it. */
 function markRead(hub: Hub, reader: number, ids: number[]): void {
   for (const id of ids) {
@@ -73,30 +101,20 @@ interface Notice {
   time: number;
 }
 
-const DAY = 86_400_000;
-
 export const newsCommands: Commands = {
   [CMD.cs_send_broadcast]: answer(CMD.sc_broadcast_sent_ok, (call) => {
     need(call, RS.QBroadcasts);
     const { hub, store, client, data } = call;
-    const people = data.ints("UsersList").filter((uin) => personOf(store, uin));
     const files = data.object("Files");
-    const expires = utcTime(data.text("ActualTo"));
-    const { id } = store.run(
-      "INSERT INTO broadcasts (uin, people, type, text, files, notify, time, expires) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
-      client.uin,
-      people.join(","),
-      data.int("MsgType"),
-      data.text("Msg"),
-      JSON.stringify(Array.isArray(files) ? files : []),
-      data.flag("ReadingNotify") ? 1 : 0,
-      Date.now(),
-      Number.isNaN(expires) ? Date.now() + DAY : expires,
-    );
-    for (const uin of people) store.run("INSERT INTO receivers (broadcast, uin) VALUES (?, ?)", id, uin);
-    const broadcast = store.row<Broadcast>("SELECT * FROM broadcasts WHERE id = ?", id);
-    if (broadcast) hub.tell(people, CMD.sc_broadcast, [received(hub, broadcast)]);
-    return { ID: id };
+    const ID = broadcast(hub, client.uin, {
+      people: data.ints("UsersList").filter((uin) => personOf(store, uin)),
+      type: data.int("MsgType"),
+      text: data.text("Msg"),
+      files: Array.isArray(files) ? files : [],
+      notify: data.flag("ReadingNotify"),
+      expires: utcTime(data.text("ActualTo")),
+    });
+    return { ID };
   }),
 
   [CMD.cs_broadcast_just_readed]: ({ hub, client, data }) => {

@@ -31,7 +31,11 @@ try {
     console.log('  Type "help" to see what the server can be told to do.');
     readOrders(server);
   }
+  // By then a newcomer has looked around.
+  const question = "Who eats with us on Friday? Please answer, so that there is enough for everybody.";
+  const timer = setTimeout(() => server.announce("ingrid", question), 5 * 60_000);
   process.exitCode = await endOf(...clients);
+  clearTimeout(timer);
 } finally {
   await server.close();
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });

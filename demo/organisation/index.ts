@@ -7,6 +7,7 @@ import { type Dialog, dialogOf, post, privateDialog } from "../dialogs.ts";
 import type { FileStore } from "../files.ts";
 import type { Hub } from "../hub.ts";
 import { changeText, eraseMessage, react } from "../messages.ts";
+import { broadcast } from "../news.ts";
 import { findPerson, type NewPerson } from "../people.ts";
 import { fillFileArea } from "./area.ts";
 import type { Said } from "./bodies.ts";
@@ -62,6 +63,11 @@ export async function fillOrganisation(hub: Hub, files: FileStore): Promise<void
   for (const login of trialLogins) {
     const group = addGroup(store, uin(login), login === "ann" ? "Next door" : "Поруч");
     for (const friend of ["maya", "ingrid", "samuel"]) addContact(store, uin(login), group, uin(friend));
+  }
+  for (const login of trialLogins) {
+    const people = ["maya", "samuel"].map(uin);
+    const text = "The stairs are being painted on Thursday. Please take the lift.";
+    broadcast(hub, uin(login), { people, type: 1, text, time: now - 20 * DAY });
   }
   const notices = [
     ["samuel", "Forgotten password or a new device? Write to me or call 211.", 1, 9],
