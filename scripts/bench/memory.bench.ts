@@ -12,7 +12,7 @@ const settling = 12_000;
 export const subject: Subject = {
   name: "memory of host and page, idle after a login",
   against: "bare Node.js and an empty page",
-  atMost: 1.5,
+  atMost: 1.45,
   async measure() {
     await using server = await startServer();
     using folder = temporaryFolder();

@@ -23,7 +23,7 @@ async function timeOfEmptyPage(folder: string): Promise<number> {
 export const subject: Subject = {
   name: "start to a usable login form",
   against: "the browser opening an empty page",
-  atMost: 2,
+  atMost: 1.5,
   async measure() {
     using folder = temporaryFolder();
     // The first ones make the profiles. After that in turns, so that both meet the machine in the same state.
