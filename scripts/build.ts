@@ -9,7 +9,7 @@
 //   selfie/             the model that finds the person in a camera picture
 //   shell.js            shell/page/main.ts: what the page needs where Electron is not installed
 // and the template of new profiles (profileTemplate.ts).
-// `--watch` builds again after each change.
+// `--watch` builds again after each change; `--clean` leaves nothing of earlier builds.
 import { globSync } from "node:fs";
 import { copyFile, mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
@@ -17,6 +17,7 @@ import { fileURLToPath } from "node:url";
 import { type BuildOptions, type BuildResult, context, type OutputFile, type Plugin } from "esbuild";
 import "./profileTemplate.ts";
 
+const started = Date.now();
 const root = fileURLToPath(new URL("..", import.meta.url));
 const client = join(root, "core/client");
 const outdir = join(client, "build");
@@ -168,12 +169,14 @@ function writeChanges(filesOf = ({ outputFiles = [] }: BuildResult) => outputFil
   };
 }
 
-/** A client that runs meanwhile may still load what the last build has left. */
+/** A client that runs meanwhile may still load what the last build has left, for an hour. */
 async function removeOldScripts(): Promise<void> {
-  const hour = 3_600_000;
+  const oldest = started - (process.argv.includes("--clean") ? 0 : 3_600_000);
   for (const name of await readdir(outdir)) {
+    if (!/-[0-9A-Z]{8}\.js/.test(name)) continue;
     const path = join(outdir, name);
-    const { mtimeMs } = await stat(path);
-    if (/-[0-9A-Z]{8}\.js/.test(name) && Date.now() - mtimeMs > hour) await rm(path, { force: true });
+    // Another build may be at work here.
+    const file = await stat(path).catch(() => undefined);
+    if (file && file.mtimeMs < oldest) await rm(path, { force: true });
   }
 }

@@ -11,11 +11,12 @@ const app = join(root, "release/app");
 rmSync(app, { recursive: true, force: true });
 mkdirSync(app, { recursive: true });
 
-execFileSync("tsc", ["-p", "tsconfig.release.json"], {
-  cwd: root,
-  stdio: "inherit",
-  shell: process.platform === "win32",
-});
+for (const [program, ...args] of [
+  ["node", "scripts/build.ts", "--clean"],
+  ["tsc", "-p", "tsconfig.release.json"],
+] as const) {
+  execFileSync(program, args, { cwd: root, stdio: "inherit", shell: process.platform === "win32" });
+}
 
 const builtIntoThePage = ["core/client/source", "core/client/styles"].map((folder) => join(root, folder));
 cpSync(join(root, "core"), join(app, "core"), {
