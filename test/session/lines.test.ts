@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { test } from "node:test";
 import { gzipSync } from "node:zlib";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { localRows } from "../../core/service/session/clientCMD/local.ts";
 import { buildCommand, ClientToServCMD } from "../../core/service/session/clientCMD.ts";
 import { makeLoginContext } from "../../core/service/session/loginContext.ts";
 import { ClientConnect } from "../../core/service/session/ovconnect.ts";
@@ -95,7 +96,7 @@ test("every command that the page may name becomes a valid line", () => {
   const connection = new ClientConnect(makeLoginContext(CMD.Login, {}));
   const args = Array.from({ length: 10 }, (_, index) => `{"argument":${index + 1}}`);
   for (const code of ClientToServCMD.keys()) {
-    if (code === CMD.cLog || code === CMD.NewFoto) continue;
+    if (Object.hasOwn(localRows, code)) continue;
     const line = numberLine(buildCommand(code, args, connection) ?? "", 1);
     assert.equal(line.slice(0, 8) + line.slice(-2), `\u0017\u0006${code}00\r\n`);
     JSON.parse(line.slice(8));
