@@ -178,7 +178,12 @@ test("whether a text reached a conference that was left is found out when the us
   await met(server);
   page.lose(server);
   server.hub.store.run("DELETE FROM members WHERE dialog = ? AND uin = ?", id, ann);
+  // The news of the loss can come late, while the page still believes that the user is in the conference.
+  const late = new AbortController();
+  root.$on("setPrivatDialogsIdx", () => void root.$broadcast("shortErrorMsg", ["lost"]), late);
   await page.event("restoreMessage");
+  late.abort();
+  await met(server);
   assert.equal(drafts.text(dialog), "");
   root.$broadcast("OpenConf", [id]);
   await hold(dialog, "Where were we?");

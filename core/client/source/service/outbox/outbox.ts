@@ -68,6 +68,8 @@ export function outbox(root: RootScope): Outbox {
   const doubted = new WeakSet<SentMessage>();
   /** The session in which the server is being asked about a dialog. */
   const checking = new Map<string, string>();
+  /** The session whose dialogs are up to date. Before that the page still believes in conferences that are gone. */
+  let current = "";
   let owner = "";
   let loading: Promise<void> | undefined;
   let isLoaded = false;
@@ -149,7 +151,7 @@ export function outbox(root: RootScope): Outbox {
     const isOpen = isHeld(root, dialog);
     // Only a member can learn what has arrived in a conference.
     const canKnow = isOpen || readDialogId(dialog)?.type === "UIN";
-    if (!asked.length || !session || checking.get(dialog) === session || !canKnow) return;
+    if (!asked.length || !session || session !== current || checking.get(dialog) === session || !canKnow) return;
     checking.set(dialog, session);
     // With the refusal the server may have ended the dialog: there is nobody to ask about.
     const isRefused = !isOpen && asked.every((message) => message.session === session);
@@ -207,6 +209,7 @@ export function outbox(root: RootScope): Outbox {
   root.$on("OnPrivateMessage", (_event, [message]) => arrived(message));
   root.$on("OnConfMessage", (_event, [message]) => arrived(message));
   root.$on("restoreMessage", async () => {
+    current = ovConst.SessionID;
     await loading;
     sent.forgetOld(now() - longestDelay);
     for (const message of sent.onTheWay()) if (!message.session) sendAgain(message);
