@@ -3,7 +3,9 @@ import { afterEach, test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { bodyOf, plainBody, replyTo } from "../../core/client/source/service/outbox/bodies.ts";
+import { Drafts } from "../../core/client/source/service/outbox/drafts.ts";
 import { outbox } from "../../core/client/source/service/outbox/outbox.ts";
+import { Stored } from "../../core/client/source/service/outbox/stored.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
 import { addConference } from "../../demo/conferences.ts";
@@ -187,4 +189,23 @@ test("whether a text reached a conference that was left is found out when the us
   assert.equal(drafts.text(dialog), "");
   root.$broadcast("OpenConf", [id]);
   await hold(dialog, "Where were we?");
+});
+
+test("a draft that the disk gives late is neither overwritten nor forgotten", async () => {
+  const saved: Record<string, unknown> = {};
+  const { promise, resolve } = Promise.withResolvers<unknown>();
+  const COMMON = {
+    read: (name: string) => (name.startsWith("_templ_") ? promise : Promise.resolve(null)),
+    saveTogether: async (values: Record<string, unknown>) => void Object.assign(saved, values),
+  };
+  const stub = { Storage: { COMMON }, $broadcast: () => undefined } as unknown as typeof root;
+  const stored = new Stored(stub);
+  const late = new Drafts(stub, stored);
+  late.keep("UIN-2", "new");
+  await stored.write();
+  assert.deepEqual(saved, {});
+  resolve("old");
+  await late.loaded("UIN-2");
+  await stored.write();
+  assert.deepEqual(saved, { "_templ_UIN-2-": "old\nnew" });
 });

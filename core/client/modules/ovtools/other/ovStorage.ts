@@ -30,6 +30,8 @@ export class OvStorage {
     /** The stored value; null when there is none, or no answer. */
     load: async (server: ListId, uin: UserKey, name: string): Promise<unknown> =>
       (await within(loadTimeout, askHost(CMD.ce_storage_get, ...owner(server, uin), name))) ?? null,
+    /** The stored value of the current user, however long it takes. Fails when the host can't tell: null means none. */
+    read: (name: string): Promise<unknown> => askHost(CMD.ce_storage_get, ...owner(), name),
     /** Puts the value in place of the earlier one. An empty value removes it. */
     save: (server: ListId, uin: UserKey, name: string, value: unknown): Promise<void> =>
       value ? askHost(CMD.ce_storage_save, ...owner(server, uin), name, value) : this.COMMON.remove(server, uin, name),

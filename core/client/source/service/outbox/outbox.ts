@@ -111,8 +111,9 @@ export function outbox(root: RootScope): Outbox {
     };
     sent.add(message);
     keep();
-    // The disk has it before the server: whatever ends the program now, the next start knows of it.
-    stored.write();
+    // The host takes both in this order, so the disk has it before the server: whatever ends the program now, the next
+    // start knows of it.
+    void stored.write();
     if (message.session) transmit(root, message);
     setTimeout(() => {
       doubted.add(message);
@@ -194,7 +195,7 @@ export function outbox(root: RootScope): Outbox {
     const isClosed = back.some(({ session }) => session !== ovConst.SessionID) && !isHeld(root, dialog);
     if (isClosed) root.$broadcast("AddPrivate", [readDialogId(dialog)?.id ?? 0]);
     keep();
-    stored.write();
+    void stored.write();
   }
 
   function checkAll(): void {

@@ -3,6 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 /** Not every key is worth a write. */
 const pause = 300;
 const shortPause = 10;
+const longPause = 1000;
 
 /** Values of the user that are written to the profile soon after they changed, those that changed together in one go. */
 export class Stored {
@@ -14,31 +15,41 @@ export class Stored {
   constructor(root: RootScope) {
     this.#root = root;
     // The page is about to go.
-    globalThis.addEventListener?.("beforeunload", () => this.write());
+    globalThis.addEventListener?.("beforeunload", () => void this.write());
   }
 
-  read(name: string): Promise<unknown> {
-    return this.#root.Storage.COMMON.load("", "", name);
+  /** Whoever took a slow answer for none would overwrite what is stored: so this one waits. */
+  async read(name: string): Promise<unknown> {
+    for (;;) {
+      try {
+        return await this.#root.Storage.COMMON.read(name);
+      } catch (failure) {
+        console.error(`What was written before can't be read yet: ${failure}`);
+        await new Promise((resolve) => setTimeout(resolve, longPause));
+      }
+    }
   }
 
   /** An empty text removes the value. */
   change(name: string, value: unknown): void {
     this.#changed.set(name, value);
     const due = Math.max(this.#written + pause - Date.now(), shortPause);
-    this.#timer ??= setTimeout(() => this.write(), due);
+    this.#timer ??= setTimeout(() => void this.write(), due);
   }
 
   /** Writes at once whatever has changed. */
-  write(): void {
+  async write(): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     if (!this.#changed.size) return;
     this.#written = Date.now();
     const values = Object.fromEntries(this.#changed);
     this.#changed.clear();
-    this.#root.Storage.COMMON.saveTogether(values).catch((failure: unknown) =>
-      console.error(`What was written is not kept: ${failure}`),
-    );
+    try {
+      await this.#root.Storage.COMMON.saveTogether(values);
+    } catch (failure) {
+      console.error(`What was written is not kept: ${failure}`);
+    }
   }
 
   /** Another user logs in: what is left belongs to the one before. */
