@@ -20,7 +20,6 @@ import { sessionHandlers } from "./sessionHandlers.ts";
 import { settingsHandlers } from "./settingsHandlers.ts";
 import { type LiveLogin, loginKey, storageHandlers } from "./storageHandlers.ts";
 import { Tray } from "./Tray.ts";
-import { checkUpdate } from "./updateCheck.ts";
 import { windowHandlers } from "./windowHandlers.ts";
 import { attachContextMenu, guardNavigation, guardRequests } from "./windowHooks.ts";
 
@@ -73,7 +72,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
     ...direct.handlers,
     ...logHandlers(shell.shell.openPath),
     ...ftpHandlers(host, shell, window),
-    [CMD.ce_check_update]: () => checkUpdate(),
+    [CMD.ce_check_update]: async () => (await import("./updateCheck.ts")).checkUpdate(),
     [CMD.ce_plugin_msg]: (envelope) => plugins.receive(envelope),
   };
 

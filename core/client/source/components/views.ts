@@ -4,7 +4,7 @@
  * To add a view: its name in service/views.ts, a row here, and a folder beside this file whose index.ts exports
  * `createView` (for a window over the page `createWindow`). The script is loaded when the view is first shown, or when one
  * of the events that it `hears` comes first. What each login shows has no `load`: its unit registers itself, in
- * units.ts. Nothing offers a view that has neither: this client lacks it.
+ * sessionUnits.ts. Nothing offers a view that has neither: this client lacks it.
  */
 
 import { CMD } from "../../modules/cmd/cmd.ts";

@@ -47,10 +47,10 @@ export class DownloadUploadManager {
   /** A view that hears these events by itself hands them on; the others call `listen`. */
   readonly events: TransferEvents;
 
-  listen(root: RootScope, signal: AbortSignal): void {
+  listen(root: RootScope): void {
     // The events of all transfers have the same form.
     const events = this.events as Record<string, (...args: unknown[]) => void>;
-    for (const name of transferNews) root.$on(name, (_event, args: unknown[]) => events[name]?.(...args), { signal });
+    for (const name of transferNews) root.$on(name, (_event, args: unknown[]) => events[name]?.(...args));
   }
 
   /** Asks for a place, and fetches the file. */

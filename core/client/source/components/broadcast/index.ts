@@ -36,7 +36,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   const broadcasts = new Map<number, Broadcast>();
   const answers = new Map<number, Answer>();
   const manager = new DownloadUploadManager(root, { name: "Broadcast", changed: draw });
-  manager.listen(root, new AbortController().signal);
+  manager.listen(root);
   let current: Broadcast | undefined;
   let box: PageWindow | undefined;
   /** The main window as it was before the first of them brought it forward. */

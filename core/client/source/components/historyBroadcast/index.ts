@@ -28,7 +28,7 @@ const rowHeight = 44;
 /** What the user has sent to many within a year, by those who got it. */
 export function createView(root: RootScope): View<"HistoryBroadcast"> {
   const manager = new DownloadUploadManager(root, { name: "HistoryBroadcast" });
-  manager.listen(root, new AbortController().signal);
+  manager.listen(root);
   const list = new LongList<Recipient>(rowHeight, row, ({ UIN }) => UIN);
   let place: HTMLElement | undefined;
   let chosen: Recipient | undefined;

@@ -22,6 +22,8 @@ interface Attached {
   Hash: string;
 }
 
+type TakePeople = (nodes: ContactNode[]) => void;
+
 const { RS, msgType } = CMD;
 const lastMinute = [23, 55] as const;
 /** In the order of the server's numbers. */
@@ -31,7 +33,7 @@ const kinds = [634, 635, 636] as const;
 export function createView(root: RootScope): View<"SendBroadcast"> {
   const draft = new KeptText(root, "SendBroadcast");
   const manager = new DownloadUploadManager(root, { name: "SendBroadcast", done: (_target, { Msg }) => attach(Msg) });
-  manager.listen(root, new AbortController().signal);
+  manager.listen(root);
   const recipients = new Recipients(draw);
   let place: HTMLElement | undefined;
   let field: HTMLElement | undefined;
@@ -43,8 +45,8 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   let isSending = false;
   const sources: Source[] = [];
 
-  /** The server's answer is the whole list, or the people alone. */
-  function source(text: 624 | 625 | 626 | 627 | 628, load?: (take: (nodes: ContactNode[]) => void) => void): void {
+  /** Adds a list of people, and gives the function that fills it. */
+  function source(text: 624 | 625 | 626 | 627, load?: (take: TakePeople) => void): TakePeople {
     const entry: Source = { name: ovService.Lang(text), nodes: [] };
     const take = (nodes: ContactNode[]) => {
       entry.nodes = nodes;
@@ -57,13 +59,14 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       };
     }
     sources.push(entry);
+    return take;
   }
 
   function loadPeople(): void {
     sources.length = 0;
     recipients.chosen.clear();
     const { SessionID, contactsCaches } = ovConst;
-    const users = (listType: number) => (take: (nodes: ContactNode[]) => void) =>
+    const users = (listType: number) => (take: TakePeople) =>
       root.SendCMDToServer([
         CMD.cs_get_users_list,
         SessionID,
@@ -72,18 +75,11 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       ]);
     source(624, users(1));
     source(625, users(2));
-    source(626);
-    source(627);
-    const fill = (index: number) => (records: Parameters<typeof ovService.convertDataToTree>[0]) => {
-      const entry = sources[index];
-      if (!entry) return;
-      entry.nodes = ovService.convertDataToTree(records);
-      recipients.refresh();
-    };
-    if (contactsCaches.PublicContacts) {
-      root.SendCMDToServer([CMD.cs_get_common_contacts_list, SessionID, fill(2)]);
-    }
-    if (contactsCaches.PersonalContacts) root.SendCMDToServer([CMD.cs_get_contacts_list, SessionID, fill(3)]);
+    const tree = (take: TakePeople) => (records: Parameters<typeof ovService.convertDataToTree>[0]) =>
+      take(ovService.convertDataToTree(records));
+    const [common, personal] = [tree(source(626)), tree(source(627))];
+    if (contactsCaches.PublicContacts) root.SendCMDToServer([CMD.cs_get_common_contacts_list, SessionID, common]);
+    if (contactsCaches.PersonalContacts) root.SendCMDToServer([CMD.cs_get_contacts_list, SessionID, personal]);
     addOpenDialog();
     recipients.sources = sources;
   }

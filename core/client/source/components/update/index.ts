@@ -27,7 +27,7 @@ const { WrongServerVersion } = CMD.Errors;
 /** Fetches the newer client; the host installs it at the next start, which begins at once. */
 export function createWindow(root: RootScope): WindowView<"Update"> {
   const manager = new DownloadUploadManager(root, { name: "Update" });
-  manager.listen(root, new AbortController().signal);
+  manager.listen(root);
   let box: PageWindow | undefined;
   let isWanted = false;
   let isMissing = false;
