@@ -5,11 +5,10 @@ import type { Shell } from "../host/program.ts";
 import { attachContextMenu } from "../host/windowHooks.ts";
 import { log, messageOf } from "../quorlConsole.ts";
 import { OVPathes } from "../records.ts";
-import { ExtractFileName } from "../text.ts";
 import type { Downloads } from "./downloadFile.ts";
 import { fileDialogs } from "./fileDialogs.ts";
 import type { ImageCache } from "./imageCache.ts";
-import { plainName } from "./safeNames.ts";
+import { nameInLink } from "./safeNames.ts";
 
 interface Surroundings {
   shell: Shell;
@@ -92,13 +91,7 @@ export class Pictures {
 }
 
 /** What the picture of an address is called. */
-export function imageFileName(url: string): string {
+function imageFileName(url: string): string {
   const data = /^data:(?:image\/([\w-]+))?/i.exec(url);
-  if (data) return `image.${(data[1] ?? "png").toLowerCase().replace("jpeg", "jpg")}`;
-  const name = ExtractFileName(url.replace(/[?#].*$/s, ""));
-  try {
-    return plainName(decodeURIComponent(name), "image.png");
-  } catch {
-    return plainName(name, "image.png");
-  }
+  return data ? `image.${(data[1] ?? "png").toLowerCase().replace("jpeg", "jpg")}` : nameInLink(url, "image.png");
 }

@@ -4,6 +4,7 @@
  */
 import { lstat, mkdir } from "node:fs/promises";
 import { isAbsolute, relative, resolve, sep } from "node:path";
+import { ExtractFileName } from "../text.ts";
 
 /** Separators and what Windows keeps for itself, which copies of a file meet sooner or later. */
 const forbidden = /[<>:|?*"\\/]+/g;
@@ -25,6 +26,16 @@ export function plainName(sent: string, instead = "_"): string {
   if (!end) return instead;
   const isDevice = device.test(name.split(".", 1)[0] ?? "");
   return shortened((isDevice ? "_" : "") + name.slice(0, end));
+}
+
+/** The name of the file that a link leads to. */
+export function nameInLink(url: string, instead?: string): string {
+  const name = ExtractFileName(url.replace(/[?#].*$/s, ""));
+  try {
+    return plainName(decodeURIComponent(name), instead);
+  } catch {
+    return plainName(name, instead);
+  }
 }
 
 /** Keeps the ending: it tells what the file is opened with. */

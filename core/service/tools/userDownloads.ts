@@ -14,7 +14,7 @@ import type { Downloads } from "./downloadFile.ts";
 import { type FileDialogs, systemPath } from "./fileDialogs.ts";
 import { freeName } from "./freePlace.ts";
 import { isProgram } from "./programs.ts";
-import { plainName } from "./safeNames.ts";
+import { nameInLink, plainName } from "./safeNames.ts";
 
 interface Surroundings {
   host: Pick<HostContext, "settings" | "send">;
@@ -133,12 +133,5 @@ export class UserDownloads {
 }
 
 /** What the file is called where it is offered to be saved. */
-function nameOf(url: string, { filePath }: DownloadFile): string {
-  if (filePath) return plainName(ExtractFileName(filePath));
-  const name = ExtractFileName(url.replace(/[?#].*$/s, ""));
-  try {
-    return plainName(decodeURIComponent(name));
-  } catch {
-    return plainName(name);
-  }
-}
+const nameOf = (url: string, { filePath }: DownloadFile): string =>
+  filePath ? plainName(ExtractFileName(filePath)) : nameInLink(url);
