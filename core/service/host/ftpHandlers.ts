@@ -5,7 +5,7 @@ import { RandomHash } from "../crypto.ts";
 import { CreateFtpConnection, type FtpConnection } from "../ovFtpClient.ts";
 import { log, messageOf } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
-import { format_size } from "../text.ts";
+import { progressInfo } from "../tools/progress.ts";
 import { plainName } from "../tools/safeNames.ts";
 import { type HostContext, type HostHandlers, HostRefusal } from "./handlers.ts";
 import type { Shell } from "./program.ts";
@@ -52,9 +52,7 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
       let lastReport = 0;
       const report = (bytes: number): void => {
         lastReport = Date.now();
-        const percent = total ? Math.round((bytes * 100) / total) : 100;
-        const [all, done] = [format_size(total), format_size(bytes)];
-        send(CMD.ec_file_download_progress, { size: all, text: done, percent, name: fileName, url: "", rayID });
+        send(CMD.ec_file_download_progress, { ...progressInfo(fileName, bytes, total), url: "", rayID });
       };
       send(CMD.ec_file_download_start, [rayID, "ftp", filePath]);
       try {

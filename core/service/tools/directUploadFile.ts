@@ -6,6 +6,7 @@ import { CreateFtpConnection, type FtpConnection } from "../ovFtpClient.ts";
 import { format_size } from "../text.ts";
 import { makeOffer } from "./directOffer.ts";
 import { checkInterfaces } from "./findPeer.ts";
+import { percentOf } from "./progress.ts";
 
 /** Sends a command to the chat server, which hands it on to the other user. */
 export type TellServer = (code: ClientCommandCode, ...args: (string | number)[]) => void;
@@ -129,7 +130,7 @@ class Progress {
     const { UIN, FilesCount, FilesSize } = this.#transfer;
     const sent = this.#bytesDone + this.#current;
     const seconds = Math.round((Date.now() - this.#begin) / 1000) || 1;
-    const percent = FilesSize ? Math.round((sent * 100) / FilesSize) : 100;
+    const percent = percentOf(sent, FilesSize);
     this.#speed = Math.round((this.#speed + sent / seconds) / 2);
     this.#lastReport = Date.now();
     const [size, text] = [format_size(FilesSize), format_size(sent)];
