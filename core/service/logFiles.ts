@@ -1,5 +1,6 @@
 import { open, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { formatDate } from "./text.ts";
 
 /** Read at once: the page shows the end of a log first, and asks on as its reader scrolls up. */
 const pieceSize = 512 * 1024;
@@ -21,8 +22,7 @@ export class LogFiles {
 
   /** "2026/12/30", as local time has it. */
   folderOf(day: Date): string {
-    const part = (number: number) => String(number).padStart(2, "0");
-    return join(this.#folder, String(day.getFullYear()), part(day.getMonth() + 1), part(day.getDate()));
+    return join(this.#folder, formatDate(day, "yyyy/mm/dd"));
   }
 
   /** The first and the last day that have a log, as "yyyy.mm.dd"; both empty when none has. */
