@@ -2,7 +2,6 @@ import { type ManagerCalls, ovPluginMsg, type Unchecked } from "../../client/mod
 import type { PluginHealth, PluginManagerRow } from "../../client/modules/cmd/pluginRecords.ts";
 import { info, messageOf } from "../quorlConsole.ts";
 import { collectDiagnostics } from "./diagnostics.ts";
-import { canRun } from "./gate.ts";
 import { managerRow } from "./managerRow.ts";
 import type { PluginHost } from "./PluginHost.ts";
 
@@ -57,8 +56,7 @@ async function pickAndInstall(host: PluginHost): Promise<PluginManagerRow | null
 async function checkHealth(host: PluginHost, id: string): Promise<PluginHealth | undefined> {
   const { health, processes } = host;
   info(`[plugin:${id}] manual health check`);
-  const gate = canRun(host, id);
-  if (!gate.ok) return health.set(id, gate);
+  if (!host.requireRunnable(id)) return health.get(id);
   processes.forgive(id);
   try {
     processes.send(id, { type: ovPluginMsg.std.healthCheck, payload: {} });
