@@ -96,7 +96,7 @@ export function refreshFilesSid(address: string, aliasFiles: string, uin: number
 }
 
 /** Whether a link leads to a file of the server. */
-export function isOwnFilesUrl(address: string, aliasFiles: string): boolean {
+function isOwnFilesUrl(address: string, aliasFiles: string): boolean {
   const url = URL.parse(address);
   const { PortNode, HTTPS } = OVServer;
   const usualPort = HTTPS ? 443 : 80;

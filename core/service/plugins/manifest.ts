@@ -50,7 +50,7 @@ export function validateManifest(manifest: unknown): PluginManifest {
 }
 
 /** A screen of the manifest in its long form. */
-export function normalizeSlot(value: unknown, field: string): PluginSlotRecord {
+function normalizeSlot(value: unknown, field: string): PluginSlotRecord {
   check(typeof value === "string" || isObject(value), `${field} must be a string or object`);
   const { file, layout = "fill", width, height } = typeof value === "string" ? { file: value } : value;
   requireText(file, `${field}.file`);
@@ -94,7 +94,7 @@ function checkContributions(contributions: unknown): void {
 }
 
 /** Checks every file that the manifest names. */
-export function validateEntries(codeDir: string, { icon, entry }: PluginManifest): void {
+function validateEntries(codeDir: string, { icon, entry }: PluginManifest): void {
   if (icon) resolveEntry(codeDir, icon);
   if (entry.background) resolveEntry(codeDir, entry.background);
   if (entry.settings) resolveEntry(codeDir, normalizeSlot(entry.settings, "entry.settings").file);

@@ -3,7 +3,6 @@ import { join } from "node:path";
 
 /** Where the plugin system keeps its files in the profile. */
 export class PluginPaths {
-  readonly root: string;
   /** A folder for each installed plugin, with its manifest at the top. */
   readonly codeRoot: string;
   /** A folder for each plugin's own data. */
@@ -13,7 +12,6 @@ export class PluginPaths {
   readonly registry: string;
 
   constructor(profileRoot: string) {
-    this.root = profileRoot;
     this.codeRoot = join(profileRoot, "plugins");
     this.dataRoot = join(profileRoot, "pluginData");
     this.installRoot = join(profileRoot, ".plugin-install");

@@ -128,7 +128,6 @@ export class PluginProcesses {
     const running = this.#running.get(id);
     if (!running) return;
     running.isBusy = isBusy;
-    clearTimeout(running.idleTimer);
     this.touchIdle(id);
   }
 

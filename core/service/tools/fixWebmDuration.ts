@@ -20,7 +20,6 @@ export async function fixWebmDuration(path: string, duration: number): Promise<v
 
 /** A part of the file: its id and size come first, then its data. */
 interface Element {
-  id: number;
   /** Where the size is written, and in how many bytes. */
   sizeAt: number;
   sizeLength: number;
@@ -72,8 +71,7 @@ function find(file: Buffer, wanted: number, from: number, to: number): Element |
     const start = at + id.length + size.length;
     const end = start + size.value;
     if (id.value === wanted) {
-      const place = { sizeAt: at + id.length, sizeLength: size.length, size: size.value };
-      return { id: wanted, ...place, start, end: Math.min(end, to) };
+      return { sizeAt: at + id.length, sizeLength: size.length, size: size.value, start, end: Math.min(end, to) };
     }
     at = end;
   }

@@ -3,7 +3,7 @@ import { mkdir, open, rename, stat } from "node:fs/promises";
 import { join } from "node:path";
 
 /** The name of the nth copy: "report (2).pdf". The number stands before the endings, of which there may be several. */
-export function copyName(name: string, n: number): string {
+function copyName(name: string, n: number): string {
   if (!n) return name;
   const dot = name.indexOf(".");
   return dot > 0 ? `${name.slice(0, dot)} (${n})${name.slice(dot)}` : `${name} (${n})`;

@@ -4,7 +4,7 @@ import { getProfilePath } from "../Profile.ts";
 import { fetchFile } from "./fetchFile.ts";
 
 /** By which a picture is kept: its hash and its ending. Nothing for an address that names no content. */
-export function parseCacheKey(url: string): string | undefined {
+function parseCacheKey(url: string): string | undefined {
   const [, hash, name] = /\/([\da-f]{40})\/([^/]+)$/i.exec(URL.parse(url)?.pathname ?? "") ?? [];
   const ending = /\.[\w-]+$/.exec(name ?? "")?.[0];
   return hash && ending && hash + ending.toLowerCase();

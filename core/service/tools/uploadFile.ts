@@ -85,7 +85,7 @@ export class Uploads {
     const { hash: Hash, size: fileSize, lastModified, resolution } = file;
     // The record may have been through this before, with another file.
     delete options.resolution;
-    Object.assign(options, { Hash, fileSize, lastModifiedDate: Math.floor(lastModified) });
+    Object.assign(options, { Hash, fileSize, lastModifiedDate: lastModified });
     if (resolution) options.resolution = resolution;
     if (await this.#isPresent(options, Hash, signal)) return;
 
