@@ -16,11 +16,12 @@ import { text } from "../ui/texts.ts";
 import { frames, panels, tools, type ViewButton, type ViewRow, windows } from "./views.ts";
 
 const placed = { ...panels, ...frames, ...tools };
+const views = { ...placed, ...windows };
 const { left, center, right } = ovConst.containers;
 
 /** Whether there is such a view and the user may open it. */
 export function canOpen(root: RootScope, name: ViewName): boolean {
-  const { rights }: ViewRow = { ...placed, ...windows }[name];
+  const { rights }: ViewRow = views[name];
   return root.$isAnswered(`show${name}`) && (rights?.some((right) => ovService.checkRights(right)) ?? true);
 }
 
