@@ -42,7 +42,7 @@ export class LeftColumn {
 
   #toggleMenu(open: boolean): void {
     if (open === (this.shown === "MainMenu") || !canOpen(this.#root, "MainMenu")) return;
-    this.#searchField = undefined;
+    this.#forgetSearch();
     // What the menu has opened over the conversation goes with it.
     if (!open) this.#root.$broadcast("setChatViewAndTools", [{}]);
     this.#show(open ? "MainMenu" : "Dialogs");
