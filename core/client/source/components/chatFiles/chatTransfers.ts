@@ -69,11 +69,9 @@ export function chatTransfers(root: RootScope) {
   async function paste(files: File[], caption: string, dialog: string, insert: (text: string) => void): Promise<void> {
     const [first] = files;
     const isPicture = files.length === 1 && first !== undefined && pictures.includes(first.type || "-");
-    if (!isPicture) {
-      if (await filePreview(files, 0)) await uploads.uploadFiles(files, msgType.FILE_NEW, targetOf(dialog));
-    } else if (first.size < largestPicture) {
+    if (isPicture && first.size < largestPicture) {
       await sendPicture(first, caption, dialog, () => insert(caption));
-    } else {
+    } else if (isPicture || (await filePreview(files, 0))) {
       await uploads.uploadFiles(files, msgType.FILE_NEW, targetOf(dialog));
     }
   }
