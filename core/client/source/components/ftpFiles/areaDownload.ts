@@ -61,8 +61,8 @@ export class AreaDownload {
   }
 
   strip(): Content {
-    const { name = "", path = "", percent = 0, done = "" } = this.#download ?? {};
     if (!this.#download) return nothing;
+    const { name, path, percent, done } = this.#download;
     const button = !this.isRunning
       ? { icon: "folder-open-o", label: ovService.Lang(574), run: () => tellHost(CMD.ce_file_open_folder, path) }
       : { icon: "times", label: words.cancel, run: () => tellHost(CMD.ce_ftp_abort) };
