@@ -9,7 +9,7 @@ import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 
 /** What the views that move files can do with one of the server. */
-export interface FetchFiles {
+interface FetchFiles {
   downloadUrl(url: string, file: DownloadFile): void;
   openDownloadUrl(url: string, file: DownloadFile): void;
 }

@@ -8,7 +8,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { toolButton } from "../../ui/pieces.ts";
 import type { Conversation } from "./openDialog.ts";
 
-export interface FindBar {
+interface FindBar {
   /** Comes up, or gets the focus again. */
   open(): void;
   /** The dialog leaves the view, or its reader has found what he looked for. */

@@ -7,7 +7,7 @@ import type { Manner } from "../../service/outbox/sentMessages.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /** Sends what was written to the open dialog; false when it can't be sent now. */
-export type SendText = (text: string, manner: Manner) => boolean;
+type SendText = (text: string, manner: Manner) => boolean;
 
 export function sender(
   conversation: Conversation,

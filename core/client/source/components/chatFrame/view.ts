@@ -3,7 +3,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
 
 /** The parts of the conversation from top to bottom. Each draws itself; the whole is drawn anew after each change. */
-export interface Pane {
+interface Pane {
   head: Content;
   above: Content;
   messages: Content;

@@ -60,7 +60,7 @@ export async function writeCode(
 }
 
 /** Code that stood deep inside other code begins at the left. */
-export function withoutIndent(code: string): string {
+function withoutIndent(code: string): string {
   const lines = code.replaceAll("\r\n", "\n").split("\n");
   const written = lines.filter((line) => line.trim());
   const indent = Math.min(...written.map((line) => line.search(/\S/)));

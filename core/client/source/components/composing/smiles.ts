@@ -10,7 +10,6 @@ const gap = 10;
 
 interface Smiles {
   toggle(button: Element): void;
-  close(): void;
 }
 
 /** All emoji over their button, those in front that the user sends most. They stay for several; a click elsewhere closes them. */
@@ -61,7 +60,7 @@ export function smiles(root: RootScope, emojiList: OvEmojiList, insert: (emoji: 
     panel.remove();
   }
 
-  return { toggle: (button) => (opened ? close() : open(button)), close };
+  return { toggle: (button) => (opened ? close() : open(button)) };
 }
 
 function cell(row: string): Markup {
