@@ -33,7 +33,7 @@ export class OvTextFinder {
     const words = text.split(/\s+/).map((word) => new RegExp(word.replace(/\W/gu, escapeSign), "giu"));
     for (const node of [...container.querySelectorAll(".messageText")].flatMap(ownText)) {
       // From the last to the first: what is cut off stands behind.
-      for (const range of rangesOf(node.data, words).reverse()) this.#hits.push(mark(node, range));
+      for (const range of rangesOf(node.data, words).reverse()) mark(node, range);
     }
     this.#hits = [...container.querySelectorAll<HTMLElement>(`.${hitClass}`)];
     this.#select(0);
@@ -41,11 +41,9 @@ export class OvTextFinder {
 
   /** The messages read as before. */
   clear(): void {
-    for (const hit of this.#hits) {
-      const { parentNode } = hit;
-      hit.replaceWith(...hit.childNodes);
-      parentNode?.normalize();
-    }
+    const parents = new Set(this.#hits.map(({ parentNode }) => parentNode));
+    for (const hit of this.#hits) hit.replaceWith(...hit.childNodes);
+    for (const parent of parents) parent?.normalize();
     this.#hits = [];
     this.#selected = 0;
     this.#text = "";
@@ -87,12 +85,11 @@ function rangesOf(text: string, words: readonly RegExp[]): Range[] {
   return ranges;
 }
 
-function mark(node: Text, { from, to }: Range): HTMLElement {
+function mark(node: Text, { from, to }: Range): void {
   const hit = document.createElement("fndel");
   hit.className = hitClass;
   const range = document.createRange();
   range.setStart(node, from);
   range.setEnd(node, to);
   range.surroundContents(hit);
-  return hit;
 }
