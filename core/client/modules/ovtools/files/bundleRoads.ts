@@ -10,6 +10,7 @@ import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import type { Collected } from "./ovBundleFilesAssembler.ts";
 import { hashContent, uploadContent } from "./ovFileUploading.ts";
+import type { Work } from "./ovHttpUploader.ts";
 import { normalizePath } from "./ovPathSecurity.ts";
 
 /** A file of the bundle, its content, and where that lies on the disk: nowhere for what only the page holds. */
@@ -17,11 +18,6 @@ export interface Content {
   item: BundleFile;
   file: File;
   path: string;
-}
-
-export interface Work {
-  signal: AbortSignal;
-  onPercent(percent: number): void;
 }
 
 export interface FileRoad {

@@ -10,8 +10,9 @@ import { CMD } from "../../cmd/cmd.ts";
 import { flag, hash, number, readRecord, text as textOf } from "../other/fields.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { type Content, type FileRoad, findContents, hostRoad, pageRoad, sizeOf, type Work } from "./bundleRoads.ts";
+import { type Content, type FileRoad, findContents, hostRoad, pageRoad, sizeOf } from "./bundleRoads.ts";
 import { buildBundleFiles, type Collected } from "./ovBundleFilesAssembler.ts";
+import type { Work } from "./ovHttpUploader.ts";
 
 interface Roads {
   /** Where a file lies on the disk; empty when only the page has it. */

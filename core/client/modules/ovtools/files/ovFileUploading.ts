@@ -3,12 +3,7 @@ import { ovConst } from "../../../source/service/ovConst.ts";
 import { text } from "../../../source/ui/texts.ts";
 import { uploadUrl } from "../../cmd/uploadProtocol.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { httpUpload } from "./ovHttpUploader.ts";
-
-interface Work {
-  signal: AbortSignal;
-  onPercent(percent: number): void;
-}
+import { httpUpload, type Work } from "./ovHttpUploader.ts";
 
 const sliceSize = 524_288;
 

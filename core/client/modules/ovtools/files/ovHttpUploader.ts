@@ -8,7 +8,7 @@ import {
   type UploadReply,
 } from "../../cmd/uploadProtocol.ts";
 
-interface UploadProgress {
+export interface Work {
   signal: AbortSignal;
   onPercent(percent: number): void;
 }
@@ -18,7 +18,7 @@ const pauses = [1000, 2000, 3000];
 const answerTime = 300_000;
 
 /** Uploads a file to its address. One that is stopped or fails leaves nothing behind on the server. */
-export async function httpUpload(url: string, file: File, { signal, onPercent }: UploadProgress): Promise<void> {
+export async function httpUpload(url: string, file: File, { signal, onPercent }: Work): Promise<void> {
   const { size } = file;
   const onProgress = (done: number) => onPercent(Math.min(100, Math.round((done * 100) / size)));
   if (size <= chunkSize) {
