@@ -60,7 +60,7 @@ function eye(): TemplateResult {
   return html`<button type="button" class="ov-eye" tabindex="-1" aria-hidden="true" @click=${toggle}>${icon("eye")}</button>`;
 }
 
-interface Choice {
+export interface Choice {
   id: string;
   label: string;
   choices: readonly { value: string; label: string; kind?: string }[];

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from "lit";
 import { live } from "lit/directives/live.js";
-import { selectField } from "./fields.ts";
+import { type Choice, selectField } from "./fields.ts";
 
 /** Rows of a settings page: what it is on the left, its value on the right. Each change counts at once. */
 
@@ -17,17 +17,12 @@ export function switchField(id: string, label: string, isOn: boolean, change: (i
   </label>`;
 }
 
-interface Choice {
-  id: string;
-  label: string;
-  choices: readonly { value: string; label: string }[];
-  value: string;
-  choose(value: string): void;
+interface RadioChoice extends Choice {
   /** Only the choice that was made is seen. */
   folded?: boolean;
 }
 
-export function radioField({ folded = false, ...choice }: Choice): TemplateResult {
+export function radioField({ folded = false, ...choice }: RadioChoice): TemplateResult {
   const { id, label, choices, value, choose } = choice;
   if (folded) return html`<div class="ov-setting"><span aria-hidden="true">${label}</span>${selectField(choice)}</div>`;
   return html`<fieldset id=${id} class="ov-setting ov-setting-tall">

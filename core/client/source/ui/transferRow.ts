@@ -18,11 +18,7 @@ export function transferRow(row: {
   return html`<div class="ov-transfer">
     ${sign ? icon(sign) : nothing}<span class="ov-cut" title=${title}>${title}</span>
     <small>${note}</small>
-    ${[button].flat().map(toolButton)} ${percent === undefined ? nothing : bar(title, percent)}
+    ${[button].flat().map(toolButton)}
+    ${percent === undefined ? nothing : html`<progress max="100" value=${percent ?? nothing} aria-label=${title}></progress>`}
   </div>`;
 }
-
-const bar = (title: string, percent: number | null): TemplateResult =>
-  percent === null
-    ? html`<progress max="100" aria-label=${title}></progress>`
-    : html`<progress max="100" value=${percent} aria-label=${title}></progress>`;
