@@ -2,14 +2,11 @@ import { CMD } from "../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import type { AvatarRow } from "./localTables.ts";
 import { ovConst } from "./ovConst.ts";
-import { type Numbers, numbersOf } from "./ovUsersSmallInfo/index.ts";
 
 declare module "../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /** Another login: the pictures may be those of another server. */
     loadAllAvatars(): void;
-    /** Shows the users' pictures wherever their class stands, now and later. */
-    showAvatars(uins: Numbers): void;
     /** A spot for the person's picture is drawn: it is filled, and kept up to date, if the person has a picture. */
     personDrawn(uin: number): void;
     /** Forgets all pictures; false when the stored ones are still there. */
@@ -111,13 +108,6 @@ export function ovAvatars(root: RootScope): void {
     if (drawn.has(uin)) return;
     drawn.add(uin);
     update(uin);
-  });
-  root.$on("showAvatars", (_event, [uins]) => {
-    for (const uin of numbersOf(uins)) {
-      if (uin === 0) continue;
-      drawn.add(uin);
-      want(uin);
-    }
   });
   root.$on("clearAvatarsCache", (_event, [done]) => {
     forget();

@@ -43,7 +43,6 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
   function reconnect(): void {
     reconnectTimer = undefined;
     console.log("Reconnect!");
-    root.$broadcast("clearUserForUID");
     root.$broadcast("clearConfOnReconnect");
     root.hotKeyDispatcher?.clearPresetLevel(1);
     repeatLogin(root);

@@ -10,13 +10,11 @@ import type { ServerMessages } from "../serverMessages/index.ts";
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     // Conversation view
-    quickMessagesList(templates: Record<string, string>): void;
     showUserGeoposition(): void;
     on_sc_integrations(integrations: ServerMessages[typeof CMD.sc_integrations]): void;
 
     // Calls and conferences with sound or picture
     resetStartOrphans(): void;
-    clearUserForUID(): void;
     media_conf_leave(who: ServerMessages[typeof CMD.sc_media_conf_leave]): void;
     media_conf_user_joined(who: ServerMessages[typeof CMD.sc_media_conf_user_joined]): void;
     media_conf_broadcast(message: ServerMessages[typeof CMD.sc_media_conf_broadcast]): void;

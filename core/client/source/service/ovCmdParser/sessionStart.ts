@@ -150,7 +150,6 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
       SessionID,
       (templates) => {
         UserInfo.Templates = templates;
-        root.$broadcast("quickMessagesList", [templates]);
       },
     ]);
     statistics?.loadStat(ServerInfo.ID, UserInfo.UIN);

@@ -116,7 +116,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     // People
     /** -1 for who is offline or unknown. */
     getUserState(uin: number, take?: (state: number) => void): number;
-    getLastUserStates(take?: (states: StateMap) => void): StateMap;
     loadUserStatuses(): void;
     changeUserState(change: { UIN: number; State: number }): void;
     onlineOfflineUsers(changes: StateChanges): void;

@@ -130,10 +130,6 @@ export function ovDialogsList(root: RootScope): void {
     take?.(state);
     return state;
   });
-  root.$on("getLastUserStates", (_event, [take]) => {
-    take?.(states.getAllState());
-    return states.getAllState();
-  });
   root.$on("loadUserStatuses", loadStates);
   root.$on("on_mainWindowFocused", () => {
     if (ovConst.LoggedIn && Date.now() - statesLoaded > statesLifetime) loadStates();

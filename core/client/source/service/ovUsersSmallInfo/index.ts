@@ -120,4 +120,4 @@ function logFailure({ message }: Error): void {
   console.error(`The local database: ${message}`);
 }
 
-export const numbersOf = (uins: Numbers): number[] => [uins].flat();
+const numbersOf = (uins: Numbers): number[] => [uins].flat();
