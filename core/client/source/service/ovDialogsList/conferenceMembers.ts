@@ -101,7 +101,7 @@ export function conferenceMembers(
     const joined = conferences.all().filter(({ members }) => members.size);
     if (!joined.length) return;
     for (const { UIN } of users) {
-      const held = joined.map(({ members }) => members.get(UIN)).find(Boolean);
+      const held = joined.find(({ members }) => members.has(UIN))?.members.get(UIN);
       const DisplayName = held && root.$broadcast("getUserSmallInfo", [UIN])?.DisplayName;
       if (!DisplayName || DisplayName === unknownName || DisplayName === held.DisplayName) continue;
       root.$broadcast("confUpdateUserInfo", [{ UIN, DisplayName }]);
