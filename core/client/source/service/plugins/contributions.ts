@@ -50,8 +50,8 @@ interface Control {
   point: ContributionPoint<never, Action<never>>;
   isDisabled: boolean;
   isHidden: boolean;
-  label: string | undefined;
-  work: ReturnType<typeof setTimeout> | undefined;
+  label?: string;
+  work?: ReturnType<typeof setTimeout>;
 }
 
 /** The plugins' own buttons and menu entries. */
@@ -85,10 +85,7 @@ export class PluginContributions {
     const { point, group, name } = places[anchor];
     const { signal } = plugin.leaving;
     const key = keyOf(plugin.id, item.id);
-    const control: Control = {
-      ...{ item, point: point as unknown as Control["point"] },
-      ...{ isDisabled: false, isHidden: false, label: undefined, work: undefined },
-    };
+    const control: Control = { item, point: point as unknown as Control["point"], isDisabled: false, isHidden: false };
     this.#controls.set(key, control);
     signal.addEventListener("abort", () => {
       clearTimeout(control.work);
