@@ -66,7 +66,7 @@ export class MessageFrame {
   /** The marks of new messages have been seen, and go after a while. */
   fadeBadges(): void {
     setTimeout(() => {
-      for (const badge of this.element.querySelectorAll(`.msgBadge-${CSS.escape(String(this.chatID))}`)) badge.remove();
+      for (const badge of this.element.querySelectorAll(`.msgBadge-${this.chatID}`)) badge.remove();
     }, badgeTime);
   }
 
