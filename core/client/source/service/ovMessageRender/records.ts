@@ -1,5 +1,6 @@
 /** What the message renderer takes beside chat messages, and what it tells other units. */
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import type { OvFramesList } from "../ovFramesList.ts";
 
 /**
  * Brings the end of a frame into view if its reader is there. When older messages come in above, the renderer itself
@@ -49,9 +50,6 @@ export interface RenderedMessage {
   history: boolean;
   node?: Element;
 }
-
-/** Sounds that are played once. */
-import type { OvFramesList } from "../ovFramesList.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the renderer. */
