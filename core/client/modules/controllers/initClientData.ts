@@ -33,7 +33,6 @@ declare module "../ovtools/other/ovComponents.ts" {
     /** Asks first when the user wants to be asked, unless told otherwise. */
     quitFromProgram(withoutAsking?: boolean): void;
     getSystemInfo(callback?: (facts: ClientInformation) => void): void;
-    toggleKioskMode(on: boolean): void;
     setClientTitle(): void;
     logoutUser(): void;
   }
@@ -76,7 +75,6 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
     root.clientSysInfo = await askHost(CMD.ce_get_ov_client_info);
     callback?.(root.clientSysInfo);
   });
-  root.$on("toggleKioskMode", (_, [on]) => tellHost(CMD.ce_toggle_kiosk, on));
   root.$on("setClientTitle", () => tellHost(CMD.ce_set_title, windowTitle()));
   root.$on("logoutUser", logout);
 
