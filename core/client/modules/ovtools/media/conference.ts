@@ -61,9 +61,9 @@ export abstract class OvConference {
   /** Puts what this side sends on a new connection. */
   protected abstract prepare(connection: RTCPeerConnection): void;
   /** An offer of this side is on its way. */
-  protected offered(_connection: RTCPeerConnection): void {}
+  protected offered(): void {}
   /** The service has answered it. */
-  protected answered(_connection: RTCPeerConnection): void {}
+  protected answered(): void {}
   /** Somebody's picture comes; the signal is aborted when it ends. */
   protected videoCame(_track: MediaStreamTrack, _from: PictureSource, _ended: AbortSignal): void {}
   /** Closes what this side has opened. */
@@ -105,13 +105,6 @@ export abstract class OvConference {
     this.log("end call");
   }
 
-  /** Ends the stay because of a failure. */
-  protected fail(reason: string): void {
-    if (this.over.aborted) return;
-    this.leave();
-    this.#options.ended(reason);
-  }
-
   muteSpeaker(isMuted: boolean): void {
     this.#speaker.isMuted = isMuted;
     for (const element of this.#speakers.values()) element.muted = isMuted;
@@ -143,7 +136,8 @@ export abstract class OvConference {
     if (this.over.aborted || token !== this.#token) return undefined;
     if (!reply) {
       this.log("join response timeout, releasing joinPending");
-      this.fail("timeout");
+      this.leave();
+      this.#options.ended("timeout");
       return undefined;
     }
     this.#isInside = true;
@@ -221,7 +215,7 @@ export abstract class OvConference {
       this.#next(async (connection) => {
         await connection.setRemoteDescription(Data.answer as RTCSessionDescriptionInit);
         await this.#feedCandidates(connection);
-        this.answered(connection);
+        this.answered();
         await this.#offer(connection);
       });
     } else if (cmd === MediaConfCmd.receiveICE) {
@@ -258,7 +252,7 @@ export abstract class OvConference {
     this.#wantsOffer = false;
     await connection.setLocalDescription(await connection.createOffer());
     this.say(MediaConfCmd.sendOffer, { offer: connection.localDescription });
-    this.offered(connection);
+    this.offered();
   }
 
   async #answer(connection: RTCPeerConnection, offer: RTCSessionDescriptionInit): Promise<void> {
