@@ -5,6 +5,7 @@ import {
   participantOf,
   type WebinarActionName,
   type WebinarRequest,
+  type WebinarState,
   webinarId,
 } from "../../../modules/ovtools/media/webinarState.ts";
 import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -68,10 +69,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     if (!ovService.IM(UIN)) root.$broadcast("OpenPrivate", [UIN]);
   };
   const stateNow = () => root.$broadcast("getWebinarState", [uid]);
-  const isOrganizer = () => {
-    const state = stateNow();
-    return state !== undefined && participantOf(state, String(ovConst.UserInfo.UIN))?.isOrganizer === true;
-  };
+  const isLedByMe = (state: WebinarState) => participantOf(state, String(ovConst.UserInfo.UIN))?.isOrganizer === true;
   const act = (action: WebinarActionName, payload: PlainRecord) => () => {
     root.$broadcast("sendWebinarAction", [action, payload]);
   };
@@ -102,7 +100,8 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     list.items = [...members.values()]
       .filter(({ DisplayName }) => DisplayName.toLowerCase().includes(wanted))
       .sort((a, b) => ovService.sortAB(a.DisplayName.toLowerCase(), b.DisplayName.toLowerCase()));
-    const requests = isOrganizer() ? (stateNow()?.requests ?? []) : [];
+    const state = stateNow();
+    const requests = state && isLedByMe(state) ? state.requests : [];
     render(
       html`<div class="ov-panel">
         <div class="ov-form-row ov-members-head"><span>${ovService.Lang(768)} (${members.size})</span></div>
@@ -139,6 +138,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
 
   function row(member: Member, index: number): TemplateResult {
     const { UIN, DisplayName, Video, Creator } = member;
+    const state = stateNow();
     return html`<div
       id="mediaMember-${UIN}"
       class="ov-item ov-person-row"
@@ -151,7 +151,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
       <span class="ov-cut">${DisplayName}</span>
       ${Video ? icon("video-camera") : nothing} ${Creator ? icon("star") : nothing}
       <span class="ov-space"></span>
-      ${stateNow() ? webinarMarks(UIN) : microphone(member.Audio, member.speaking)}
+      ${state ? webinarMarks(UIN, state) : microphone(member.Audio, member.speaking)}
     </div>`;
   }
 
@@ -162,10 +162,9 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
   }
 
   /** Whoever leads the webinar can do something about everybody else. */
-  function webinarMarks(uin: number) {
-    const state = stateNow();
-    const participant = state && participantOf(state, uin);
-    const leads = isOrganizer() && !ovService.IM(uin);
+  function webinarMarks(uin: number, state: WebinarState) {
+    const participant = participantOf(state, uin);
+    const leads = isLedByMe(state) && !ovService.IM(uin);
     const targetUIN = String(uin);
     if (!participant || participant.grant === "none") {
       return leads
