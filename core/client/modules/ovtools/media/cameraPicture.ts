@@ -1,4 +1,5 @@
 import { type BlurStats, canBlur, MediaBlur } from "./mediaBlur.ts";
+import { stopTracks } from "./mediaPieces.ts";
 
 /** What the user has chosen for all sizes of the picture. */
 export interface CameraChoices {
@@ -15,10 +16,6 @@ interface PictureOptions {
   lost(): void;
   hearsBlur?(stats: BlurStats): void;
 }
-
-const stop = (stream: MediaStream | undefined) => {
-  for (const track of stream?.getTracks() ?? []) track.stop();
-};
 
 /** One size of the own picture, from the camera to its line: opened, blurred if the user wants that, and sent. */
 export class CameraPicture {
@@ -69,8 +66,8 @@ export class CameraPicture {
     this.#wish++;
     this.#blur?.stop();
     this.#blur = undefined;
-    stop(this.stream);
-    stop(this.#raw);
+    stopTracks(this.stream);
+    stopTracks(this.#raw);
     this.stream = undefined;
     this.#raw = undefined;
     this.#sender?.replaceTrack(null).catch(() => {}); // its connection may be closed
@@ -83,12 +80,12 @@ export class CameraPicture {
     try {
       if (wish === this.#wish && isBlurred) shown = await this.#blurred(raw);
     } catch (failure) {
-      if (raw !== this.#raw) stop(raw);
+      if (raw !== this.#raw) stopTracks(raw);
       throw failure;
     }
     if (wish !== this.#wish) {
-      if (shown !== raw) stop(shown);
-      if (raw !== this.#raw) stop(raw);
+      if (shown !== raw) stopTracks(shown);
+      if (raw !== this.#raw) stopTracks(raw);
       return false;
     }
     const before = [this.stream, this.#raw];
@@ -96,7 +93,7 @@ export class CameraPicture {
     this.#raw = raw;
     this.mute();
     await this.#sender?.replaceTrack(shown.getVideoTracks()[0] ?? null);
-    for (const old of before) if (old !== shown && old !== raw) stop(old);
+    for (const old of before) if (old !== shown && old !== raw) stopTracks(old);
     if (!isBlurred) {
       this.#blur?.stop();
       this.#blur = undefined;

@@ -42,6 +42,10 @@ export function recordToFile(recorder: MediaRecorder, { name, kind, folder, fail
   };
 }
 
+export function stopTracks(stream: MediaStream | undefined): void {
+  for (const track of stream?.getTracks() ?? []) track.stop();
+}
+
 /** The first of these formats that the browser can record. */
 export function recordable(...formats: string[]): string | undefined {
   return formats.find((format) => MediaRecorder.isTypeSupported(format));

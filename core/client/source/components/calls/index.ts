@@ -6,6 +6,7 @@ import { type ClientCommandCode, CMD } from "../../../modules/cmd/cmd.ts";
 import { MediaAccessGuard } from "../../../modules/ovtools/media/accessGuard.ts";
 import { CallStates } from "../../../modules/ovtools/media/callStates.ts";
 import { MediaCall, noConnection } from "../../../modules/ovtools/media/mediaCall.ts";
+import { stopTracks } from "../../../modules/ovtools/media/mediaPieces.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -369,8 +370,4 @@ export function createCalls(root: RootScope): CallUnit {
       if (call?.uin === uin && state === ovConst.states.offline) hangUp();
     },
   };
-}
-
-function stopTracks(stream: MediaStream | undefined): void {
-  for (const track of stream?.getTracks() ?? []) track.stop();
 }

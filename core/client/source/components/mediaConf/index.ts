@@ -6,6 +6,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { type AudioConfOptions, OvAudioConf } from "../../../modules/ovtools/media/audioConf.ts";
 import type { OvConference } from "../../../modules/ovtools/media/conference.ts";
 import { type MediaConfState, MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
+import { stopTracks } from "../../../modules/ovtools/media/mediaPieces.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import { OvVideoConf } from "../../../modules/ovtools/media/videoConf.ts";
 import { OvWebinar } from "../../../modules/ovtools/media/webinar.ts";
@@ -30,10 +31,6 @@ const patience = { start: 20_000, members: 2000 };
 
 const ended = (reason?: string) => {
   if (reason) tellFailure(reason);
-};
-
-const stop = (stream: MediaStream | undefined) => {
-  for (const track of stream?.getTracks() ?? []) track.stop();
 };
 
 export function createConferences(root: RootScope) {
@@ -63,9 +60,9 @@ export function createConferences(root: RootScope) {
     const microphone = kind === WEBINAR ? undefined : await openMicrophone();
     isBusy = false;
     if (kind !== WEBINAR && !microphone) return;
-    if (ovMediaSession.current() || statusOf(uid).State) return stop(microphone);
+    if (ovMediaSession.current() || statusOf(uid).State) return stopTracks(microphone);
     const timer = setTimeout(() => {
-      stop(takeStarting());
+      stopTracks(takeStarting());
       tellFailure("timeout");
     }, patience.start);
     starting = { uid, microphone, timer };
@@ -81,14 +78,14 @@ export function createConferences(root: RootScope) {
 
   async function join(uid: number, microphone?: MediaStream): Promise<void> {
     if (isBusy || ovMediaSession.current()) {
-      stop(microphone);
+      stopTracks(microphone);
       if (!isBusy) void toast(ovService.Lang(1128));
       return;
     }
     isBusy = true;
     try {
       if (await isElsewhere(uid)) {
-        stop(microphone);
+        stopTracks(microphone);
         return void toast(ovService.Lang(1133));
       }
       const kind = kindOf(statusOf(uid));
@@ -96,7 +93,7 @@ export function createConferences(root: RootScope) {
       const sound = microphone ?? (await openMicrophone());
       // It may have ended while the user was being asked.
       if (sound && statusOf(uid).State && !ovMediaSession.current()) enter(uid, kind, sound);
-      else stop(sound);
+      else stopTracks(sound);
     } finally {
       isBusy = false;
     }
@@ -200,7 +197,7 @@ export function createConferences(root: RootScope) {
     const microphone = takeStarting();
     // Somebody else may have been quicker: the bar leads to his.
     if (State && Invoker && ovService.IM(Invoker)) void join(UID, microphone);
-    else stop(microphone);
+    else stopTracks(microphone);
   }
   root.$on("conf_status_change", (_event, [status]) => statusChanged(status));
   // Whoever is no longer in the text conference has no way back to this one.
@@ -209,7 +206,7 @@ export function createConferences(root: RootScope) {
   });
   // The connection to the server is gone, and with it the place in the conference.
   root.$on("stopCurrentCall", () => {
-    stop(takeStarting());
+    stopTracks(takeStarting());
     stay?.end();
   });
 
