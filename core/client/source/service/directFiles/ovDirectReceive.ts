@@ -41,6 +41,7 @@ export class DirectReceive {
     const usual = String(ovConst.ClientSettings.SendFilesInputFilesDir);
     if (this.#list.get(uin)?.isAccepted) tellHost(CMD.ce_remove_ftp_user, uin);
     this.#set(uin, { ...offer, folder: folder || usual, isAccepted: false, progress: noProgress });
+    this.#root.$broadcast("playSound", ["FilesRequest"]);
     if (this.#root.customUserOptions.getOption(uin, "autoReceive")) void this.accept(uin);
     else this.#root.$broadcast("showGuestTool", ["ReceiveFiles"]);
   }
@@ -97,6 +98,7 @@ export class DirectReceive {
     if (allOK) {
       const { files, size, folder } = offer;
       const listed = files.map((file) => ({ filePath: file.path, size: file.size }));
+      this.#root.$broadcast("playSound", ["FilesDone"]);
       tellMoved(this.#root, uin, false, { files: listed, size, folder });
     } else {
       this.#root.SendCMDToServer([CMD.cs_files_transfer_abort, ovConst.SessionID, uin]);
