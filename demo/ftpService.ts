@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { type AddressInfo, createServer, type Server, type Socket } from "node:net";
+import { posix } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { FileStore } from "./files.ts";
 import type { Hub } from "./hub.ts";
@@ -105,7 +106,7 @@ class Visit {
   }
 
   private async serve(command: string, argument: string, owner: number): Promise<void> {
-    const path = resolvePath(this.folder, argument);
+    const path = posix.resolve(this.folder, argument);
     if (command === "PWD") {
       this.say(`257 "${this.folder}"`);
     } else if (command === "CWD") {
@@ -165,16 +166,6 @@ class Visit {
       this.closeDoor();
     }
   }
-}
-
-/** An absolute path of a command's argument, without the steps back in it. */
-function resolvePath(folder: string, argument: string): string {
-  const parts: string[] = [];
-  for (const part of (argument.startsWith("/") ? argument : folder + argument).split("/").slice(1)) {
-    if (part === "..") parts.pop();
-    else if (part !== ".") parts.push(part);
-  }
-  return `/${parts.join("/")}`;
 }
 
 const months = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"];
