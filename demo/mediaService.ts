@@ -54,7 +54,6 @@ export class MediaRoom {
   readonly #isWebinar: boolean;
   readonly #log: (line: string) => void;
   readonly #members = new Map<object, Member>();
-  /** What came while the library was being loaded. */
   #loaded: Promise<Werift> | undefined;
   #isClosed = false;
 

@@ -59,12 +59,8 @@ export async function fillOrganisation(hub: Hub, files: FileStore): Promise<void
   for (const login of trialLogins) {
     const texts = Object.fromEntries(phrases[login === "ann" ? "en" : "uk"].map((text, index) => [index + 1, text]));
     store.run("INSERT INTO templates VALUES (?, ?)", uin(login), JSON.stringify(texts));
-  }
-  for (const login of trialLogins) {
     const group = addGroup(store, uin(login), login === "ann" ? "Next door" : "Поруч");
     for (const friend of ["maya", "ingrid", "samuel"]) addContact(store, uin(login), group, uin(friend));
-  }
-  for (const login of trialLogins) {
     const people = ["maya", "samuel"].map(uin);
     const text = "The stairs are being painted on Thursday. Please take the lift.";
     broadcast(hub, uin(login), { people, type: 1, text, time: now - 20 * DAY });
