@@ -10,6 +10,7 @@ import { fetchFile } from "../../core/service/tools/fetchFile.ts";
 import { hashFile } from "../../core/service/tools/hashFile.ts";
 import { sendFile } from "../../core/service/tools/sendFile.ts";
 import { temporaryFolder } from "./emptyPage.ts";
+import { median, workTime } from "./subject.ts";
 
 const megabytes = 1024;
 const highWaterMark = 1 << 20;
@@ -62,4 +63,21 @@ export async function transfers() {
       folder[Symbol.dispose]();
     },
   };
+}
+
+/** How much this process works for one way of the host, and for the plain one. */
+export async function compareWays(way: "upload" | "download", plainWay: "plainUpload" | "plainDownload") {
+  await using ways = await transfers();
+  const workOf = async (go: () => Promise<void>): Promise<number> => {
+    const start = workTime();
+    await go();
+    return workTime() - start;
+  };
+  const times = { host: [] as number[], plain: [] as number[] };
+  // In turns, so that both meet the machine in the same state.
+  for (let run = 0; run < 4; run++) {
+    times.plain.push(await workOf(ways[plainWay]));
+    times.host.push(await workOf(ways[way]));
+  }
+  return { measured: median(times.host), least: median(times.plain), unit: "ms" };
 }

@@ -1,21 +1,9 @@
-import { median, type Subject, workTime } from "./subject.ts";
-import { transfers } from "./transfers.ts";
+import type { Subject } from "./subject.ts";
+import { compareWays } from "./transfers.ts";
 
 export const subject: Subject = {
   name: "sending a file of 1 GB to the server",
   against: "its hash and a plain copy over a socket",
   atMost: 1.25,
-  async measure() {
-    await using ways = await transfers();
-    // In turns, so that both meet the machine in the same state.
-    const times = { upload: [] as number[], plainUpload: [] as number[] };
-    for (let run = 0; run < 4; run++) {
-      for (const way of ["plainUpload", "upload"] as const) {
-        const start = workTime();
-        await ways[way]();
-        times[way].push(workTime() - start);
-      }
-    }
-    return { measured: median(times.upload), least: median(times.plainUpload), unit: "ms" };
-  },
+  measure: () => compareWays("upload", "plainUpload"),
 };
