@@ -11,7 +11,7 @@
 // and the template of new profiles (profileTemplate.ts).
 // `--watch` builds again after each change; `--clean` leaves nothing of earlier builds.
 import { globSync } from "node:fs";
-import { copyFile, mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type BuildOptions, type BuildResult, context, type OutputFile, type Plugin } from "esbuild";
@@ -80,9 +80,8 @@ if (process.argv.includes("--watch")) {
 async function copyModel(): Promise<void> {
   const source = join(root, "node_modules/@mediapipe/selfie_segmentation");
   const files = /^selfie_segmentation(\.js|\.binarypb|_landscape\.tflite|_solution_simd_wasm_bin\..+)$/;
-  await mkdir(join(outdir, "selfie"), { recursive: true });
   for (const name of (await readdir(source)).filter((name) => files.test(name))) {
-    await copyFile(join(source, name), join(outdir, "selfie", name));
+    await replace(join(outdir, "selfie", name), await readFile(join(source, name)));
   }
 }
 
@@ -145,7 +144,6 @@ function firstInOneFile({ outputFiles = [], metafile }: BuildResult): OutputFile
     .map((file) => ({ ...file, path: renamed(file.path), text: renamed(file.text) }));
 }
 
-/** Replaces only files whose content changed, each in one step: a client may be starting from them meanwhile. */
 function writeChanges(filesOf = ({ outputFiles = [] }: BuildResult) => outputFiles): Plugin {
   return {
     name: "write changes",
@@ -153,20 +151,24 @@ function writeChanges(filesOf = ({ outputFiles = [] }: BuildResult) => outputFil
       build.onEnd(async (result) => {
         if (result.errors.length) return;
         for (const { path, text, contents: built } of filesOf(result)) {
-          const contents = path.endsWith(".js") ? Buffer.from(inOneByte(text)) : built;
-          const present = await readFile(path).catch(() => undefined);
-          if (present?.equals(contents)) {
-            // It is still in use: see removeOldScripts.
-            await utimes(path, new Date(), new Date());
-            continue;
-          }
-          await mkdir(dirname(path), { recursive: true });
-          await writeFile(`${path}.${process.pid}.tmp`, contents);
-          await rename(`${path}.${process.pid}.tmp`, path);
+          await replace(path, path.endsWith(".js") ? Buffer.from(inOneByte(text)) : built);
         }
       });
     },
   };
+}
+
+/** Writes a file only when its content changed, and in one step: a client may be starting from it meanwhile. */
+async function replace(path: string, contents: Uint8Array): Promise<void> {
+  const present = await readFile(path).catch(() => undefined);
+  if (present?.equals(contents)) {
+    // It is still in use: see removeOldScripts.
+    await utimes(path, new Date(), new Date());
+    return;
+  }
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(`${path}.${process.pid}.tmp`, contents);
+  await rename(`${path}.${process.pid}.tmp`, path);
 }
 
 /** A client that runs meanwhile may still load what the last build has left, for an hour. */
