@@ -3,7 +3,6 @@
 // the given file. A fault that the client would refuse it for is told here already.
 import { readdirSync } from "node:fs";
 import { basename, resolve } from "node:path";
-import { pathToFileURL } from "node:url";
 import AdmZip from "adm-zip";
 import { readManifest } from "../core/service/plugins/manifest.ts";
 
@@ -22,7 +21,7 @@ export function packPlugin(folder: string, file?: string): string {
   return path;
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1] ?? "").href) {
+if (process.argv[1] === import.meta.filename) {
   const [folder, file] = process.argv.slice(2);
   try {
     if (!folder) throw new Error("usage: npm run pack -- FOLDER [FILE]");
