@@ -4,7 +4,7 @@ import type { Page } from "playwright-core";
 import { startOrganisation } from "../../demo/organisation/start.ts";
 import { addPerson } from "../../demo/people.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
-import { hurry, loggedIn, logIn, stored } from "./fixtures/session.ts";
+import { hurry, logIn, reconnect, stored } from "./fixtures/session.ts";
 
 const rows = (page: Page) => page.locator(".ov-contact:visible");
 const row = (page: Page, name: string) => rows(page).filter({ hasText: name });
@@ -64,10 +64,10 @@ test("among thousands of people only those in view are drawn, and the keys reach
 
   // Who came while the connection was lost is there, too.
   await hurry(client);
-  const session = await page.evaluate(() => ovConst.SessionID);
-  server.cut("ann");
-  addPerson(server.hub.store, { login: "zoe", name: "Zoe Quill", profile: { WorkDept: "Studio" } });
-  await loggedIn(client, session);
+  await reconnect(client, () => {
+    server.cut("ann");
+    addPerson(server.hub.store, { login: "zoe", name: "Zoe Quill", profile: { WorkDept: "Studio" } });
+  });
   await page.locator("#treeContactsCommonContacts input").fill("quill");
   await row(page, "Zoe Quill").waitFor();
 });

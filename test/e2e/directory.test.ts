@@ -6,7 +6,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { changePicture, directoryRecord } from "../../demo/people.ts";
 import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
-import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
+import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 
 const [picture, newPicture] = ["boris", "leo"].map((name) =>
   readFileSync(new URL(`../../demo/pictures/${name}.jpg`, import.meta.url)),
@@ -71,9 +71,7 @@ test("a damaged, a newer and a blocked database cost the cache, not the login", 
       });
       if (!isBlocked) opening.result.close();
     }, isBlocked);
-    const session = await client.page.evaluate(() => ovConst.SessionID);
-    server.cut("ann");
-    await loggedIn(client, session);
+    await reconnect(client, () => server.cut("ann"));
     await named(client, boris, "Борис Левченко");
     assert.equal(await stored(client), isBlocked ? undefined : 3);
   }

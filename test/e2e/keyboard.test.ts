@@ -6,7 +6,7 @@ import type { DemoServer } from "../../demo/control.ts";
 import { privateDialog } from "../../demo/dialogs.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
-import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
+import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { ANN, BORIS, holds, message, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
@@ -34,10 +34,8 @@ test("what is typed after a click is for the clicked dialog, however slow the se
 
   // Neither does it matter that the answer never comes.
   server.lose(CMD.cs_private_request);
-  const before = await ann.page.evaluate(() => ovConst.SessionID);
   await ann.page.evaluate((uin) => void ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("boris"));
-  server.cut();
-  await loggedIn(ann, before);
+  await reconnect(ann, () => server.cut());
   await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
   await write(ann, "For Boris");
   await message(ann, "For Boris").waitFor();

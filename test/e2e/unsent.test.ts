@@ -3,11 +3,8 @@ import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
-import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
+import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { BORIS, holds, input, message, messages, OLENA, open, row, write } from "./fixtures/talk.ts";
-
-const session = (client: { page: { evaluate<T>(read: () => T): Promise<T> } }) =>
-  client.page.evaluate(() => ovConst.SessionID);
 
 test("what was sent into a dead line comes back, whatever is sent before that", async () => {
   await using server = await startServer();
@@ -21,11 +18,9 @@ test("what was sent into a dead line comes back, whatever is sent before that", 
   await open(ann, BORIS);
   await write(ann, "One");
   await write(ann, "Two");
-  const before = await session(ann);
   // The dialogs come late: the next text is sent before anybody knows what is missing.
   server.delay(CMD.cs_get_private_dialogs, 3000);
-  server.cut();
-  await loggedIn(ann, before);
+  await reconnect(ann, () => server.cut());
   await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
   await input(ann).focus();
   await write(ann, "Three");
@@ -86,9 +81,7 @@ test("a change that was lost goes on as a change, and takes no other text with i
   await write(ann, "Well");
   // While another change is written, what comes back waits behind it.
   await page.keyboard.press("ArrowUp");
-  const before = await page.evaluate(() => ovConst.SessionID);
-  server.cut();
-  await loggedIn(ann, before);
+  await reconnect(ann, () => server.cut());
   await page.getByText("Restoring connection!").waitFor({ state: "detached" });
   await holds(ann, "Tea at five?");
   await input(ann).press("Escape");
