@@ -7,6 +7,7 @@ import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { contentOf } from "./fixtures/folders.ts";
 import { logIn } from "./fixtures/session.ts";
+import { ANN, attachFiles, BORIS, open } from "./fixtures/talk.ts";
 
 test("a folder of a thousand files goes out as one message, and comes back whole though requests are lost", async (t) => {
   await using server = await startServer();
@@ -19,19 +20,13 @@ test("a folder of a thousand files goes out as one message, and comes back whole
   await using ann = await startClient({ server });
   await using boris = await startClient({ server });
   await Promise.all([logIn(ann, "ann"), logIn(boris, "boris")]);
-  for (const [{ page }, partner] of [
-    [ann, "boris"],
-    [boris, "ann"],
-  ] as const)
-    await page.evaluate((uin) => ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin(partner));
+  await open(ann, BORIS);
+  await open(boris, ANN);
 
   server.lose(CMD.cs_files_bundle_check);
   server.disturb("uploading", { answerLost: true }, 2);
   server.disturb("uploading", { brokenAfter: 10 }, 2);
-  await ann.page.locator("#clipPopupButton").click();
-  await ann.page.getByRole("menuitem", { name: "Folder", exact: true }).click();
-  await ann.page.locator("#chosenFiles").waitFor({ state: "attached" });
-  await ann.chooseFiles("#chosenFiles", sent);
+  await attachFiles(ann, "Folder", sent);
 
   const message = boris.page.locator(".bundleFilesMessage");
   await message.getByText("2 folders, 1001 files").waitFor({ timeout: 300_000 });

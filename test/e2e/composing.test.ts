@@ -1,14 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { startServer } from "../../demo/server.ts";
-import { type Client, startClient } from "./fixtures/client.ts";
+import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { ANN, BORIS, holds, input, message, open } from "./fixtures/talk.ts";
-
-async function attach({ page }: Client, ...entries: string[]): Promise<void> {
-  await page.locator("#clipPopupButton").click();
-  for (const entry of entries) await page.getByRole("menuitem", { name: entry, exact: true }).click();
-}
+import { ANN, attach, BORIS, holds, input, message, open } from "./fixtures/talk.ts";
 
 test("phrases, smileys and code go where the caret stands, and code arrives as it was indented", async () => {
   await using server = await startServer();

@@ -4,23 +4,11 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { startServer } from "../../demo/server.ts";
-import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
+import { homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
+import { attachFiles, open } from "./fixtures/talk.ts";
 
 const sha1 = (content: Buffer) => createHash("sha1").update(content).digest("hex");
-
-async function open({ page }: Client, name: string): Promise<void> {
-  await page.locator("#dialogsListDialogs .ov-item").filter({ hasText: name }).click();
-  await page.locator("#displayNameChatFrame").getByText(name).waitFor();
-}
-
-/** Chooses files with an entry of the paper clip's menu. */
-async function attach(client: Client, entry: string, ...paths: string[]): Promise<void> {
-  await client.page.locator("#clipPopupButton").click();
-  await client.page.getByRole("menuitem", { name: entry, exact: true }).click();
-  await client.page.locator("#chosenFiles").waitFor({ state: "attached" });
-  await client.chooseFiles("#chosenFiles", ...paths);
-}
 
 test("a chosen file reaches a colleague byte for byte, and opens where he has saved it", async (t) => {
   await using server = await startServer();
@@ -35,7 +23,7 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
   await open(ann, "Борис");
   await open(boris, "Ann");
 
-  await attach(ann, "File", path);
+  await attachFiles(ann, "File", path);
   const link = boris.page.locator(".openOrDownloadFile", { hasText: "Звіт за рік.bin" });
   await link.waitFor();
   await ann.page.locator("#chatTransfers").waitFor({ state: "detached" });
@@ -129,14 +117,14 @@ test("a file whose way breaks off is sent again with a click, to the dialog that
   await strip.waitFor({ state: "detached" });
 
   server.disturb("uploading", { late: 1000 });
-  await attach(ann, "File", path);
+  await attachFiles(ann, "File", path);
   await strip.waitFor();
   await open(ann, "Борис");
   await strip.waitFor({ state: "detached" });
   assert.equal(await sent.count(), 0);
   // The server has the content by now: nothing needs to go there again.
   server.disturb("uploading", { status: 500 });
-  await attach(ann, "File", path);
+  await attachFiles(ann, "File", path);
   await sent.waitFor();
   await open(ann, "Олена");
   await sent.waitFor();

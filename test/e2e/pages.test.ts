@@ -68,7 +68,7 @@ test("a notice on the board and a changed setting are there at the next start", 
     await page.locator("#BBS textarea").fill(hostile);
     await page.locator("#publishNotice").click();
     await page.locator(".ov-notice-card", { hasText: "onerror" }).waitFor();
-    await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]));
+    await openPage(client, "Settings");
     await page.locator("#rcitm_GeneralCtrlEnterSend").click();
   }
   await using client = await startClient({ server, home });

@@ -5,15 +5,15 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
+import { withDevices } from "./fixtures/media.ts";
 import { logIn } from "./fixtures/session.ts";
-import { ANN, BORIS, messages, OLENA, open } from "./fixtures/talk.ts";
+import { ANN, attach, BORIS, messages, OLENA, open } from "./fixtures/talk.ts";
 
 test("a voice message is recorded while its author reads on, and can be heard by the one to whom it was sent", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   server.say("olena", "ann", "Hello!");
-  const fakeDevices = join(import.meta.dirname, "fixtures/fakeDevices");
-  await using ann = await startClient({ server, env: { ORVANE_CHROMIUM: fakeDevices } });
+  await using ann = await startClient({ server, env: withDevices });
   await logIn(ann, "ann");
   const copies = join(ann.home, "voice");
   await ann.page.evaluate((folder) => {
@@ -21,8 +21,7 @@ test("a voice message is recorded while its author reads on, and can be heard by
   }, copies);
 
   await open(ann, OLENA);
-  await ann.page.locator("#clipPopupButton").click();
-  await ann.page.getByRole("menuitem", { name: "Voice message" }).click();
+  await attach(ann, "Voice message");
   const box = ann.page.locator("#voiceMessage");
   await box.getByText("Start recording").click();
   await open(ann, BORIS);
