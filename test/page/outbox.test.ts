@@ -209,3 +209,31 @@ test("a draft that the disk gives late is neither overwritten nor forgotten", as
   await stored.write();
   assert.deepEqual(saved, { "_templ_UIN-2-": "old\nnew" });
 });
+
+test("what the disk refuses is written a little later, and never over something newer", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  const saved: Record<string, unknown> = {};
+  const answers = [Promise.withResolvers<void>(), Promise.withResolvers<void>()] as const;
+  const waiting = [...answers];
+  const COMMON = {
+    async saveTogether(values: Record<string, unknown>) {
+      await waiting.shift()?.promise;
+      Object.assign(saved, values);
+    },
+  };
+  const stored = new Stored({ Storage: { COMMON } } as unknown as typeof root);
+  stored.change("a", "old");
+  stored.change("b", "old");
+  const first = stored.write();
+  stored.change("a", "new");
+  const second = stored.write();
+  answers[1].resolve();
+  await second;
+  answers[0].reject(new Error("The disk is full"));
+  await first;
+  assert.deepEqual(saved, { a: "new" });
+  t.mock.timers.tick(1000);
+  await Promise.resolve();
+  await Promise.resolve();
+  assert.deepEqual(saved, { a: "new", b: "old" });
+});

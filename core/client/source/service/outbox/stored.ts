@@ -3,12 +3,14 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 /** Not every key is worth a write. */
 const pause = 300;
 const shortPause = 10;
+/** Before something is tried again. */
 const longPause = 1000;
 
 /** Values of the user that are written to the profile soon after they changed, those that changed together in one go. */
 export class Stored {
   readonly #root: RootScope;
   readonly #changed = new Map<string, unknown>();
+  readonly #newest = new Map<string, unknown>();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #written = 0;
 
@@ -33,8 +35,12 @@ export class Stored {
   /** An empty text removes the value. */
   change(name: string, value: unknown): void {
     this.#changed.set(name, value);
-    const due = Math.max(this.#written + pause - Date.now(), shortPause);
-    this.#timer ??= setTimeout(() => void this.write(), due);
+    this.#newest.set(name, value);
+    this.#writeIn(Math.max(this.#written + pause - Date.now(), shortPause));
+  }
+
+  #writeIn(time: number): void {
+    this.#timer ??= setTimeout(() => void this.write(), time);
   }
 
   /** Writes at once whatever has changed. */
@@ -48,7 +54,11 @@ export class Stored {
     try {
       await this.#root.Storage.COMMON.saveTogether(values);
     } catch (failure) {
-      console.error(`What was written is not kept: ${failure}`);
+      console.error(`What was written can't be kept yet: ${failure}`);
+      for (const [name, value] of Object.entries(values)) {
+        if (this.#newest.get(name) === value) this.#changed.set(name, value);
+      }
+      this.#writeIn(longPause);
     }
   }
 
@@ -57,5 +67,6 @@ export class Stored {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     this.#changed.clear();
+    this.#newest.clear();
   }
 }
