@@ -111,6 +111,44 @@ test("a newer state of somebody else is taken; one that is older or broken does 
   assert.deepEqual(grants(after(state, ...names)), grants(state));
 });
 
+test("members can do nothing in the name of others, and only the one who has started the webinar leads it", () => {
+  const asked = action(olena, "webinar.request.create", { requestId: "r6", requestedGrant: "media" });
+  const state = after(webinar(), asked, action(ann, "webinar.invite.create", { inviteId: "i1", targetUIN: "4" }));
+  const seen = (state: WebinarState) => {
+    const { requests, invites, organizers, mediaPresenterUIN } = state;
+    return { grants: grants(state), state: state.state, requests, invites, organizers, mediaPresenterUIN };
+  };
+  const forged = { ...state, revision: 99, createdByUIN: "3", organizers: { 3: { uin: "3", activeCIDs: ["c3"] } } };
+  const cases: [WebinarActionName, object][] = [
+    ["webinar.close", {}],
+    ["webinar.organizer.joined", {}],
+    ["webinar.organizer.left", { uin: "1", cid: "c1" }],
+    ["webinar.participant.left", { targetUIN: "1", targetCID: "c1" }],
+    ["webinar.request.approve", { requestId: "r6", granted: "media" }],
+    ["webinar.grant.revoke", { targetUIN: "2", revoke: "all" }],
+    ["webinar.invite.accept", { inviteId: "i1" }],
+    ["webinar.media.stateChange", { mediaSource: "screen" }],
+    ["webinar.state.snapshot", { state: forged }],
+  ];
+  const held = seen(after(state, action(olena, "webinar.mic.stateChange")));
+  for (const [name, payload] of cases) {
+    const next = seen(after(state, action(olena, name, payload)));
+    delete next.grants[olena];
+    assert.deepEqual(next, held, name);
+  }
+});
+
+test("whoever leads speaks again after he gave the stage away, and invites somebody again who had left", () => {
+  const back = after(webinar(), action(ann, "webinar.mic.stateChange", { micState: "unmuted" }));
+  assert.deepEqual([participantOf(back, ann)?.grant, participantOf(back, ann)?.micState], ["voice", "unmuted"]);
+  const invite = (inviteId: string) => action(ann, "webinar.invite.create", { inviteId, targetUIN: "4" });
+  const again = after(back, invite("i2"), action(4, "webinar.participant.left", { targetUIN: 4 }), invite("i3"));
+  assert.deepEqual(
+    again.invites.map(({ inviteId }) => inviteId),
+    ["i3"],
+  );
+});
+
 test("tiles are as large as the room lets them be", () => {
   const cases: [Parameters<typeof fitTiles>, ReturnType<typeof fitTiles>][] = [
     [[4, 800, 600, false], { columns: 2, width: 394, first: 295, height: 295 }],

@@ -154,10 +154,16 @@ export abstract class OvConference {
       callback.cancelled = true;
       resolve(undefined);
     };
+    const asked = new AbortController();
     const timer = setTimeout(giveUp, patience.reply);
-    this.over.addEventListener("abort", giveUp, { once: true });
+    // The server doesn't say what it refuses.
+    this.root.$on("ErrorMsg", giveUp, { signal: asked.signal });
+    this.over.addEventListener("abort", giveUp, { signal: asked.signal });
     this.root.SendCMDToServer([CMD.cs_media_conf_join, ovConst.SessionID, this.uid, callback]);
-    return promise.finally(() => clearTimeout(timer));
+    return promise.finally(() => {
+      clearTimeout(timer);
+      asked.abort();
+    });
   }
 
   #connect(reply: ConferenceReply): void {

@@ -160,9 +160,11 @@ export function reduceWebinarState(state: WebinarState, action: WebinarAction): 
   }
   next.revision++;
   next.updatedAt = action.ts || Date.now();
-  if (action.action === "webinar.state.snapshot") return snapshot(next, action.payload.state);
+  const change = new Change(next, action);
+  if (action.action === "webinar.state.snapshot") return snapshot(change, action.payload.state);
+  if (forOrganizers.has(action.action) && !change.isByOrganizer) return next;
   const rule = Object.hasOwn(rules, action.action) ? rules[action.action as keyof typeof rules] : undefined;
-  rule?.(new Change(next, action), action.payload);
+  rule?.(change, action.payload);
   return next;
 }
 
@@ -170,15 +172,16 @@ export function reduceWebinarState(state: WebinarState, action: WebinarAction): 
  * The newer state holds, with what this client has applied itself. Whoever has just come and knows nobody who leads takes any
  * state; what he has asked for meanwhile is not in it yet.
  */
-function snapshot(own: WebinarState, sent: unknown): WebinarState {
+function snapshot({ state: own, isByOrganizer }: Change, sent: unknown): WebinarState {
   const other = readState(sent);
   const isLed = ({ organizers }: WebinarState) => Object.keys(organizers).length > 0;
+  if (isLed(own) && !isByOrganizer) return own;
   const isFirst = !isLed(own) && isLed(other);
   if (other.confUID !== own.confUID || (other.revision <= own.revision && !isFirst)) return own;
   const known = new Set(other.requests.map(({ requestId }) => requestId));
   const asked = isFirst ? own.requests.filter(({ requestId }) => !known.has(requestId)) : [];
-  const { appliedActions, appliedActionsOrder } = own;
-  return { ...other, requests: [...other.requests, ...asked], appliedActions, appliedActionsOrder };
+  const { createdByUIN, appliedActions, appliedActionsOrder } = own;
+  return { ...other, createdByUIN, requests: [...other.requests, ...asked], appliedActions, appliedActionsOrder };
 }
 
 /** The state while an action is applied, with what several rules do to it. */
@@ -191,6 +194,11 @@ class Change {
     this.state = state;
     this.action = action;
     this.origin = text(action.originUIN);
+  }
+
+  /** Whoever has started the webinar leads it. That is the server's word, which no member can change. */
+  get isByOrganizer(): boolean {
+    return this.origin === this.state.createdByUIN;
   }
 
   participant(uin: unknown): WebinarParticipant | undefined {
@@ -245,7 +253,15 @@ class Change {
 
   takeRequest(id: unknown): WebinarRequest | undefined {
     const found = this.state.requests.find(({ requestId, status }) => requestId === id && status === "pending");
+    if (!found || !(this.isByOrganizer || found.uin === this.origin)) return undefined;
     this.state.requests = this.state.requests.filter((request) => request !== found);
+    return found;
+  }
+
+  /** The invitation of the one who answers it. */
+  takeInvite(id: unknown): WebinarInvite | undefined {
+    const found = this.state.invites.find(({ inviteId, toUIN }) => inviteId === id && toUIN === this.origin);
+    this.state.invites = this.state.invites.filter((invite) => invite !== found);
     return found;
   }
 
@@ -267,9 +283,15 @@ class Change {
 
 type Rule = (change: Change, payload: PlainRecord) => void;
 
-const dropInvite: Rule = ({ state }, { inviteId }) => {
-  state.invites = state.invites.filter((invite) => invite.inviteId !== inviteId);
-};
+/** The server passes on whatever a member says: from others these change nothing. */
+const forOrganizers: ReadonlySet<string> = new Set<WebinarActionName>([
+  "webinar.request.approve",
+  "webinar.request.reject",
+  "webinar.grant.revoke",
+  "webinar.mic.forceMute",
+  "webinar.invite.create",
+  "webinar.close",
+]);
 
 const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> = {
   "webinar.request.create"({ state, origin, action }, payload) {
@@ -295,12 +317,20 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
   },
   "webinar.mic.stateChange"(change, payload) {
     const speaker = change.participant(change.origin);
-    if (speaker && speaker.grant !== "none") speaker.micState = micState(payload.micState);
+    const wanted = micState(payload.micState);
+    // An organizer who gave the stage to somebody else speaks again when he wants to.
+    if (speaker?.isOrganizer && speaker.grant === "none" && wanted === "unmuted") {
+      change.give(speaker.uin, "voice", "none");
+    }
+    if (speaker && speaker.grant !== "none") speaker.micState = wanted;
   },
 
   "webinar.participant.left"(change, { targetUIN, targetCID }) {
     const [uin, cid] = [text(targetUIN), text(targetCID)];
+    if (uin !== change.origin) return;
     const target = change.participant(uin);
+    // Else nobody could invite him again.
+    change.state.invites = change.state.invites.filter(({ toUIN }) => toUIN !== uin);
     if (target) {
       target.activeCIDs = target.activeCIDs.filter((one) => one !== cid);
       const isGone = !target.activeCIDs.length;
@@ -315,6 +345,7 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
   },
   "webinar.organizer.joined"(change) {
     const { state, origin, action } = change;
+    if (!change.isByOrganizer) return;
     const known = Object.hasOwn(state.organizers, origin) ? state.organizers[origin] : undefined;
     const organizer = known ?? readOrganizer({ uin: origin });
     const participant = change.ensure(origin);
@@ -328,8 +359,8 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
     if (participant.grant === "none") change.give(origin, "voice", "none");
     if (state.state === "no_organizer") state.state = "active";
   },
-  "webinar.organizer.left"(change, { uin, cid }) {
-    change.dropOrganizer(text(uin), text(cid));
+  "webinar.organizer.left"(change, { cid }) {
+    change.dropOrganizer(change.origin, text(cid));
     change.checkOrganizers();
   },
 
@@ -341,14 +372,12 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
     const from = { fromUIN: origin, fromCID: action.originCID, toUIN };
     state.invites.push(readInvite({ ...about, ...from, confUID, status: "pending", createdAt: action.ts }));
   },
-  "webinar.invite.accept"(change, payload) {
-    const invite = change.state.invites.find(({ inviteId }) => inviteId === payload.inviteId);
-    if (invite?.status !== "pending") return;
-    change.give(invite.toUIN, invite.grant, invite.mediaSource);
-    dropInvite(change, payload);
+  "webinar.invite.accept"(change, { inviteId }) {
+    const invite = change.takeInvite(inviteId);
+    if (invite) change.give(invite.toUIN, invite.grant, invite.mediaSource);
   },
-  "webinar.invite.reject": dropInvite,
-  "webinar.invite.expire": dropInvite,
+  "webinar.invite.reject": (change, { inviteId }) => void change.takeInvite(inviteId),
+  "webinar.invite.expire": (change, { inviteId }) => void change.takeInvite(inviteId),
 
   "webinar.close"({ state }) {
     state.state = "closed";
@@ -358,6 +387,7 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
     const participant = change.ensure(origin);
     const shown = source(payload.mediaSource);
     if (shown === "screen" || shown === "camera") {
+      if (!change.isByOrganizer && participant.grant !== "media") return;
       change.takeStage(origin);
       Object.assign(participant, { grant: "media", mediaSource: shown });
       change.addSpeaker(participant);

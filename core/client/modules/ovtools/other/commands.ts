@@ -22,6 +22,8 @@ export interface AnswerCallback<T> {
   (answer: T): void;
   /** `cs_media_conf_join`: the conference it waits for. */
   confUID?: number;
+  /** `cs_create_txt_channel`: the name of the new conference. */
+  confName?: string;
   /** `cs_get_private_info`: the person. */
   uin?: number;
   /** `cs_create_token`: the place and the type of the token it waits for. */

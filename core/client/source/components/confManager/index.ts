@@ -10,6 +10,7 @@ import { LongList } from "../../ui/longList.ts";
 import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { emptyState, icon, itemContent, toolButton } from "../../ui/pieces.ts";
+import { makeConference } from "../createConf/makeConference.ts";
 
 type Conference = ServerMessages[typeof CMD.sc_get_channels_list][number];
 
@@ -52,14 +53,7 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
         return;
       }
       close();
-      const { SessionID, lockInterface } = ovConst;
-      root.SendCMDToServer([
-        lockInterface,
-        CMD.cs_create_txt_channel,
-        SessionID,
-        ...[name, "", "", STANDARD, ""],
-        ({ UID }) => void (UID && root.$broadcast("OpenConf", [UID])),
-      ]);
+      makeConference(root, { name });
     }
 
     /** Who is in it already needs no password. */

@@ -12,6 +12,7 @@ import { ask } from "../../ui/overlays.ts";
 import { personItem } from "../../ui/person.ts";
 import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { type FoundUser, userSearch } from "../search/findUsers.ts";
+import { makeConference } from "./makeConference.ts";
 
 interface Member {
   UIN: number;
@@ -119,18 +120,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
       await ask({ message: ovService.Lang(isSafe ? 700 : 701), confirm: ovService.Lang(13) });
       return;
     }
-    const uins = members.map(({ UIN }) => UIN).join();
-    const { SessionID, lockInterface } = ovConst;
-    root.SendCMDToServer([
-      lockInterface,
-      CMD.cs_create_txt_channel,
-      SessionID,
-      ...[name, topic, password, kind, uins],
-      ({ UID }) => {
-        leave();
-        if (UID) root.$broadcast("OpenConf", [UID, password]);
-      },
-    ]);
+    makeConference(root, { name, topic, password, kind, uins: members.map(({ UIN }) => UIN) }, leave);
   }
 
   function draw(): void {

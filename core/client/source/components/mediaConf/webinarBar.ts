@@ -64,7 +64,7 @@ function bar(control: WebinarControl) {
     ${mayAsk ? button("webinarRequestMediaBtn", Lang(901), () => control.ask("media")) : nothing}
     ${request ? button("webinarCancelRequestBtn", Lang(902), () => control.cancelRequest()) : nothing}
     ${
-      me.grant === "none"
+      me.grant === "none" && !me.isOrganizer
         ? nothing
         : toggle(
             "webinarVoiceToggleBtn",

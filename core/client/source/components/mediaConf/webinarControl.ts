@@ -47,6 +47,9 @@ interface WebinarControlOptions {
   changed(): void;
 }
 
+/** Milliseconds: when a webinar begins hundreds come at once, and everybody gets what is told to one of them. */
+const gathering = 300;
+
 type Shown = "screen" | "camera";
 const isShown = (source: WebinarParticipant["mediaSource"]): source is Shown =>
   source === "screen" || source === "camera";
@@ -62,6 +65,7 @@ export class WebinarControl {
   #state: WebinarState;
   /** The invitation that the user is being asked about. */
   #prompt: { id: string; over: AbortController } | undefined;
+  #snapshotTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(options: WebinarControlOptions) {
     this.#options = options;
@@ -75,6 +79,7 @@ export class WebinarControl {
     root.$on("media_conf_user_joined", (_event, [who]) => this.#joined(who), { signal });
     root.$on("media_conf_leave", (_event, [who]) => this.#left(who), { signal });
     signal.addEventListener("abort", () => {
+      clearTimeout(this.#snapshotTimer);
       this.#prompt?.over.abort();
       root.$broadcast("webinar_state_changed", [undefined]);
     });
@@ -127,7 +132,10 @@ export class WebinarControl {
     if (this.me.mediaSource === kind) return this.#tellMedia("none");
     try {
       const open = kind === "camera" ? () => openCamera() : openScreen;
-      if (await media.startMediaTracks(open)) this.#tellMedia(kind);
+      if (!(await media.startMediaTracks(open))) return;
+      this.#tellMedia(kind);
+      // The stage may have been taken from him while he chose.
+      if (this.me.mediaSource !== kind) await media.stopMediaTracks();
     } catch (failure) {
       console.error(`[webinar] media start error: ${failure}`);
       void toast(text(kind === "screen" ? "conf.noScreen" : "conf.noCamera"), "error");
@@ -203,7 +211,12 @@ export class WebinarControl {
     const speakers = others.filter(({ grant }) => grant !== "none");
     const [first] = (organizers.length ? organizers : speakers).map(({ uin }) => Number(uin)).sort((a, b) => a - b);
     if (first !== Number(this.#self)) return;
-    // It counts as newer than the state of who has just come, who remembers himself what he has applied.
+    this.#snapshotTimer ??= setTimeout(() => this.#tellState(), gathering);
+  }
+
+  /** It counts as newer than the state of who has just come, who remembers himself what he has applied. */
+  #tellState(): void {
+    this.#snapshotTimer = undefined;
     const revision = this.#state.revision + 1;
     const state = { ...this.#state, revision, appliedActions: {}, appliedActionsOrder: [] };
     this.#tell("webinar.state.snapshot", { state });
@@ -228,13 +241,14 @@ export class WebinarControl {
     if (invite?.inviteId === this.#prompt?.id) return;
     this.#prompt?.over.abort();
     this.#prompt = undefined;
-    if (invite && invite.expiresAt > Date.now()) void this.#prompted(invite);
+    if (invite) void this.#prompted(invite);
   }
 
-  async #prompted({ inviteId, expiresAt }: WebinarInvite): Promise<void> {
+  async #prompted({ inviteId, createdAt, expiresAt }: WebinarInvite): Promise<void> {
     const over = new AbortController();
     this.#prompt = { id: inviteId, over };
-    const timer = setTimeout(() => this.act("webinar.invite.expire", { inviteId }), expiresAt - Date.now());
+    // Both times are of the organizer's clock, and that of this computer may be minutes away from it.
+    const timer = setTimeout(() => this.act("webinar.invite.expire", { inviteId }), expiresAt - createdAt);
     const isAccepted = await ask({
       title: ovService.Lang(930),
       message: ovService.Lang(931),

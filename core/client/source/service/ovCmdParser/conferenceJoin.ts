@@ -12,7 +12,9 @@ export function joinHandlers({ root, callbacks }: HubContext): ServerHandlers {
     root.$broadcast("hidelockInterface");
     root.$broadcast("addNewConfData", [{ ...conference, UID }]);
     root.$broadcast("getConfUins", [UID, ([cached]) => findMembers(UID, UserListCRC32, cached)]);
-    callbacks.resolve(CMD.cs_create_txt_channel, conference);
+    // Others may bring the user into theirs while he waits for his own, or after the server has refused him one.
+    const fits = ({ confName }: { confName?: string }) => confName?.trim() === conference.ConfName?.trim();
+    callbacks.takeFirst(CMD.cs_create_txt_channel, fits)?.(conference);
   }
 
   function findMembers(uid: number, sum: number | undefined, cached: MembersRow | undefined): void {

@@ -94,10 +94,15 @@ export class OVConferenceList {
   addConf(source: ConferenceRecord & { UID: number }): void {
     const { UID, OpenNow } = source;
     const fields = conferenceFields(source);
-    const conference = this.get(UID) ?? this.#hold(newConference({ ...fields, UID }));
+    const held = this.get(UID);
+    const hadMedia = Boolean(held?.info.State);
+    const conference = held ?? this.#hold(newConference({ ...fields, UID }));
     const { info } = conference;
     Object.assign(info, fields);
     conference.isConfirmed = true;
+    const { State, Type, Invoker, Data } = source;
+    // Its voice or video conference may have begun or ended while the connection was lost.
+    if (held && (hadMedia || State)) this.root.$broadcast("conf_status_change", [{ UID, State, Type, Invoker, Data }]);
     // Without marks from the server nothing counts as unread.
     if (info.IDMsgRead === -1) info.IDMsgRead = info.IDMsgGot === -1 ? info.ConvID : info.IDMsgGot;
     if (info.ConvID > 0 && info.IDMsgGot < info.ConvID) {
@@ -158,6 +163,11 @@ export class OVConferenceList {
     info.IDMsgGot = ConvID;
   }
 
+  /** The server refuses something, maybe this: whoever puts the user into the conference later doesn't open it for him. */
+  forgetJoining(): void {
+    this.#joining = undefined;
+  }
+
   /** The conference and its members are known: it opens if the user has asked for it, and not if others put him in. */
   openJoined(uid: number): void {
     if (uid !== this.#joining) return;
@@ -179,11 +189,7 @@ export class OVConferenceList {
   setMediaStatus({ UID, State, Type, Invoker, Data }: MediaStatus & { Data?: unknown }): void {
     const info = this.get(UID)?.info;
     if (!info) return;
-    info.State = State;
-    // The kind may be told only once.
-    info.Type = info.State ? (Type ?? info.Type) : undefined;
-    info.Invoker = Invoker;
-    info.Data = Data;
+    Object.assign(info, { State, Type, Invoker, Data });
   }
 
   leaveConf(uid: number): void {
@@ -200,6 +206,7 @@ export class OVConferenceList {
 
   /** The connection was lost: the next login tells of every conference anew. The messages stay. */
   clearUserList(): void {
+    this.forgetJoining();
     for (const conference of this.#conferences.values()) {
       conference.messages.restart(conference.info.IDMsgGot);
       conference.members.clear();

@@ -1,0 +1,31 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import type { ServerMessages } from "../../service/serverMessages/index.ts";
+
+interface NewConference {
+  name: string;
+  topic?: string;
+  password?: string;
+  /** One of `confType`. */
+  kind?: number;
+  /** Who is in it from the start. */
+  uins?: number[];
+}
+
+/** Has the server make a conference, and opens it. */
+export function makeConference(
+  root: RootScope,
+  { name, topic = "", password = "", kind = CMD.confType.STANDARD, uins = [] }: NewConference,
+  made = () => {},
+): void {
+  const answer: AnswerCallback<ServerMessages[typeof CMD.sc_join_txt_channel]> = ({ UID }) => {
+    made();
+    if (UID) root.$broadcast("OpenConf", [UID, password]);
+  };
+  answer.confName = name;
+  const { SessionID, lockInterface } = ovConst;
+  const about = [name, topic, password, kind, uins.join()];
+  root.SendCMDToServer([lockInterface, CMD.cs_create_txt_channel, SessionID, ...about, answer]);
+}
