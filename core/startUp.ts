@@ -21,7 +21,7 @@ import { DublicateToFile, error, immediately, log, messageOf, reason } from "./s
 import { InitOVPathes, jPackage, OVPathes } from "./service/records.ts";
 import { formatDate } from "./service/text.ts";
 import { callRunningInstance, listenForStarts } from "./singleInstance.ts";
-import { quitWhenClosed, registerShowKey, watchWindow } from "./windowEvents.ts";
+import { quitWhenClosed, registerShowKey, restorePage, watchWindow } from "./windowEvents.ts";
 
 /** The folder of this file names the profile. An Electron that runs the program from its source tree lies elsewhere. */
 const executable = process.defaultApp ? "Orvane/orvane" : app.getPath("exe");
@@ -133,6 +133,7 @@ function openWindow(): BrowserWindow {
   else if (!needsOneInstance) showWindow();
   if (mode === "maximized") window.maximize();
   watchWindow(window, sendToPage);
+  restorePage(window, takeLeave);
   quitWhenClosed(window, () => {
     mainWindow = undefined;
     listener?.close();

@@ -7,6 +7,7 @@ import { hostState } from "./service/hostState.ts";
 import { error, immediately, log, messageOf } from "./service/quorlConsole.ts";
 
 const settleTime = 300;
+const restTime = 1000;
 const showWindowKey = "Super+F12";
 
 /** Tells the page each change of its window, keeps place and size, and decides what closing the window means. */
@@ -54,6 +55,19 @@ export function watchWindow(window: BrowserWindow, send: SendToPage): void {
   const saveResize = saveWhenSettled(() => saveBounds("WindowSizes", window.getSize()));
   window.on("move", saveMove);
   window.on("resize", saveResize);
+}
+
+/**
+ * A page can end without its window, when memory runs out or a picture breaks its decoder. Then nobody would be left to
+ * answer the user, not even when he wants to quit, so it is loaded anew.
+ */
+export function restorePage(window: BrowserWindow, endSession: () => void): void {
+  window.webContents.on("render-process-gone", (_event, { reason }) => {
+    if (reason === "clean-exit" || window.isDestroyed()) return;
+    error(`The page has ended (${reason}) and is loaded anew`);
+    endSession();
+    setTimeout(() => window.isDestroyed() || window.webContents.reload(), restTime);
+  });
 }
 
 /** Brings the window forward from anywhere on the desktop. */

@@ -52,6 +52,9 @@ export class WebContents extends EventEmitter {
     this.#page = page;
     browser.onEvent(page, "Runtime.bindingCalled", ({ payload }) => this.#take(codec.decode(payload) as PageMessage));
     browser.onEvent(page, "Page.loadEventFired", () => this.emit("did-finish-load"));
+    browser.onEvent(page, "Inspector.targetCrashed", () => {
+      this.emit("render-process-gone", {}, { reason: "crashed", exitCode: 1 });
+    });
     browser.onEvent(page, "Page.domContentEventFired", () => this.emit("dom-ready", {}));
     browser.onEvent(page, "Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
@@ -64,6 +67,7 @@ export class WebContents extends EventEmitter {
     await Promise.all([
       browser.send("Page.enable", {}, page),
       browser.send("Runtime.enable", undefined, page),
+      browser.send("Inspector.enable", undefined, page),
       browser.send("Runtime.addBinding", { name: "orvaneShellCall" }, page),
       browser.send("Page.addScriptToEvaluateOnNewDocument", { source: this.#startScript() }, page),
       browser.send("Runtime.runIfWaitingForDebugger", undefined, page),
@@ -94,6 +98,10 @@ export class WebContents extends EventEmitter {
 
   isDestroyed(): boolean {
     return !this.#browser;
+  }
+
+  reload(): void {
+    void this.#browser?.send("Page.reload", undefined, this.#page).catch(() => {});
   }
 
   setWindowOpenHandler(handler: OpenHandler): void {

@@ -32,3 +32,17 @@ test("a client that is ended during its login ends, though the page has just ask
   }, CMD.ce_hide_or_close_by_x);
   assert.equal(await client.quit(), 0);
 });
+
+test("a page that breaks down comes back, and its session with the server has ended meanwhile", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  await logIn(client, "ann");
+  const devTools = await client.page.context().newCDPSession(client.page);
+  await assert.rejects(devTools.send("Page.crash"));
+  await client.logged("is loaded anew");
+  // What drives the page lets go of it for good after a crash.
+  await client.openPage();
+  await client.page.locator("#loginField").waitFor();
+  assert.equal(server.clients("ann").length, 0);
+  await logIn(client, "ann");
+});
