@@ -46,12 +46,14 @@ test("a link leads where it belongs, and none runs what others have written", ()
     "ftp://personal_7/": "fileArea ftp_personal_token_7",
     "ftp://personal_12/": "fileArea ftp_user_folder_read_only_token_12_7",
     "FTP://host/dir": "ftp FTP://host/dir",
-    "local://srv/share/doc.txt": "folder smb://srv/share",
-    "folder:/home/ann/%D0%B7%D0%B2%D1%96%D1%82/a.txt": "folder /home/ann/звіт",
+    "local://srv/share/doc.txt": "folder smb://srv/share/",
+    "folder:/home/ann/%D0%B7%D0%B2%D1%96%D1%82/a.txt": "folder /home/ann/звіт/",
   };
   for (const [link, expected] of Object.entries(links)) assert.equal(route(link), expected, link);
-  assert.equal(route("local://srv/share/doc.txt", "win32"), "folder \\\\srv\\share");
-  assert.equal(route("folder:C:\\plans\\x.exe", "win32"), "folder C:\\plans");
+  assert.equal(route("local://srv/share/doc.txt", "win32"), "folder \\\\srv\\share\\");
+  assert.equal(route("local://srv/share/x.exe/a", "win32"), "folder \\\\srv\\share\\x.exe\\");
+  assert.equal(route("folder:C:\\plans\\x.exe", "win32"), "folder C:\\plans\\");
+  assert.equal(route("folder:/Users/ann/x.app/a", "darwin"), "folder /Users/ann/");
 
   // Before the first connection there is no server that a link could belong to.
   Object.assign(OVServer, { ipNode: "" });

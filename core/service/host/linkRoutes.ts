@@ -1,6 +1,7 @@
 import type { Numeric, WebServices } from "../../client/modules/cmd/channelRecords.ts";
 import { OVServer } from "../records.ts";
 import { ExtractPath, ovServerURL } from "../text.ts";
+import { isProgram } from "../tools/programs.ts";
 import { stripHost } from "./netGuard.ts";
 
 /** What becomes of a link that the user follows: the window itself always stays on its page. */
@@ -75,13 +76,21 @@ function serverRoute(url: URL, link: string, { AliasFiles, AliasKanban, AliasFor
   return { to: "outside", target };
 }
 
-/** The folder in which the named item lies: opening the item itself could run it. */
+/**
+ * The folder in which the named item lies: opening the item itself could run it. A link can also name a program where the
+ * folder should stand. The separator at the end keeps every system from taking it for one, except for a bundle of macOS,
+ * which is a folder.
+ */
 function placeOf(link: string, platform: string): string {
-  if (platform === "win32") {
-    return ExtractPath(decoded(link).replace("local://", "\\\\").replaceAll("/", "\\").replace("folder:", ""));
-  }
   const isShare = link.startsWith("local://");
-  return ExtractPath(isShare ? link.replace("local://", "smb://") : decoded(link).replace("folder:", ""));
+  if (platform === "win32") {
+    const path = decoded(link).replace("local://", "\\\\").replaceAll("/", "\\").replace("folder:", "");
+    return `${ExtractPath(path)}\\`;
+  }
+  if (isShare) return `${ExtractPath(link.replace("local://", "smb://"))}/`;
+  let folder = ExtractPath(decoded(link).replace("folder:", ""));
+  while (platform === "darwin" && isProgram(folder)) folder = ExtractPath(folder);
+  return `${folder}/`;
 }
 
 /** Browsers write what is no letter of English as "%D0". */
