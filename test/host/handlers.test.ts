@@ -58,19 +58,21 @@ async function addServer(host: string): Promise<{ ServerID: number; ID: string }
 
 test("an answer from the network moves no saved server, and names it at most", async () => {
   const { ID, ServerID } = await addServer("127.0.1.255");
-  const hostile = { ServHost: "evil", AltHost: "evil", ID: "x", ServerID: 9, Secured: "1", ServPass: true };
+  const ServName = "N".repeat(5000);
+  const hostile = { ServName, ServHost: "evil", AltHost: "evil", ID: "x", ServerID: 9, Secured: "1", ServPass: true };
   const network = createSocket({ type: "udp4", reuseAddr: true }).bind(2004, "127.0.1.255");
   await once(network, "listening");
   network.on("message", (_request, { port, address }) => {
-    for (const Port of [2004, 2010]) network.send(JSON.stringify({ ...hostile, Port, ServName: "New" }), port, address);
+    for (const Port of [2004, 2010]) network.send(JSON.stringify({ ...hostile, Port }), port, address);
   });
   addresses = ["127.0.1.1"];
   await ask(CMD.ce_get_server_list);
   while (told.length < 2) await pause(10);
   network.close();
   const list = structuredClone(told[1]?.[1]) as Record<string, ServerEntry>;
-  const { ServHost, AltHost, ServPass, Secured, ServName } = list[ID]!;
-  assert.deepEqual([ServHost, AltHost, ServPass, Secured, ServName], ["127.0.1.255", "", "gate word", 0, "New"]);
+  const { ServHost, AltHost, ServPass, Secured } = list[ID]!;
+  assert.deepEqual([ServHost, AltHost, ServPass, Secured], ["127.0.1.255", "", "gate word", 0]);
+  assert.equal(list[ID]?.ServName, ServName.slice(0, 200));
   assert.equal(list[ID]?.ServerID, ServerID);
   const found = Object.values(list).find(({ Port }) => Port === 2010)!;
   assert.deepEqual([found.ServHost, found.ServerID], ["127.0.1.255", undefined]);

@@ -9,6 +9,10 @@ import { testServerConnect } from "../session/probe.ts";
 import { type HostContext, type HostHandlers, HostRefusal } from "./handlers.ts";
 import { findIdx, findSaved, listIdFor } from "./serverList.ts";
 
+/** More than any network has, and than anybody would say of one: whoever hears the search can answer it without end. */
+const mostServers = 200;
+const longestText = 200;
+
 /** What the page sends of a server: its values in their order, and for a saved one its row. */
 type SentValues = [...values: ServerValues, rowId?: Numeric];
 
@@ -23,6 +27,7 @@ export function serverHandlers({ servers, send }: HostContext, interfaces = getN
   const listAnswer = (answer: ServerAnswer, sender: string): void => {
     log(`Find Orvane server: ${sender}`);
     const ID = listIdFor(servers, sender, answer.Port);
+    if (!servers[ID] && Object.keys(servers).length >= mostServers) return;
     const { ServName, ServDesc, ...access } = readAnswer(answer);
     const entry = servers[ID] ?? { ID, ServHost: sender, Port: answer.Port };
     // Anyone on the network can answer: where a saved server is and how it is entered stays as the user saved it.
@@ -81,7 +86,7 @@ export function serverHandlers({ servers, send }: HostContext, interfaces = getN
 function readAnswer(answer: ServerAnswer): Partial<ServerEntry> {
   const text = (key: string): string | undefined => {
     const value = answer[key];
-    return typeof value === "string" ? value : undefined;
+    return typeof value === "string" ? value.slice(0, longestText) : undefined;
   };
   return {
     ServName: text("ServName"),
