@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -101,7 +101,7 @@ test("a plugin that can't be started doesn't keep the others from starting", asy
   assert.deepEqual([manifest.name, ...manifest.capabilities], ["Годинник", "Day", "none"]);
 });
 
-test("a plugin fetches files into its own folders only, and a broken download leaves none", async (t) => {
+test("a plugin fetches files into its own folders only, and a broken download changes none", async (t) => {
   const { host, install, ask, hears } = startPluginHost(t);
   const id = await install(backgroundPlugin("loader", ""));
   const server = createServer(({ url }, answer) => {
@@ -126,10 +126,11 @@ test("a plugin fetches files into its own folders only, and a broken download le
     assert.deepEqual(await hears(id, "svc.download.done"), { id: path, path: join(folder, "file"), status });
     assert.equal(readFileSync(join(folder, "file"), "utf8"), `this is ${path}`);
   }
-  await load("/cut", join(folder, "cut"));
+  await load("/cut", join(folder, "file"));
   const { error } = (await hears(id, "svc.download.error")) as { error: string };
   assert.match(error, /aborted|premature/i);
-  assert.ok(!existsSync(join(folder, "cut")));
+  assert.deepEqual(readdirSync(folder), ["file"]);
+  assert.equal(readFileSync(join(folder, "file"), "utf8"), "this is /missing");
   await load("/slow", join(folder, "slow"));
   await assert.rejects(ask("download.cancel", { id: "/slow" }, "other"), { message: "unknown plugin" });
   await ask("download.cancel", { id: "/slow" }, id);

@@ -1,11 +1,12 @@
 import { createWriteStream } from "node:fs";
-import { rm } from "node:fs/promises";
+import { rename, rm } from "node:fs/promises";
 import type { IncomingMessage } from "node:http";
 import { resolve } from "node:path";
 import { Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { HostServedCalls, Unchecked } from "../../client/modules/cmd/pluginMsg.ts";
 import { ovPluginMsg } from "../../client/modules/cmd/pluginMsg.ts";
+import { RandomHash } from "../crypto.ts";
 import { info, messageOf, warn } from "../quorlConsole.ts";
 import { isInside } from "./manifest.ts";
 import type { PluginHost } from "./PluginHost.ts";
@@ -36,8 +37,7 @@ export class PluginDownload {
     fetchFile(url, file, task.signal, (value) => tell(downloadProgress, { value }))
       .then(
         (status) => tell(downloadDone, { path: file, status }),
-        async (failure) => {
-          await rm(file, { force: true }).catch(() => {});
+        (failure) => {
           if (task.signal.aborted) return;
           const error = messageOf(failure) || String(failure.code);
           warn(`[plugin:${pluginId}] download error: ${error}`);
@@ -82,7 +82,10 @@ interface Progress {
   total: number;
 }
 
-/** Stores whatever the server answers, and gives the answer's status. Redirects are not followed. */
+/**
+ * Stores whatever the server answers, and gives the answer's status. Redirects are not followed. The file that was there
+ * before stays until the new one is whole.
+ */
 async function fetchFile(
   url: string,
   file: string,
@@ -107,7 +110,14 @@ async function fetchFile(
       done(null, chunk);
     },
   });
-  await pipeline(response, count, createWriteStream(file), { signal });
+  const part = `${file}.${RandomHash(6)}.tmp`;
+  try {
+    await pipeline(response, count, createWriteStream(part), { signal });
+    await rename(part, file);
+  } catch (failure) {
+    await rm(part, { force: true }).catch(() => {});
+    throw failure;
+  }
   return response.statusCode ?? 0;
 }
 
