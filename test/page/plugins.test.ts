@@ -118,7 +118,7 @@ test("a plugin's screen is put together from its own files, and closes whatever 
   const manifest = {
     entry: {
       settings: "screens/main.js",
-      panels: { bad: "bad.js", out: "../out.js", wide: { file: "wide.js", width: 4000 } },
+      panels: { endless: "endless.js", bad: "bad.js", out: "../out.js", wide: { file: "wide.js", width: 4000 } },
     },
   };
   await page.evaluate((manifest) => {
@@ -130,6 +130,7 @@ test("a plugin's screen is put together from its own files, and closes whatever 
           slot.setFooter({ status: "ready", actions: [{ label: "Close", onClick: slot.close }] });
         };
         exports.unmount = () => { throw new Error("left open"); };`,
+      "endless.js": "exports.mount = () => {}; exports.unmount = () => new Promise(() => {});",
       "lib/words.js": `exports.word = require("./words.json")[0]; require("../screens/main.js");`,
       "lib/words.json": `["first"]`,
       "bad.js": "exports.mont = 1",
@@ -149,6 +150,9 @@ test("a plugin's screen is put together from its own files, and closes whatever 
   await screen.waitFor({ state: "detached" });
   const report = await page.evaluate(() => window.sent.find(({ type }) => type === "manager.reportHealth")?.payload);
   assert.deepEqual(report, { id: "test", state: "error", reason: "left open" });
+  await open("endless");
+  await page.keyboard.press("Escape");
+  await page.locator("#pluginSlot-test-endless").waitFor({ state: "detached" });
 
   assert.deepEqual(await Promise.all(["bad", "out", "wide", "none"].map(open)), [
     "UI entry must export mount()",

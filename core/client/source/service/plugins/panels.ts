@@ -1,4 +1,5 @@
 import type { PluginManifest, PluginSlotRecord } from "../../../modules/cmd/pluginRecords.ts";
+import { name as brief } from "../../../modules/ovtools/other/fields.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { FreeWindow } from "../../ui/freeWindow.ts";
 import type { ActivePlugin } from "./activePlugin.ts";
@@ -65,22 +66,22 @@ export class PluginPanels {
     await script.mount(node, createContext(this.#client, panel));
   }
 
-  /** Closes a screen, if it is open. The window goes even when the plugin fails to clear up. */
+  /** Closes a screen, if it is open. The window goes at once, however long the plugin clears up, and even when it fails. */
   async close(pluginId: string, name: string): Promise<void> {
     const id = panelId(pluginId, name);
     const panel = this.#open.get(id);
     if (!panel) return;
     this.#open.delete(id);
     debug(`[plugin:${pluginId}] panel close ${name}`);
+    const cleared = (async () => panel.script.unmount?.())();
+    panel.window.close();
     try {
-      await panel.script.unmount?.();
+      await cleared;
     } catch (failure) {
       const reason = (failure as Error).message;
       console.warn(`[plugin:${pluginId}] unmount failed: ${reason}`);
       askPluginHost("manager.reportHealth", { id: pluginId, state: "error", reason }).catch(() => {});
       throw failure;
-    } finally {
-      panel.window.close();
     }
   }
 
@@ -101,7 +102,8 @@ export function slotOf({ entry }: PluginManifest, name: string): PluginSlotRecor
 }
 
 function titleOf({ manifest }: ActivePlugin, name: string): string {
-  return name === "settings" ? `${manifest.name}: ${ovService.Lang(15)}` : manifest.name;
+  const title = brief(manifest.name);
+  return name === "settings" ? `${title}: ${ovService.Lang(15)}` : title;
 }
 
 /** Small pages have small windows, whatever the plugin asks for. */
