@@ -27,6 +27,10 @@ test("a plugin's process starts for the first message, answers, and ends when it
   void client.host.processes.stop(id, 5000);
   client.say(id, "just while it ends");
   assert.deepEqual(await client.hears(id, "heard"), ["just while it ends", undefined]);
+
+  await client.ask("manager.enable", { id, enabled: false, lang: "en" });
+  client.say(id, "the last word of its screen");
+  assert.equal(client.host.health.get(id)?.state, "disabled");
 });
 
 test("a process that has to stay, or says that it is busy, is not stopped as idle", async (t) => {

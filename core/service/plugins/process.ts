@@ -64,8 +64,8 @@ export class PluginProcess {
   /** Asks the process to end, and ends it when it has not done so in time. */
   async stop(graceMs: number): Promise<void> {
     if (this.#hasExited) return;
+    if (!this.isStopping) this.send({ type: ovPluginMsg.std.shutdown, payload: {} });
     this.isStopping = true;
-    this.send({ type: ovPluginMsg.std.shutdown, payload: {} });
     await Promise.race([this.exited, wait(graceMs, undefined, { ref: false })]);
     if (this.#hasExited) return;
     warn(`[plugin:${this.#id}] bg process forced kill after ${graceMs}ms grace`);

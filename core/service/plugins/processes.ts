@@ -90,14 +90,13 @@ export class PluginProcesses {
     return running;
   }
 
-  /** Delivers an envelope, and starts the process for it when it sleeps. A plugin of screens alone has no process. */
+  /**
+   * Delivers an envelope, and starts the process for it when it sleeps. A plugin of screens alone has no process. Of one
+   * that may not run, its health tells why; the screens of a plugin that was just switched off may still have a last word.
+   */
   send(id: string, envelope: PluginEnvelope): void {
     const gate = this.#host.requireRunnable(id);
-    if (!gate) {
-      const { reason, state } = this.#host.health.get(id) ?? {};
-      throw new Error(reason || state || "blocked");
-    }
-    if (gate.manifest.kind === "ui") return;
+    if (gate?.manifest.kind !== "ui+bg") return;
     const { process, late } = this.ensure(id, gate);
     if (process.isStopping) late.push(envelope);
     else process.send(envelope);
