@@ -17,7 +17,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
      * gives a box without a title. `closed` runs when the user has closed the box.
      */
     ErrorMsg(code: ErrorCode, text: string | undefined, params?: TextItems, closed?: () => void, button?: string): void;
-    /** Closes the open box as if it had never been there. */
+    /** Closes the open box as if it had never been there, unless it has no error's code: then it is somebody's message. */
     hideAllErrors(): void;
     /** Tells of a failure in passing. */
     shortErrorMsg(text: string): void;
@@ -41,12 +41,12 @@ const mostWaiting = 5;
 /** Every failure that the user has to know of, and the question before the program ends. */
 export function errorBoxes(root: RootScope): void {
   const queue: ErrorBox[] = [];
-  let open: AbortController | undefined;
+  let open: { box: ErrorBox; closing: AbortController } | undefined;
   const hideLock = interfaceLock(root, () => open !== undefined);
 
   async function show(box: ErrorBox): Promise<void> {
     const closing = new AbortController();
-    open = closing;
+    open = { box, closing };
     hideLock();
     const restoring = isConnectionLost(box);
     await ask({
@@ -79,7 +79,8 @@ export function errorBoxes(root: RootScope): void {
     else if (Number(code) < 0 || queue.at(-1)?.code !== code) queue.push(box);
   });
   root.$on("hideAllErrors", () => {
-    open?.abort();
+    if (open?.box.code === -1) return;
+    open?.closing.abort();
     open = undefined;
   });
   root.$on("shortErrorMsg", (_event, [text]) => toast(text, "error", ovConst.errMessageExpire));
