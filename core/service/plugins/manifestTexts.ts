@@ -14,7 +14,7 @@ export function resolveTexts(manifest: PluginManifest, codeDir: string, language
   const resolve = (value: unknown): unknown => {
     if (typeof value === "string" && value.startsWith(mark)) {
       const key = value.slice(mark.length);
-      return Object.hasOwn(texts, key) ? texts[key] : key;
+      return Object.hasOwn(texts, key) ? String(texts[key]) : key;
     }
     if (Array.isArray(value)) return value.map(resolve);
     if (!isObject(value)) return value;

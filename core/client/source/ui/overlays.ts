@@ -1,5 +1,6 @@
 import type { ContextMenuItem } from "@vaadin/context-menu";
 import { html, render, type TemplateResult } from "lit";
+import { withFewMarks } from "./markup.ts";
 import { holdKeys, PageWindow } from "./pageWindow.ts";
 import { icon } from "./pieces.ts";
 
@@ -109,7 +110,7 @@ export async function toast(
   duration = 5000,
 ): Promise<void> {
   const { Notification } = await import("./widgetKit.ts");
-  Notification.show(message, {
+  Notification.show(typeof message === "string" ? withFewMarks(message) : message, {
     position: "top-center",
     duration,
     assertive: kind === "error",
@@ -153,7 +154,7 @@ export async function ask(question: Question): Promise<boolean> {
     }
     const message = document.createElement("div");
     message.className = "ov-question";
-    render(question.message, message);
+    render(typeof question.message === "string" ? withFewMarks(question.message) : question.message, message);
     box.append(message);
     const releaseKeys = holdKeys();
     passTyping(box);

@@ -4,6 +4,7 @@ import "@vaadin/checkbox";
 import { html, nothing, type TemplateResult } from "lit";
 import { live } from "lit/directives/live.js";
 import type { PluginManagerRow } from "../../../modules/cmd/pluginRecords.ts";
+import { name as brief } from "../../../modules/ovtools/other/fields.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { icon } from "../../ui/pieces.ts";
 
@@ -29,7 +30,8 @@ const problemStates = ["blocked", "error"];
 
 /** A plugin of the list: what it is, how it does, and what can be done with it. */
 export function pluginCardView(row: PluginManagerRow, isBusy: boolean, actions: CardActions): TemplateResult {
-  const { id, name, version, kind, iconDataUri, capabilities, enabled, keepAlive, hasSettings } = row;
+  const name = brief(row.name);
+  const { id, version, kind, iconDataUri, capabilities, enabled, keepAlive, hasSettings } = row;
   const readsMessages = html`<span class="ov-plugin-badge reader">${icon("eye")} ${ovService.Lang(1144)}</span>`;
   const toggle = (
     label: TextNumber,
@@ -54,7 +56,7 @@ export function pluginCardView(row: PluginManagerRow, isBusy: boolean, actions: 
     <span class="ov-plugin-icon">${iconDataUri ? html`<img src=${iconDataUri} alt="" />` : icon("plug")}</span>
     <header class="ov-plugin-head">
       <b class="ov-cut" title=${name}>${name}</b>
-      <span class="ov-plugin-version">${[version, kind].filter(Boolean).join(" · ")}</span>
+      <span class="ov-plugin-version">${[brief(version), kind].filter(Boolean).join(" · ")}</span>
       ${stateBadge(row)} ${capabilities.includes("chatMessages") ? readsMessages : nothing}
     </header>
     ${problemLine(row)}
@@ -74,7 +76,7 @@ function stateBadge({ health }: PluginManagerRow): TemplateResult {
   const known = stateTexts[state];
   const isProblem = problemStates.includes(state);
   return html`<span class="ov-plugin-badge ${known ? state : "unknown"}" title=${isProblem ? "" : reasonOf(health)}>
-    ${known ? ovService.Lang(known) : state}
+    ${known ? ovService.Lang(known) : brief(state)}
   </span>`;
 }
 
@@ -88,13 +90,13 @@ function problemLine({ health }: PluginManagerRow): TemplateResult | typeof noth
   const missing = Array.isArray(details?.missing) ? details.missing : [];
   const parts = [
     reasonOf(health),
-    missing.length ? `${ovService.Lang(1105)}: ${missing.join(", ")}` : "",
+    missing.length ? `${ovService.Lang(1105)}: ${brief(missing.join(", "))}` : "",
     // What a process said when it broke, unless the plugin itself knows better.
-    String(details?.hint || lastOutput || ""),
+    brief(details?.hint || lastOutput),
   ].filter(Boolean);
   return parts.length ? html`<p class="ov-plugin-problem" title=${parts.join("\n")}>${parts.join(" · ")}</p>` : nothing;
 }
 
 function reasonOf(health: PluginManagerRow["health"]): string {
-  return health.reason || ("lastError" in health ? health.lastError : "");
+  return brief(health.reason || ("lastError" in health ? health.lastError : ""));
 }

@@ -1,6 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { type ContributionState, ovPluginMsg } from "../../../modules/cmd/pluginMsg.ts";
 import { type PluginAnchor, type PluginContribution, pluginAnchors } from "../../../modules/cmd/pluginRecords.ts";
+import { name } from "../../../modules/ovtools/other/fields.ts";
 import type { Action, ContributionPoint } from "../../ui/contributions.ts";
 import { toast } from "../../ui/overlays.ts";
 import {
@@ -33,14 +34,14 @@ const targets: Record<string, readonly number[] | undefined> = {
 
 /** Where the entries of each anchor stand, and what their buttons are called. */
 const places = {
-  composerLeft: { point: inputButtons, group: "left", name: "composer" },
-  composerRight: { point: inputButtons, group: "right", name: "composer" },
-  toolbarButtons: { point: toolbarActions, group: "plugins", name: "toolbar" },
-  topMenuItems: { point: dialogActions, group: "plugins", name: "popup" },
-  clipItems: { point: attachActions, group: "plugins", name: "popup" },
-  menuItems: { point: menuActions, group: "plugins", name: "menu" },
-  contextMenu: { point: messageActions, group: "plugins", name: "message" },
-} as const satisfies Record<PluginAnchor, { point: object; group: string; name: string }>;
+  composerLeft: { point: inputButtons, group: "left", kind: "composer" },
+  composerRight: { point: inputButtons, group: "right", kind: "composer" },
+  toolbarButtons: { point: toolbarActions, group: "plugins", kind: "toolbar" },
+  topMenuItems: { point: dialogActions, group: "plugins", kind: "popup" },
+  clipItems: { point: attachActions, group: "plugins", kind: "popup" },
+  menuItems: { point: menuActions, group: "plugins", kind: "menu" },
+  contextMenu: { point: messageActions, group: "plugins", kind: "message" },
+} as const satisfies Record<PluginAnchor, { point: object; group: string; kind: string }>;
 
 /** Buttons alone: what they are called stands in their tooltip. */
 const withoutLabel: readonly PluginAnchor[] = ["composerLeft", "composerRight", "toolbarButtons"];
@@ -77,12 +78,12 @@ export class PluginContributions {
     if (loading === true || enabled === false) control.isDisabled = true;
     if (loading === false || enabled === true) control.isDisabled = false;
     if (typeof visible === "boolean") control.isHidden = !visible;
-    if (label) control.label = String(label);
+    if (label) control.label = name(label);
     control.point.changed();
   }
 
   #add(plugin: ActivePlugin, anchor: PluginAnchor, item: PluginContribution): void {
-    const { point, group, name } = places[anchor];
+    const { point, group, kind } = places[anchor];
     const { signal } = plugin.leaving;
     const key = keyOf(plugin.id, item.id);
     const control: Control = { item, point: point as unknown as Control["point"], isDisabled: false, isHidden: false };
@@ -93,11 +94,11 @@ export class PluginContributions {
     });
     const isButton = withoutLabel.includes(anchor);
     const action: Action<unknown> = {
-      id: `plugin-${name}-${plugin.id}-${item.id}`,
+      id: `plugin-${kind}-${plugin.id}-${item.id}`,
       group,
       order: 100,
       icon: item.icon || defaultIcon,
-      label: () => control.label || (isButton && item.hint) || item.label || item.id,
+      label: () => control.label || (isButton && name(item.hint)) || name(item.label) || item.id,
       fits: (subject) => !control.isHidden && (anchor !== "contextMenu" || fitsMessage(item, subject as ChosenMessage)),
       run: (subject) => {
         if (anchor === "contextMenu") {

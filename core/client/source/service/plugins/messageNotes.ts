@@ -2,6 +2,7 @@
 import type { MessageNote, PluginMessage } from "../../../modules/cmd/pluginRecords.ts";
 import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { withFewMarks } from "../../ui/markup.ts";
 import { type DrawnMessage, drawnMessage, textOf } from "../ovMessageRender/drawnMessages.ts";
 import type { OvMessageRender } from "../ovMessageRender/index.ts";
 
@@ -65,7 +66,7 @@ function drawNote(pluginId: string, { label, text, hideOriginal }: MessageNote):
   ] as const) {
     const element = document.createElement("span");
     element.className = `${noteClass}-${part}`;
-    element.textContent = String(content ?? "");
+    element.textContent = withFewMarks(String(content ?? ""));
     note.append(element);
   }
   return note;

@@ -1,4 +1,5 @@
 import type { Unchecked, WindowServedCalls } from "../../../modules/cmd/pluginMsg.ts";
+import { name } from "../../../modules/ovtools/other/fields.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
 import type { PluginClient } from "./client.ts";
@@ -28,7 +29,7 @@ export const windowCalls: WindowCalls = {
     downloads.start(id, "download.serverFile", { fileRef }).result,
   notify: (_client, id, { level, text }) => {
     if (level === "error") console.error(`[plugin:${id}] ${text}`);
-    toast(String(text ?? ""), level === "error" ? "error" : "info");
+    toast(name(text), level === "error" ? "error" : "info");
   },
   alert: ({ root }, id, { text, ok }) => {
     console.error(`[plugin:${id}] ${text}`);
