@@ -19,6 +19,8 @@ type Notice = ServerMessages[typeof CMD.sc_bbs_body][number];
 
 const { QBBSPost } = CMD.RS;
 const lineEnds = /\r?\n/g;
+/** A server that has said nothing by then has lost the notice. */
+const patience = 10_000;
 /** So old clients wrote a line end. */
 const oldSign = "\u041e\u00ac";
 
@@ -32,6 +34,8 @@ export function createView(root: RootScope): View<"BBS"> {
   let expires: Date | undefined;
   /** A notice on its way: its text stays in the field until the board has it. */
   let sent = "";
+  /** Runs until the server has said something: whoever presses Enter twice means one notice. */
+  let sending: ReturnType<typeof setTimeout> | undefined;
 
   const mayPost = () => ovService.checkRights(QBBSPost);
   const draw = drawSoon(drawNow);
@@ -46,6 +50,7 @@ export function createView(root: RootScope): View<"BBS"> {
         if (sent && list.some(({ UIN, Msg }) => ovService.IM(UIN) && Msg.replace(lineEnds, "\n") === sent)) {
           if (draft.text.trim() === sent) draft.keep("");
           sent = "";
+          allowNext();
           close();
         }
         draw();
@@ -72,11 +77,19 @@ export function createView(root: RootScope): View<"BBS"> {
   function publish(): void {
     const text = draft.text.trim();
     root.$broadcast("playSound", ["EnterBtn"]);
-    if (!text || !ovConst.LoggedIn) return;
+    if (!text || sending || !ovConst.LoggedIn) return;
     sent = text.replace(lineEnds, "\n");
+    sending = setTimeout(allowNext, patience);
     const Expired = ovService.formatDate(stillToCome(expires, 23, 59), "dd.mm.yyyy.hh.nn.ss.zzz", true);
     const notice = { Expired, Sticky: isSticky, Msg: text.replace(lineEnds, "\r\n") };
     root.SendCMDToServer([CMD.cs_add_new_bbs, ovConst.SessionID, JSON.stringify(notice)]);
+    draw();
+  }
+
+  function allowNext(): void {
+    clearTimeout(sending);
+    sending = undefined;
+    draw();
   }
 
   function drawNow(): void {
@@ -118,7 +131,7 @@ export function createView(root: RootScope): View<"BBS"> {
         ${checkbox("sticky", ovService.Lang(560), isSticky, (checked) => {
           isSticky = checked;
         })}
-        <button type="button" id="publishNotice" class="ov-primary" @click=${publish}>${ovService.Lang(558)}</button>
+        <button type="button" id="publishNotice" class="ov-primary" ?disabled=${sending !== undefined} @click=${publish}>${ovService.Lang(558)}</button>
         ${toolButton({ icon: "times", label: ovService.Lang(12), run: close })}
       </div>
     </section>`;
@@ -145,10 +158,14 @@ export function createView(root: RootScope): View<"BBS"> {
     </article>`;
   }
 
-  root.$on("refreshBBS", () => {
+  function refresh(): void {
     if (place?.hidden === false) load();
-  });
-  root.registerRightsCheck("setRightsBBS", draw);
+  }
+
+  root.$on("refreshBBS", refresh);
+  root.$on("ErrorMsg", allowNext);
+  // After a break the board may have other notices.
+  root.registerRightsCheck("setRightsBBS", refresh);
 
   return {
     show(element) {

@@ -1,16 +1,22 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { isWriting } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { toast } from "../../ui/overlays.ts";
 
-/** News on the bulletin board brings it up, for whoever has one. */
+/** News on the bulletin board brings it up, for whoever has one and isn't writing elsewhere. */
 export function followBoard(root: RootScope, hasBoard: () => boolean): void {
   root.$on("receiveBBS", () => {
     if (!hasBoard()) return;
     const { EventsPopupOnNewBBS, EventsTrayBBSMsg } = ovConst.ClientSettings;
-    if (EventsPopupOnNewBBS) tellHost(CMD.ce_show_on_top);
+    const news = ovService.Lang({ id: 1412, from: "admin" });
+    if (Number(EventsTrayBBSMsg) && !ovConst.isWindowFocused) tellHost(CMD.ce_show_notify, " ", news, "BBS", false);
+    if (Number(EventsPopupOnNewBBS)) tellHost(CMD.ce_show_on_top);
     root.$broadcast("playSound", ["BBS"]);
-    root.$broadcast("selectDialog", ["BBS"]);
-    root.$broadcast("refreshBBS", [Boolean(EventsTrayBBSMsg)]);
+    if (root.visibleFrame() === "BBS") root.$broadcast("refreshBBS");
+    else if (isWriting()) void toast(news);
+    else root.$broadcast("selectDialog", ["BBS"]);
   });
 }

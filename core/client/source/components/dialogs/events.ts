@@ -38,7 +38,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     getUpdateAvailable(): boolean;
     startUpdateFromChat(): void;
-    refreshBBS(notify: boolean): void;
+    refreshBBS(): void;
   }
 }
 
