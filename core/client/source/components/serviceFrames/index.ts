@@ -13,7 +13,19 @@ function serviceView(root: RootScope, { alias, ...module }: Module) {
     baseUrl: () => `${ovService.getLocalHostPath()}/${ovConst.pathAliases[alias] || module.where}/`,
     failed: () => root.$broadcast("shortErrorMsg", [text("service.failed")]),
   });
-  const view = { show: (place: HTMLElement) => frame.show(place), hide: () => frame.hide() };
+  let shownIn: HTMLElement | undefined;
+  // A lost connection empties the frame; the next login fills it again.
+  root.registerRightsCheck(`setRights_${module.where}`, () => shownIn && frame.show(shownIn));
+  const view = {
+    show(place: HTMLElement) {
+      shownIn = place;
+      frame.show(place);
+    },
+    hide() {
+      shownIn = undefined;
+      frame.hide();
+    },
+  };
   return { frame, view };
 }
 
