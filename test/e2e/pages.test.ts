@@ -1,9 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { FrameName } from "../../core/client/source/service/views.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
-import { logIn } from "./fixtures/session.ts";
+import { hurry, logIn, reconnect } from "./fixtures/session.ts";
+import { BORIS, input, OLENA, open } from "./fixtures/talk.ts";
 
 /** What a person could type to have something of his run at others. */
 const hostile = `<img src=x onerror="window.hit=1"><b>today</b>`;
@@ -54,6 +56,67 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   assert.equal(await colleague.page.evaluate(() => "hit" in window), false);
 
   await page.locator("#Dialogs").getByText("I do").waitFor();
+});
+
+test("pages get over refusals, doubled keys and broken connections", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  const { page } = client;
+  server.say("boris", "ann", "Hello!");
+  await logIn(client, "ann");
+  await hurry(client);
+
+  // The refused question takes no later answer.
+  server.refuse(CMD.cs_get_uin_info, 5);
+  const profileOf = (login: string) =>
+    page.evaluate(
+      (params) => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile", params }]),
+      server.uin(login),
+    );
+  await profileOf("boris");
+  await page.getByRole("alertdialog").getByRole("button").last().click();
+  for (const [login, name] of [
+    ["boris", BORIS],
+    ["olena", OLENA],
+  ] as const) {
+    await profileOf(login);
+    await page.locator("#upNick", { hasText: name }).waitFor();
+  }
+
+  server.delay(CMD.cs_add_new_bbs, 300);
+  await openPage(client, "BBS");
+  await page.locator("#newNotice").click();
+  await page.locator("#BBS textarea").fill("Lunch is at one");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Enter");
+  await page.locator("#newNotice").waitFor();
+  await page.locator(".ov-notice-card", { hasText: "Lunch" }).waitFor();
+  assert.equal(await page.locator(".ov-notice-card").count(), 1);
+
+  // News on the board leaves the keyboard to whoever writes.
+  await open(client, BORIS);
+  await input(client).fill("I am");
+  server.push("ann", CMD.sc_bbs_changed, {});
+  await page.getByText("New message on the announcements board").waitFor();
+  await page.keyboard.type(" here");
+  assert.equal(await input(client).inputValue(), "I am here");
+
+  await openPage(client, "Kanban");
+  const board = page.frameLocator("#Kanban iframe").getByText("To do");
+  await board.waitFor();
+  await reconnect(client, () => server.cut("ann"));
+  await board.waitFor();
+
+  await openPage(client, "UserProfile");
+  const email = page.locator("#upEmail input");
+  await email.fill("ann@example.org");
+  await reconnect(client, () => server.cut("ann"));
+  await page.locator("#saveProfile").click();
+  await page.getByText("Changes were saved").waitFor();
+  await openPage(client, "UserProfile");
+  await page.waitForFunction(() =>
+    document.querySelector<HTMLInputElement>("#upEmail input")?.value.startsWith("ann@"),
+  );
 });
 
 test("a notice on the board and a changed setting are there at the next start", async (t) => {

@@ -24,7 +24,7 @@ export interface AnswerCallback<T> {
   confUID?: number;
   /** `cs_create_txt_channel`: the name of the new conference. */
   confName?: string;
-  /** `cs_get_private_info`: the person. */
+  /** `cs_get_private_info`, `cs_get_uin_info`: the person. */
   uin?: number;
   /** `cs_create_token`: the place and the type of the token it waits for. */
   tokenWhere?: string;

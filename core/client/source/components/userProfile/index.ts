@@ -1,6 +1,8 @@
 import "@vaadin/date-picker";
 import { html, nothing, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
+import { name as shortName } from "../../../modules/ovtools/other/fields.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -24,7 +26,8 @@ interface Shown {
   computers: Computers;
   /** A data address; empty without a picture. */
   picture: string;
-  isChanged: boolean;
+  /** Grows with each change that is not saved yet; 0 without any. */
+  changes: number;
 }
 
 const { RS } = CMD;
@@ -35,34 +38,41 @@ const separators = new Set([ovConst.terminator, ovConst.terminator2, ovConst.ter
 /** What a colleague tells of himself; one's own profile can be changed. */
 export function createView(root: RootScope): View<"UserProfile"> {
   let place: HTMLElement | undefined;
-  /** Grows with each profile that is asked for: an answer for an earlier one comes too late. */
-  let wanted = 0;
+  /** The question for the profile in view. */
+  let asked: (AnswerCallback<Profile> & { uin: number }) | undefined;
   let shown: Shown | undefined;
 
   const leave = () => void root.$broadcast("setChatViewAndTools", [{}]);
 
-  async function load(uin: number): Promise<void> {
-    const mine = ++wanted;
-    shown = undefined;
+  function load(uin: number): void {
+    forget();
     draw();
+    asked = Object.assign((profile: Profile) => open(uin, profile), { uin });
+    root.SendCMDToServer([CMD.cs_get_uin_info, ovConst.SessionID, uin, asked]);
+  }
+
+  /** An answer that is still to come belongs to nobody. */
+  function forget(): void {
+    if (asked) asked.cancelled = true;
+    asked = undefined;
+    shown = undefined;
+  }
+
+  function open(uin: number, profile: Profile): void {
     const { SessionID, UserInfo } = ovConst;
     const isOwn = ovService.IM(uin);
-    const profile = await new Promise<Profile>((take) =>
-      root.SendCMDToServer([CMD.cs_get_uin_info, SessionID, uin, take]),
-    );
-    if (mine !== wanted) return;
-    shown = {
+    const page: Shown = {
       profile,
-      name: String(profile.DisplayNick || UserInfo.Nick),
+      name: shortName(profile.DisplayNick) || UserInfo.Nick,
       isEditable: isOwn && ovService.checkRights(RS.QUserDetailsChange),
       computers: [],
       picture: "",
-      isChanged: false,
+      changes: 0,
     };
+    shown = page;
     draw();
     const add = <K extends "picture" | "computers">(name: K, value: Shown[K]) => {
-      if (mine !== wanted || !shown) return;
-      shown[name] = value;
+      page[name] = value;
       draw();
     };
     root.SendCMDToServer([
@@ -85,14 +95,14 @@ export function createView(root: RootScope): View<"UserProfile"> {
     // Nobody is without a name.
     if (name === "Nick" && !value) return;
     shown.profile[name] = value;
-    shown.isChanged = true;
+    shown.changes++;
     draw();
   }
 
   function save(): void {
     if (!shown) return;
     const page = shown;
-    const { profile } = page;
+    const { profile, changes } = page;
     const Birthday = plain(profile.Birthday);
     const record = Birthday ? { ...profile, Birthday: ovService.toNormalDate(Birthday) } : profile;
     root.SendCMDToServer([
@@ -108,7 +118,8 @@ export function createView(root: RootScope): View<"UserProfile"> {
           root.$broadcast("changeMyName", [name]);
           root.$broadcast("confUpdateUserInfo", [me]);
         }
-        page.isChanged = false;
+        // What was typed since is still to be saved.
+        if (page.changes === changes) page.changes = 0;
         toast(ovService.Lang(117));
         draw();
       },
@@ -147,7 +158,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
     const saveButton = html`<button type="button" id="saveProfile" class="ov-primary" @click=${save}>${ovService.Lang(77)}</button>`;
     drawFramePage(place, {
       title: shown?.name ?? ovService.Lang(721),
-      tools: shown?.isChanged ? saveButton : nothing,
+      tools: shown?.changes ? saveButton : nothing,
       close: leave,
       body: shown ? content(shown) : nothing,
     });
@@ -206,7 +217,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
       const isEmpty = value === "" || value === "0";
       if (isEmpty && (!always || fixed)) return nothing;
       const said = choices?.().find(({ id }) => id === value)?.value ?? value;
-      return html`<div id="up${name}" class="ov-setting"><span>${label}</span><span class="ov-value">${said}</span></div>`;
+      return html`<div id="up${name}" class="ov-setting"><span>${label}</span><span class="ov-value">${shortName(said)}</span></div>`;
     }
     const id = `up${name}`;
     if (choices) {
@@ -243,17 +254,18 @@ export function createView(root: RootScope): View<"UserProfile"> {
     </label>`;
   }
 
-  root.registerRightsCheck("setRightsUserProfile", draw);
+  root.registerRightsCheck("setRightsUserProfile", () => {
+    // The question may have gone with the last connection.
+    if (asked && !shown) load(asked.uin);
+    else draw();
+  });
 
   return {
     show(element, uin) {
       place = element;
-      void load(Number(uin) || ovConst.UserInfo.UIN);
+      load(Number(uin) || ovConst.UserInfo.UIN);
     },
-    hide() {
-      wanted++;
-      shown = undefined;
-    },
+    hide: forget,
   };
 }
 

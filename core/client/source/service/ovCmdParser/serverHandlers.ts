@@ -34,6 +34,17 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     };
   };
 
+  /**
+   * Gives a profile to whoever waits for that person: the server may have refused a question before, and then the oldest
+   * callback waits for somebody else.
+   */
+  const answerOfPerson =
+    <T extends { UIN?: number }>(request: string) =>
+    (profile: T): void => {
+      const fits = ({ uin }: { uin?: number }) => profile.UIN === undefined || uin === profile.UIN;
+      callbacks.takeFirst(request, fits)?.(profile);
+    };
+
   /** The answer ends the wait of whoever asked under the interface lock. */
   const unlock =
     <T>(then: (data: T) => void) =>
@@ -123,13 +134,9 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     [CMD.sc_remove_users]: ({ UINS }) => {
       if (UINS.length) send("removeUsers", [UINS]);
     },
-    // The server may have refused a question before, and then the oldest callback waits for somebody else's profile.
-    [CMD.sc_private_info]: unlock((profile) => {
-      const fits = ({ uin }: { uin?: number }) => profile.UIN === undefined || uin === profile.UIN;
-      callbacks.takeFirst(CMD.cs_get_private_info, fits)?.(profile);
-    }),
+    [CMD.sc_private_info]: unlock(answerOfPerson(CMD.cs_get_private_info)),
     [CMD.sc_users_list]: unlock(answer(CMD.sc_users_list)),
-    [CMD.sc_get_uin_info]: unlock(answer(CMD.sc_get_uin_info)),
+    [CMD.sc_get_uin_info]: unlock(answerOfPerson(CMD.cs_get_uin_info)),
     [CMD.sc_get_contacts_list]: unlock(answer(CMD.sc_get_contacts_list)),
     [CMD.sc_get_common_contacts_list]: unlock(answer(CMD.sc_get_common_contacts_list, tell("newCommonContactList"))),
     [CMD.sc_caches]: (caches) => {

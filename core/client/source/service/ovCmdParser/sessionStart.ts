@@ -39,8 +39,9 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
 
     root.$broadcast("setPrivatDialogsIdx", [UserInfo.PvDlgIdx]);
     root.$broadcast("setAllUsersInfo", [[robot(ovConst.VerlaName)]]);
-    if (resumes) root.$broadcast("setChatViewAndTools", [{}]);
-    else root.$broadcast("hideLogin");
+    if (!resumes) root.$broadcast("hideLogin");
+    // What was changed in the own profile is nowhere else.
+    else if (root.visibleFrame() !== "UserProfile") root.$broadcast("setChatViewAndTools", [{}]);
     root.$broadcast("resetStartOrphans");
 
     let opened = false;

@@ -84,14 +84,14 @@ export const peopleMessages = {
   [CMD.sc_user_computer_info]: recordOf({
     Data: listOf(
       bodyOf({
-        Client: text,
-        MAC: text,
-        CID: text,
-        NetName: text,
-        Reflink: text,
-        IP: text,
-        UserAgent: text,
-        HardwareID: text,
+        Client: name,
+        MAC: name,
+        CID: name,
+        NetName: name,
+        Reflink: name,
+        IP: name,
+        UserAgent: name,
+        HardwareID: name,
       }),
     ),
   }),
