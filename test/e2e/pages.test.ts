@@ -42,6 +42,10 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await page.locator(".ov-recipient", { hasText: "Борис" }).click();
   await page.locator("#broadcastKind").selectOption("2");
   await page.locator("#broadcastText").fill(hostile);
+  // What the server refuses is still there, and can be sent again.
+  server.refuse(CMD.cs_send_broadcast, 279);
+  await page.locator("#sendBroadcast").click();
+  await page.getByRole("alertdialog").getByRole("button").click();
   await page.locator("#sendBroadcast").click();
   await page.getByText("Broadcast sent").waitFor();
   assert.equal(await page.locator("#broadcastText").inputValue(), "");

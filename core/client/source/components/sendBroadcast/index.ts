@@ -14,6 +14,7 @@ import { drawFramePage } from "../../ui/framePage.ts";
 import { momentField, stillToCome } from "../../ui/momentField.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { icon, toolButton } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
 import { Recipients, type Source } from "./recipients.ts";
 
 interface Attached {
@@ -24,8 +25,17 @@ interface Attached {
 
 type TakePeople = (nodes: ContactNode[]) => void;
 
+/** A broadcast of which the server has not said yet that it went out. */
+interface Sent {
+  text: string;
+  files: readonly Attached[];
+  /** Nobody sends it once more while its answer may come at any moment. */
+  isAwaited: boolean;
+}
+
 const { RS, msgType } = CMD;
 const lastMinute = [23, 55] as const;
+const patience = 30_000;
 /** In the order of the server's numbers. */
 const kinds = [634, 635, 636] as const;
 
@@ -42,7 +52,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   let onlyChosen = false;
   let expires: Date | undefined;
   let files: Attached[] = [];
-  let isSending = false;
+  let sent: Sent | undefined;
   const sources: Source[] = [];
 
   /** Adds a list of people, and gives the function that fills it. */
@@ -131,37 +141,51 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   }
 
   function send(): void {
-    const text = draft.text.trim();
-    if (!text) {
+    const written = draft.text.trim();
+    if (!written) {
       toast(ovService.Lang(645), "error");
       return;
     }
-    if (!recipients.chosen.size || isSending || !ovConst.LoggedIn) return;
-    isSending = true;
-    draw();
-    const session = ovConst.SessionID;
+    if (!recipients.chosen.size || sent?.isAwaited || !ovConst.LoggedIn) return;
     const broadcast = {
       UsersList: [...recipients.chosen].sort((a, b) => a - b).join(),
       ActualTo: ovService.formatDate(stillToCome(expires, ...lastMinute), "dd.mm.yyyy.hh.nn"),
       MsgType: kind,
       ReadingNotify: wantsReceipt,
-      Msg: text.replace(/\r?\n/g, "\r\n"),
+      Msg: written.replace(/\r?\n/g, "\r\n"),
       Files: files,
     };
-    root.SendCMDToServer([
-      CMD.cs_send_broadcast,
-      session,
-      JSON.stringify(broadcast),
-      () => {
-        isSending = false;
-        // What was written since belongs to the next one.
-        if (draft.text.trim() === text) draft.keep("");
-        files = [];
-        toast(ovService.Lang(642));
-        draw();
-      },
-    ]);
+    const mine: Sent = { text: written, files, isAwaited: true };
+    sent = mine;
+    draw();
+    root.SendCMDToServer([CMD.cs_send_broadcast, ovConst.SessionID, JSON.stringify(broadcast), arrived]);
+    setTimeout(() => {
+      if (sent !== mine || !mine.isAwaited) return;
+      toast(text("transfer.noAnswer"), "error");
+      stopWaiting();
+    }, patience);
   }
+
+  function arrived({ ID }: { ID?: number }): void {
+    // The server may answer to what it has refused, too.
+    if (!sent || (!sent.isAwaited && ID === undefined)) return;
+    const { text: written, files: gone } = sent;
+    sent = undefined;
+    // What was written and attached since belongs to the next one.
+    if (draft.text.trim() === written) draft.keep("");
+    files = files.filter((file) => !gone.includes(file));
+    toast(ovService.Lang(642));
+    draw();
+  }
+
+  /** The broadcast is still in the hands of its author, who may send it again. */
+  function stopWaiting(): void {
+    if (!sent?.isAwaited) return;
+    sent.isAwaited = false;
+    draw();
+  }
+  // The server does not say what it has refused; a lost connection is told of in the same way.
+  root.$on("ErrorMsg", (_event, [code]) => Number(code) > 0 && stopWaiting());
 
   function draw(): void {
     if (place?.hidden !== false) return;
@@ -223,7 +247,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
             }}
           />
         </label>
-        <button type="button" id="sendBroadcast" class="ov-primary" ?disabled=${!count || isSending} @click=${send}>
+        <button type="button" id="sendBroadcast" class="ov-primary" ?disabled=${!count || sent?.isAwaited === true} @click=${send}>
           ${ovService.Lang(623)}${count ? ` (${count})` : ""}
         </button>
       </div>`;
@@ -244,7 +268,6 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   return {
     show(element) {
       place = element;
-      isSending = false;
       field ??= ovService.FilterFiled({ id: "filterRecipients", filter: (text) => recipients.filter(text) }).element;
       loadPeople();
       void draft.load().then(draw);
