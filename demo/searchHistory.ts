@@ -11,9 +11,12 @@ const AROUND = 60;
 
 /** Finds a text in one dialog, newest message first. The cursor is the last index of the page before. */
 function search(call: Call): object {
-  const { store, data } = call;
-  const scope = data.object("Scope") as { Kind?: unknown; ID?: unknown } | undefined;
+  const { store, client, data } = call;
+  const scope = data.object("Scope") as { Kind?: unknown; ID?: unknown; Key?: unknown } | undefined;
   const id = Number(scope?.ID);
+  const pair = [id, client.uin].sort((a, b) => a - b);
+  const key = scope?.Kind === "conf" ? `conf:${id}` : `priv:${pair.join(":")}`;
+  if (scope?.Key !== key) throw new Error(`${scope?.Key} is no dialog`);
   const dialog = scope?.Kind === "conf" ? myConference(call, id) : myPrivate(call, id);
   const query = data.text("Query").toLowerCase();
   const before = Number(data.text("Cursor")) || Number.MAX_SAFE_INTEGER;

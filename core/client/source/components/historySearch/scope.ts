@@ -21,7 +21,7 @@ declare module "../../service/views.ts" {
 function scopeOf({ isConference, number, title }: OpenDialog): SearchScope {
   if (isConference) return { Kind: "conf", ID: number, Key: `conf:${number}`, Title: title };
   const pair = [number, ovConst.UserInfo.UIN].sort((a, b) => a - b);
-  return { Kind: "priv", ID: number, Key: `priv:${pair.join()}`, Title: title };
+  return { Kind: "priv", ID: number, Key: `priv:${pair.join(":")}`, Title: title };
 }
 
 /** The way from a dialog to its history. */
