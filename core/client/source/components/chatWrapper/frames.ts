@@ -46,10 +46,12 @@ export function frames(root: RootScope, right: RightSide, draw: () => void): { r
 
   function closeOverlay(): void {
     if (!overlay) return;
+    const hadFocus = document.getElementById(overlay.frame)?.contains(document.activeElement);
     hideView(root, overlay.frame);
     overlay = undefined;
     showCurrent();
     right.refresh(current.frame);
+    if (hadFocus) root.$broadcast("focusToEnterChat");
   }
 
   function switchFrame({ frame, params, tool, fillArgs }: FrameRequest): void {

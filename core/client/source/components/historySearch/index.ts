@@ -159,6 +159,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
   });
   input.addEventListener("keydown", (event) => {
     if (event.key === "Enter") search();
+    if (event.key === "ArrowDown") place?.querySelector<HTMLElement>(".ov-hits [tabindex='0']")?.focus();
   });
   // Links, files and players act as in the dialog.
   context.element.addEventListener("click", (event) => clickInMessages(root, context.element, event));
