@@ -1,3 +1,4 @@
+import { name as shortName } from "../../../modules/ovtools/other/fields.ts";
 import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 
@@ -56,7 +57,7 @@ export function signOf(name: string): { icon: string; label: string } {
 
 /** What a profile says of the fact; empty for what is not worth a line. */
 export function valueOfFact(name: string, value: unknown): string {
-  const said = typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
+  const said = shortName(value).trim();
   if (name !== "HOME_BIRTHDAY" || !said) return said;
   const date = ovService.toNormalDate(said);
   // Nobody has told it.

@@ -95,7 +95,7 @@ export const peopleMessages = {
       }),
     ),
   }),
-  [CMD.sc_user_active_window_caption]: recordOf({ UINFrom: number, AppName: text, Caption: text }),
+  [CMD.sc_user_active_window_caption]: recordOf({ UINFrom: number, AppName: name, Caption: name }),
   [CMD.sc_get_remote_uin_current_time]: recordOf({ UINFrom: number, CIDFrom: number }),
   /** Empty when nobody answered for the user. */
   [CMD.sc_user_current_time]: recordOf({ UIN: optionalNumber, DateTime: text }),
@@ -106,7 +106,7 @@ export const peopleMessages = {
   [CMD.sc_users_list]: entriesOf("UIN", readUser),
   [CMD.sc_find_users_list]: entriesOf(
     "UIN",
-    bodyOf({ UIN: number, DISPLAYNAME: name, STATE: stateOf, SEX: number, EMAIL: text }),
+    bodyOf({ UIN: number, DISPLAYNAME: name, STATE: stateOf, SEX: number, EMAIL: name }),
   ),
   [CMD.sc_users_list_for_redirect_dialog]: recordOf({ WebSupport: flag, Users: listOf(readUser) }),
   [CMD.sc_get_contacts_list]: readContacts,

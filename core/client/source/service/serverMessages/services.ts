@@ -52,7 +52,7 @@ export const serviceMessages = {
   [CMD.sc_registered]: recordOf({ UIN: number }),
   [CMD.sc_error]: recordOf({
     ErrNum: number,
-    Params: optional((params) => [params].flat().map(text)),
+    Params: optional((params) => [params].flat().map(name)),
     PortNode: optionalNumber,
     HTTPS: optionalFlag,
   }),

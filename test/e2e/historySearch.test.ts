@@ -1,0 +1,35 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
+import { startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+import { BORIS, holds, input, open } from "./fixtures/talk.ts";
+
+/** The browser lays them out for minutes, wherever they are shown whole. */
+const marks = `a${"\u0301".repeat(100_000)}`;
+
+test("what was said long ago is found, and stands among its neighbours", async () => {
+  const people = TRIAL_PEOPLE.map((person) => ({ ...person, profile: { WorkPosition: marks } }));
+  await using server = await startServer({ people });
+  server.say("boris", "ann", `apples ${marks}`);
+  for (let i = 2; i <= 100; i++) server.say("boris", "ann", `${i % 20 ? "pears" : "apples"} ${i}`);
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  const { page } = ann;
+  await page.locator("#PrivateInfo").getByText("Position").waitFor({ state: "attached" });
+  await input(ann).fill("I think");
+
+  await page.keyboard.press("Control+Shift+F");
+  await page.locator("#HistorySearch input").fill("apples");
+  await page.getByRole("option", { name: "apples 20" }).waitFor();
+  assert.equal(await page.locator(".ov-hits [role=option]").count(), 6);
+  for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+  await page.locator(".ovMsgFlash", { hasText: "apples 80" }).waitFor();
+  await page.locator(".ov-history-context").getByText("pears 71").waitFor();
+
+  // The conversation is as it was, and has the keyboard again.
+  await page.keyboard.press("Escape");
+  await page.keyboard.type(" so");
+  await holds(ann, "I think so");
+});
