@@ -12,7 +12,7 @@ interface PrivateProfiles {
   askActiveWindow(uin: number): void;
 }
 
-/** The host's cache of profiles may fail; the server is there too. */
+/** The host's cache of profiles may fail, and who has no picture still has a profile. */
 const patience = 5000;
 const neededFields = ["DISPLAYNAME", "SEX", "UIN"];
 
@@ -45,15 +45,15 @@ export function privateProfiles(list: OVPrivatesList): PrivateProfiles {
       dialog.profile = await askServer(UIN, fields);
       tellHost(CMD.ce_profile_save, ...key, changeId, { ...dialog.profile, _fields: fields });
     }
-    root.SendCMDToServer([
-      CMD.cs_get_uin_foto,
-      ovConst.SessionID,
-      UIN,
-      (photo) => {
-        dialog.profile.Photo = photo;
-        take({ ...dialog.profile });
-      },
-    ]);
+    const photo = await within(patience, askPhoto(UIN));
+    if (photo) dialog.profile.Photo = photo;
+    take({ ...dialog.profile });
+  }
+
+  function askPhoto(uin: number): Promise<UserProfile["Photo"]> {
+    return new Promise((resolve) => {
+      root.SendCMDToServer([CMD.cs_get_uin_foto, ovConst.SessionID, uin, resolve]);
+    });
   }
 
   function askServer(uin: number, fields: string): Promise<UserProfile> {
