@@ -103,12 +103,18 @@ function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {
   return entry.apart ? [{ component: "hr" }, item] : [item];
 }
 
+/** What was said within the last second. Others can cause messages by the hundred, and each takes the page long to place. */
+const justSaid = new Set<unknown>();
+
 /** A short message that goes by itself. It stands below the heads, where it hides neither them nor what is being written. */
 export async function toast(
   message: string | TemplateResult,
   kind: "info" | "error" = "info",
   duration = 5000,
 ): Promise<void> {
+  if (justSaid.has(message)) return;
+  justSaid.add(message);
+  setTimeout(() => justSaid.delete(message), 1000);
   const { Notification } = await import("./widgetKit.ts");
   Notification.show(typeof message === "string" ? withFewMarks(message) : message, {
     position: "top-center",
