@@ -10,9 +10,12 @@ export const text = (value: unknown): string =>
   typeof value === "string" || typeof value === "number" ? `${value}` : "";
 export const number = (value: unknown): number => (typeof value === "object" ? 0 : Number(value) || 0);
 export const flag = (value: unknown): boolean => value === true || value === 1 || value === "1" || value === "true";
-/** What stands in one line: names and titles. A longer one is none, and would take the page long to lay out. */
+/**
+ * What stands in one line: names and titles. A longer one is none, and would take the page long to lay out. Marks that turn
+ * the direction of writing would turn the words after the name, too.
+ */
 export const name = (value: unknown): string => {
-  const whole = withFewMarks(text(value));
+  const whole = withFewMarks(text(value)).replace(/[\u202a-\u202e\u2066-\u2069]/g, "");
   return whole.length > longestName ? `${whole.slice(0, longestName)}…` : whole;
 };
 const longestName = 1000;
