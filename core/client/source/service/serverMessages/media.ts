@@ -13,9 +13,13 @@ import {
   recordOf,
   text,
 } from "../../../modules/ovtools/other/fields.ts";
+import { isObject } from "../../../modules/ovtools/ovService/base/data.ts";
 
 /** The relay for those who can't reach each other. The credential belongs in no log. */
 const relay = { TURNPort: optionalNumber, UserName: optional(text), Credential: optional(text) };
+
+/** A description or a candidate. Most servers pass on the JSON text as it was sent, some what it says. */
+const json = (value: unknown) => (isObject(value) ? JSON.stringify(value) : text(value));
 
 /** A step of a one-to-one call: the other user, and the number that the server gave the call. */
 const step = { UIN: number, MID: number };
@@ -28,7 +32,7 @@ const readCall = recordOf({
 });
 const readCallEnd = recordOf({ ...step, ErrorNum: optionalNumber, ErrorDesc: optional(text) });
 /** It ends the call that is under way, whatever it says. */
-const readCallError = recordOf({ ErrorNum: optionalNumber, ErrorDesc: optional(text) });
+const readCallError = recordOf({ ErrorNum: optionalNumber, ErrorDesc: optional(name) });
 
 /** Connections have numbers or texts as their names, which are only compared. */
 const connection = text;
@@ -71,10 +75,9 @@ export const mediaMessages = {
   [CMD.sc_media_incoming_call_missed]: readCallEnd,
   [CMD.sc_media_incoming_call_accepted_by_another_cid]: recordOf({}),
   [CMD.sc_media_ready]: recordOf(step),
-  /** Descriptions and candidates are JSON texts. */
-  [CMD.sc_media_offer]: recordOf({ ...step, SDP: text }),
-  [CMD.sc_media_answer]: recordOf({ ...step, SDP: text }),
-  [CMD.sc_media_ice_candidate]: recordOf({ ...step, CANDIDATE: text }),
+  [CMD.sc_media_offer]: recordOf({ ...step, SDP: json }),
+  [CMD.sc_media_answer]: recordOf({ ...step, SDP: json }),
+  [CMD.sc_media_ice_candidate]: recordOf({ ...step, CANDIDATE: json }),
   [CMD.sc_media_change_settings]: recordOf({ ...step, cmd: text }),
 
   /** 0 without one, else it runs; `Type` may be left out and is then the state itself. */

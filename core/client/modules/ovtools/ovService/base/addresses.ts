@@ -107,13 +107,20 @@ export interface JoinReply {
 /** What helps two clients to find each other: the chat server's own service, and a public one if the user names it. */
 function makeIceServers({ TURNPort, UserName = "", Credential = "" }: JoinReply): RTCIceServer[] {
   const host = hostInUse().toLowerCase();
-  const own = `${host}:${TURNPort}`;
-  const urls = [`stun:${own}`, `turn:${own}?transport=udp`, `turn:${own}?transport=tcp`];
+  const own = `stun:${host}:${TURNPort}`;
+  // It relays only for those whom it knows.
+  const relays = UserName && Credential ? ["udp", "tcp"].map((way) => `turn:${host}:${TURNPort}?transport=${way}`) : [];
   const { PublicStunServer } = ovConst.ClientSettings;
   return [
-    ...(host && TURNPort ? [{ urls, username: UserName, credential: Credential }] : []),
-    ...(/^stuns?:./.test(PublicStunServer) ? [{ urls: PublicStunServer }] : []),
+    ...(TURNPort && isStunServer(own) ? [{ urls: [own, ...relays], username: UserName, credential: Credential }] : []),
+    ...(isStunServer(PublicStunServer) ? [{ urls: PublicStunServer }] : []),
   ];
+}
+
+/** With an address that is none, such as a setting with a slip, there would be no connection at all. */
+function isStunServer(address: string): boolean {
+  const [, place] = /^stuns?:([^\s/?#@]+)$/.exec(address) ?? [];
+  return place !== undefined && URL.canParse(`http://${place}`);
 }
 
 function isValidIpAddressV6(text: string): boolean {
