@@ -1,5 +1,7 @@
 /** Keeps the person in a camera picture sharp and blurs what is behind. The model that finds the person works in this page. */
 
+import { ovConst } from "../../../source/service/ovConst.ts";
+
 /** What the page loads from the folder of the model. */
 interface Segmentation {
   setOptions(options: { modelSelection: number; selfieMode: boolean }): void;
@@ -41,7 +43,7 @@ export function blurRadius(strength: unknown): number {
 export class MediaBlur {
   /** Hears once a second how it goes. */
   onStats: ((stats: BlurStats) => void) | undefined;
-  isSinglePerson = false;
+  isSinglePerson = Number(ovConst.ClientSettings.BackgroundBlurSinglePerson) === 1;
   #radius = blurRadius(usualStrength);
   #model: Promise<Segmentation> | undefined;
   #run: BlurRun | undefined;
