@@ -48,7 +48,8 @@ export function openCallWindow({ pictures, panel, layouts }: CallWindowOptions, 
   fitLayout();
   addEventListener("resize", fitLayout, { signal });
   const leaveFullScreen = (event: KeyboardEvent) => {
-    if (event.key !== "Escape" || box.getMode() !== "full") return;
+    // A menu of devices closes before.
+    if (event.key !== "Escape" || box.getMode() !== "full" || document.querySelector("[opened]")) return;
     event.stopImmediatePropagation();
     box.setMode(last);
   };
