@@ -40,6 +40,15 @@ test("two people talk to each other, and both find the call in their dialog", as
   await ann.page.waitForFunction(() => connections.at(-1)?.getSenders()[0]?.track?.label === "Fake Audio Input 2");
   await button(ann, "muteCall").click();
   await receives(boris, "audio");
+  // A device that can't be had leaves the old one, and is not shown as chosen.
+  await ann.page.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = async () => Promise.reject(new DOMException("", "NotReadableError"));
+  });
+  await ann.page.locator(".ov-call-devices").first().click();
+  await ann.page.getByRole("menuitem", { name: "Fake Audio Input 1" }).click();
+  await ann.page.getByText("The device can't be used").waitFor();
+  await ann.page.locator(".ov-call-devices[title*='Fake Audio Input 2']").waitFor();
+  await receives(boris, "audio");
   await button(ann, "cancelCall").click();
   for (const client of [ann, boris]) {
     await messages(client).getByText("duration").waitFor();
@@ -95,10 +104,19 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
   // What strangers and former calls send is nothing to the next one.
   await button(ann, "toolAudioCall").click();
   await boris.page.locator("#incomingCall").waitFor();
+  // Whoever uses the keyboard is in the conversation, and two steps away from an answer.
+  assert.equal(await ann.page.evaluate(() => document.activeElement?.id), "enterChatTextChatFrame");
+  for (const id of ["incomingCall", "takeVoice"]) {
+    await boris.page.keyboard.press("Tab");
+    assert.equal(await boris.page.evaluate(() => document.activeElement?.id), id);
+  }
   server.push("ann", CMD.sc_media_call_accept, { UIN: 3, MID: 1, CallType: 0 });
   server.push("boris", CMD.sc_media_offer, { UIN: 3, MID: 1, SDP: "{}" });
-  server.push("boris", CMD.sc_media_call, { UIN: 3, MID: 99, CallType: 0, Nick: "Олена" });
-  await boris.page.getByText("Missed call from Олена").waitFor();
+  for (let MID = 99; MID < 199; MID++) {
+    server.push("boris", CMD.sc_media_call, { UIN: 3, MID, CallType: 0, Nick: "Олена" });
+  }
+  await boris.page.getByText("Missed call from Олена").first().waitFor();
+  assert.ok((await boris.page.getByText("Missed call from Олена").count()) < 10);
   await talk();
   await receives(boris, "audio");
 });

@@ -50,7 +50,10 @@ export async function loadDevicesList(): Promise<DeviceLists> {
   return lists;
 }
 
-/** Tells "microphone" when another one was taken, and "blurOff" when the computer is too slow for the blur. */
+/**
+ * Tells "microphone" when another one was taken, "silent" when it has gone and there is no other, and "blurOff" when the
+ * computer is too slow for the blur.
+ */
 export class CallMedia extends EventTarget {
   /** What is sent. */
   readonly stream = new MediaStream();
@@ -101,33 +104,38 @@ export class CallMedia extends EventTarget {
     return this.#toggle("video");
   }
 
-  async changeMicrophoneDevice(id: string): Promise<void> {
+  /** False when the device can't be used; then the old one goes on. */
+  async changeMicrophoneDevice(id: string): Promise<boolean> {
     const track = await this.#take("audio", id);
-    if (!track) return;
+    if (!track) return false;
     chosen.mic = id;
     await this.#send(track);
     this.dispatchEvent(new Event("microphone"));
+    return true;
   }
 
-  async changeCameraDevice(id: string): Promise<void> {
+  async changeCameraDevice(id: string): Promise<boolean> {
     const track = await this.#take("video", id);
-    if (!track) return;
+    if (!track) return false;
     chosen.camera = id;
     this.#camera = track;
     if (this.#isBlurred) await this.setBackgroundBlur(true);
     else await this.#send(track);
+    return true;
   }
 
   /** A device that has gone gives way to the system's own choice. */
-  async chooseSpeaker(element: HTMLMediaElement, id: string): Promise<void> {
+  async chooseSpeaker(element: HTMLMediaElement, id: string): Promise<boolean> {
     chosen.speaker = id;
     try {
       await element.setSinkId(id);
       console.log(`New speaker: ${id}`);
+      return true;
     } catch (failure) {
       console.warn(`The speaker ${id} can't be used, fallback to system default: ${failure}`);
       chosen.speaker = "";
       await element.setSinkId("");
+      return false;
     }
   }
 
@@ -236,9 +244,10 @@ export class CallMedia extends EventTarget {
 
   /** A device that was pulled out gives way to another one, if there is any. */
   #replaceWhenGone(track: MediaStreamTrack): void {
-    track.addEventListener("ended", () => {
+    track.addEventListener("ended", async () => {
       if (this.#isClosed) return;
-      void (track.kind === "audio" ? this.changeMicrophoneDevice("") : this.changeCameraDevice(""));
+      if (track.kind === "video") await this.changeCameraDevice("");
+      else if (!(await this.changeMicrophoneDevice(""))) this.dispatchEvent(new Event("silent"));
     });
   }
 

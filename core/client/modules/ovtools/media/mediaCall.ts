@@ -118,8 +118,8 @@ export class MediaCall {
     this.#options.callee.muted = isMuted;
   }
 
-  async changeSpeakerDevice(id: string): Promise<void> {
-    await this.media.chooseSpeaker(this.#options.callee, id);
+  changeSpeakerDevice(id: string): Promise<boolean> {
+    return this.media.chooseSpeaker(this.#options.callee, id);
   }
 
   /** Closes everything, once. With a reason the call has failed. */

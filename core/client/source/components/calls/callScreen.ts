@@ -86,7 +86,9 @@ export class CallScreen {
       void this.#recording?.stop();
     });
     if (recordsAll) this.#record(engine);
-    if (!engine.media.stream.getAudioTracks().length) void toast(text("call.noMicrophone"), "error");
+    const isSilent = () => void (signal.aborted || toast(text("call.noMicrophone"), "error"));
+    if (!engine.media.stream.getAudioTracks().length) isSilent();
+    engine.media.addEventListener("silent", isSilent);
 
     engine.media.addEventListener("microphone", () => {
       detector.start(engine.media.stream);
@@ -146,10 +148,10 @@ export class CallScreen {
         if (media.switchMicrophone()) detector.start();
         else detector.stop(true);
       },
-      onMicSelect: (id) => void media.changeMicrophoneDevice(id),
+      onMicSelect: (id) => void this.#chosen(media.changeMicrophoneDevice(id)),
       onCameraToggle: () => void media.switchCamera(),
-      onCameraSelect: (id) => void media.changeCameraDevice(id),
-      onSpeakerSelect: (id) => void engine.changeSpeakerDevice(id),
+      onCameraSelect: (id) => void this.#chosen(media.changeCameraDevice(id)),
+      onSpeakerSelect: (id) => void this.#chosen(engine.changeSpeakerDevice(id)),
       onSpeakerMuteToggle: (isMuted) => engine.muteSpeaker(isMuted),
       onBlurToggle: (isOn) => void media.setBackgroundBlur(isOn, ovConst.ClientSettings.BackgroundBlurStrength),
       onRotate() {
@@ -159,6 +161,14 @@ export class CallScreen {
       },
       onMirrorToggle: (isOn) => void classList.toggle("mirrored", isOn),
     };
+  }
+
+  /** Whatever was wanted, the panel names the device in use. */
+  async #chosen(change: Promise<boolean>): Promise<void> {
+    const isUsed = await change;
+    if (this.#ended.signal.aborted) return;
+    if (!isUsed) void toast(text("call.noDevice"), "error");
+    this.#panel?.setSelected(chosenDevices());
   }
 
   #record(engine: MediaCall): void {
@@ -182,6 +192,9 @@ export class CallScreen {
 
   #notRecorded(reason: string): void {
     console.error(`The call is not recorded: ${reason}`);
+    // It can be tried again, with another folder.
+    void this.#recording?.stop();
+    this.#recording = undefined;
     this.#panel?.set({ recording: false });
     void toast(text("call.notRecorded", reason), "error");
   }

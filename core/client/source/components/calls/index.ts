@@ -109,6 +109,7 @@ export function createCalls(root: RootScope): CallUnit {
     if (call || !ovConst.LoggedIn || uin === ovConst.VerlaUIN) return;
     if (ovMediaSession.current()) return void toast(ovService.Lang(1128));
     if (closing.has(uin)) return void toast(ovService.Lang(1129));
+    const hadFocus = document.activeElement;
     showCall({ isChecking: true });
     try {
       const screenId = type === SHARING ? await pickScreen() : undefined;
@@ -137,6 +138,8 @@ export function createCalls(root: RootScope): CallUnit {
       });
     } finally {
       showCall({ isChecking: false });
+      // The button that was pressed gives way to another one.
+      if ([hadFocus, document.body].includes(document.activeElement)) root.$broadcast("focusToEnterChat");
     }
   }
 
@@ -296,18 +299,23 @@ export function createCalls(root: RootScope): CallUnit {
     // Its confirmation is still to come, and will be answered.
     if (ended.isMine && ended.MID === -1 && reason !== "error" && reason !== "close" && reason !== "busy") {
       closing.add(ended.uin);
+      // A server that has said nothing for so long won't.
+      setTimeout(() => closing.delete(ended.uin), patience.answer);
     }
     clearTimeout(ended.timer);
+    const hadFocus = document.activeElement?.closest("#cPanel, #toolStopCall");
     ended.ringing.abort();
     ended.screen?.close();
     console.log(`Exit from MID: ${ended.MID}`);
     ended.engine?.hangUp();
     stopTracks(ended.shared);
-    send(CMD.cs_media_exit_from_mid, ended.MID);
+    // On the other device it goes on.
+    if (reason !== "elsewhere") send(CMD.cs_media_exit_from_mid, ended.MID);
     states.setStateEvent(ends[reason][ended.isMine ? 0 : 1]);
     ovMediaSession.release(ended.token);
     showCall({ isRunning: false, time: "" });
     if (sound) root.$broadcast("playSound", [sound]);
+    if (hadFocus) root.$broadcast("focusToEnterChat");
   }
   states.setUniversalStateEvent(() => states.clearState());
 
@@ -354,11 +362,13 @@ export function createCalls(root: RootScope): CallUnit {
     sc_media_call_error({ ErrorNum, ErrorDesc }) {
       if (!call) return;
       console.warn(`Media error code: ${ErrorNum} ${ErrorDesc}`);
-      void toast(text("call.noAnswer", call.name), "error");
+      const isPlacing = call.isMine && !call.engine;
+      const why = ErrorDesc || ovService.Error(ErrorNum ?? 0) || `${ErrorNum ?? "?"}`;
+      void toast(isPlacing ? text("call.noAnswer", call.name) : text("call.failed", why), "error");
       end("error", "End");
     },
     sc_media_incoming_call_accepted_by_another_cid() {
-      if (call && !call.isAnswered && states.currentState() === incoming_call_try) end("elsewhere");
+      if (call && states.currentState() === incoming_call_try) end("elsewhere");
     },
     mediaCallMessage({ Msg, History, UpSync }) {
       const record = History || UpSync ? undefined : readMediaCall(Msg);
