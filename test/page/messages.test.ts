@@ -169,7 +169,13 @@ test("whatever a body holds runs nothing and keeps no other message away", async
         hostile.push({ Idx: hostile.length + 1, MsgType, Msg: written(bad as object) } as Draft);
     }
   }
-  const records = [null, { Idx: 1 }, { MsgType: 1, Msg: 5 }, { Idx: 2, Nick: attacks[0], Msg: "Hi", UIN: attacks[1] }];
+  const records = [
+    null,
+    { Idx: 1 },
+    { MsgType: 1, Msg: 5 },
+    { Idx: 2, Nick: attacks[0], Msg: "Hi", UIN: attacks[1] },
+    { Idx: 3, Msg: "Hi", dt: "1.99999999999999999.2026.9.9.9" },
+  ];
   await clear();
   await page.evaluate(() => {
     (globalThis as unknown as { broken: () => void }).broken = () => document.body.setAttribute("broken", "");

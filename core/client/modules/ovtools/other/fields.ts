@@ -8,7 +8,10 @@ import { isObject, type PlainRecord, StringToObj } from "../ovService/base/data.
 /** Numbers may arrive as texts, and texts as numbers; what is neither counts as missing. */
 export const text = (value: unknown): string =>
   typeof value === "string" || typeof value === "number" ? `${value}` : "";
-export const number = (value: unknown): number => (typeof value === "object" ? 0 : Number(value) || 0);
+export const number = (value: unknown): number => {
+  const found = typeof value === "object" ? 0 : Number(value);
+  return Number.isFinite(found) ? found : 0;
+};
 export const flag = (value: unknown): boolean => value === true || value === 1 || value === "1" || value === "true";
 /**
  * What stands in one line: names and titles. A longer one is none, and would take the page long to lay out. Marks that turn
@@ -34,7 +37,7 @@ export const optional =
 /** The same for a number; a text that is none is left out, too. */
 export const optionalNumber = (value: unknown): number | undefined => {
   const found = typeof value === "string" && value.trim() ? Number(value) : value;
-  return typeof found === "number" && !Number.isNaN(found) ? found : undefined;
+  return Number.isFinite(found) ? (found as number) : undefined;
 };
 /** As it came, for whoever knows what it is. */
 export const raw = (value: unknown): unknown => value;

@@ -4,12 +4,13 @@ import * as encoders from "jsbarcode/bin/barcodes/EAN_UPC";
 import { create as createQR } from "qrcode";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import type { Drawer } from "./drawing.ts";
+import { cutLong } from "./longTexts.ts";
 import { readBarcode } from "./messageBodies.ts";
 
 export const drawBarcode: Drawer = ({ Msg }) => {
   const code = readBarcode(Msg);
   const format = code?.Format.replace(/[_|-]/g, "").toLowerCase();
-  const html = code?.Data && (drawCode(format ?? "", code.Data) || storedPicture(code.Body, code.Data));
+  const html = code?.Data && (drawCode(format ?? "", code.Data) || storedPicture(code.Body, cutLong(code.Data)));
   return { html: html || markup`<br>---- Incorrect Barcode Data ----<br><br>`, isBlock: true };
 };
 

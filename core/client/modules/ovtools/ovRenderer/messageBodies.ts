@@ -181,7 +181,7 @@ export const readRedirect = bodyOf({
   DisplayNameTo: name,
 });
 
-export const readBroadcastNotify = bodyOf({ ID: text, TotalCount: number, ReadCount: number, UIN: number });
+export const readBroadcastNotify = bodyOf({ ID: name, TotalCount: number, ReadCount: number, UIN: number });
 export const readAction = bodyOf({ ActionIdx: number });
 export const readGuestInvite = bodyOf({ Link: text });
 

@@ -17,6 +17,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
 /** Quick answers come and go without a window. */
 const showDelay = 100;
+/** An answer that has not come by then may never come: whoever has waited so long can go on without it. */
+const patience = 15_000;
 
 /**
  * The window that covers the page while a request is under way. It stays away while something more urgent covers the page
@@ -25,11 +27,13 @@ const showDelay = 100;
 export function interfaceLock(root: RootScope, isCovered: () => boolean): () => void {
   let requests = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let wayOut: ReturnType<typeof setTimeout> | undefined;
   let lockWindow: HTMLElementTagNameMap["vaadin-dialog"] | undefined;
 
   function hide(): void {
     const closing = lockWindow;
     if (!closing) return;
+    clearTimeout(wayOut);
     lockWindow = undefined;
     closing.opened = false;
     setTimeout(() => closing.remove(), 300); // the closing is still being drawn
@@ -41,7 +45,8 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
     hide();
     const cancel = () => {
       hide();
-      root.dropConnectOnLogin = true;
+      requests = 0;
+      root.dropConnectOnLogin ||= canCancel;
       onCancel?.();
     };
     void import("../../ui/widgetKit.ts");
@@ -52,7 +57,9 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
     const button = html`<div slot="footer">
       <vaadin-button @click=${cancel}>${words.cancel}</vaadin-button>
     </div>`;
-    render(html`${unsafeHTML(ovConst.loadGif)}${canCancel ? button : nothing}`, lockWindow);
+    const content = (hasButton: boolean) => html`${unsafeHTML(ovConst.loadGif)}${hasButton ? button : nothing}`;
+    render(content(canCancel), lockWindow);
+    wayOut = setTimeout(render, patience, content(true), lockWindow);
     document.body.append(lockWindow);
     lockWindow.opened = true;
   }

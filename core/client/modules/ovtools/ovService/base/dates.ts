@@ -113,10 +113,11 @@ function two(value: number): string {
   return String(value).padStart(2, "0");
 }
 
+/** No field is longer than a year: whatever was written there, it is a time that can be shown. */
 function wireFields(text: string): TimeFields {
   const [day = 0, month = 0, year = 0, hour = 0, minute = 0, second = 0, ms = 0] = text
     .split(".")
-    .map((field) => Number.parseInt(field, 10) || 0);
+    .map((field) => Number.parseInt(field.slice(0, 4), 10) || 0);
   return { year, month, day, hour, minute, second, ms };
 }
 
