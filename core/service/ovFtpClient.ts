@@ -4,6 +4,7 @@ import { Readable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Client } from "basic-ftp";
 import type { FtpEntry, Numeric } from "../client/modules/cmd/channelRecords.ts";
+import { RandomHash } from "./crypto.ts";
 import { log, logLevel } from "./quorlConsole.ts";
 import { bufferFor, largeBuffer } from "./tools/webRequest.ts";
 
@@ -77,7 +78,7 @@ export class FtpConnection {
 
   /** Gets a file. The local one appears, or is replaced, when all of it is here. False when it was broken off. */
   download(remotePath: string, localPath: string, onBytes: OnBytes): Promise<boolean> {
-    const part = `${localPath}.tmp`;
+    const part = `${localPath}.${RandomHash(6)}.tmp`;
     return this.#transfer(onBytes, async () => {
       try {
         await this.#client.downloadTo(createWriteStream(part, { highWaterMark: largeBuffer }), remotePath);

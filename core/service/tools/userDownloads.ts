@@ -1,5 +1,5 @@
 import { mkdir, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { isAbsolute, join } from "node:path";
 import type { DownloadFile, UserKey } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { DbWork } from "../DbWork.ts";
@@ -78,11 +78,15 @@ export class UserDownloads {
   /**
    * Shows a file of a person in the system's file manager, or else the person's folder. False when none of them is known.
    */
-  showInFolder(hash: string, uin: UserKey, filePath?: string): boolean {
+  async showInFolder(hash: string, uin: UserKey, filePath?: string): Promise<boolean> {
     const known = this.#knownPlace({ hash, uin, ...(filePath && { filePath }) });
-    const place = known ?? DbWork.do.userPath.get(...this.#around.loginKey(), uin)?.path;
-    if (place) this.#around.shell.shell.showItemInFolder(systemPath(place));
-    return place !== undefined;
+    const folder = DbWork.do.userPath.get(...this.#around.loginKey(), uin)?.path;
+    for (const place of [known, folder]) {
+      if (!place || !(await stat(place).catch(() => undefined))) continue;
+      this.#around.shell.shell.showItemInFolder(systemPath(place));
+      return true;
+    }
+    return false;
   }
 
   /** Opens a folder, or the one in which a file lies. */
@@ -119,8 +123,10 @@ export class UserDownloads {
     const [server, me] = this.#around.loginKey();
     const known = file.hash && DbWork.do.userFiles.get(server, me, file.hash)?.FullPathWithName;
     if (known) return known;
-    // The user's own message tells where the file lay when it was sent. Paths of others mean other disks.
-    return me && String(file.uin) === String(me) ? file.filePath : undefined;
+    // The user's own message tells where the file lay when it was sent; what only the page had lay nowhere. Paths of others
+    // mean other disks.
+    const { uin, filePath = "" } = file;
+    return me && String(uin) === String(me) && isAbsolute(filePath) ? filePath : undefined;
   }
 
   /** Nothing that came from others runs because it was clicked: the user sees it in its folder. */

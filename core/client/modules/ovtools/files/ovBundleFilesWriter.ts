@@ -26,6 +26,8 @@ interface OpenBundle {
 const bundles = new Map<string, OpenBundle>();
 
 const shownRows = 10;
+/** Of a long list so many rows are drawn at once; the next ones come as soon as somebody scrolls to them. */
+const portion = 500;
 
 export function drawBundleFiles(bundle: BundleFilesRecord, { msgIdx, uin, nick }: DrawContext): Markup {
   const key = `${uin}-${msgIdx}-${bundle.BundleID}`;
@@ -96,7 +98,16 @@ function change(element: Element, work: (open: OpenBundle) => void): void {
 
 function redraw(message: Element, key: string): void {
   const body = message.querySelector(".bundleFilesBody");
-  if (body) body.innerHTML = drawBody(key).text;
+  const open = bundles.get(key);
+  if (!body || !open) return;
+  body.innerHTML = drawBody(key).text;
+  const list = body.querySelector(".expanded");
+  list?.addEventListener("scroll", () => {
+    const { scrollHeight, scrollTop, clientHeight, childElementCount } = list;
+    if (scrollHeight - scrollTop > 3 * clientHeight) return;
+    const rows = rowsOf(open, contentOf(open), childElementCount, childElementCount + portion);
+    list.insertAdjacentHTML("beforeend", markup`${rows}`.text);
+  });
 }
 
 /** Asks the host for everything in the folder on view. What could not be sent is not there to be had. */
@@ -134,26 +145,23 @@ function drawBody(key: string): Markup {
   }`;
 }
 
-function drawBrowser({ bundle, folder, isExpanded, author }: OpenBundle): Markup {
-  const { folders, files } = contentOf(bundle, folder);
-  const count = folders.length + files.length;
+function drawBrowser(open: OpenBundle): Markup {
+  const { bundle, folder, isExpanded } = open;
+  const content = contentOf(open);
+  const count = content.folders.length + content.files.length;
   const isLong = count > shownRows;
-  const last = isLong && !isExpanded ? shownRows : count;
-  const rows = [
-    ...folders.slice(0, last).map(folderRow),
-    ...files.slice(0, Math.max(last - folders.length, 0)).map((file) => fileRow(file, author)),
-  ];
+  const rows = rowsOf(open, content, 0, isExpanded ? portion : shownRows);
   const toggle = isExpanded
     ? markup`<i class="fa fa-compress"></i>${ovService.Lang(979)}`
     : markup`<i class="fa fa-list"></i>${ovService.Lang(978)} (${count})`;
   return markup`<div class="bundleFilesBrowser">${folder && crumbs(folder, bundle.Caption)}<div
-    class="bundleFilesList${isExpanded ? " expanded" : ""}${last < count ? " cut" : ""}">${rows}</div>${
+    class="bundleFilesList${isExpanded && " expanded"}">${rows}</div>${
       isLong && markup`<button type="button" class="bundleFilesToggle">${toggle}</button>`
     }</div>`;
 }
 
-/** The folders and files that lie directly in a folder. Folders that only the paths of their files name count too. */
-function contentOf({ Files, Folders }: BundleFilesRecord, folder: string) {
+/** The folders and files that lie directly in the one on view. Folders that only the paths of their files name count too. */
+function contentOf({ bundle: { Files, Folders }, folder }: OpenBundle) {
   const prefix = folder && `${folder}/`;
   const folders = new Set<string>();
   const files: BundledFile[] = [];
@@ -167,6 +175,15 @@ function contentOf({ Files, Folders }: BundleFilesRecord, folder: string) {
     else addFolder(file.Path);
   }
   return { folders: [...folders].sort(), files };
+}
+
+function rowsOf({ author }: OpenBundle, content: ReturnType<typeof contentOf>, from: number, to: number): Markup[] {
+  const { folders, files } = content;
+  const place = (row: number) => Math.max(row - folders.length, 0);
+  return [
+    ...folders.slice(from, to).map(folderRow),
+    ...files.slice(place(from), place(to)).map((file) => fileRow(file, author)),
+  ];
 }
 
 function crumbs(folder: string, caption: string): Markup {
@@ -198,7 +215,7 @@ function fileRow(file: BundledFile, { uin, nick }: OpenBundle["author"]): Markup
       Failed && " red"
     }">${shown(Name)}</span>${size}</div>`;
   }
-  return markup`<div class="bundleFilesRow"><i class="fa fa-file-o"></i><a class="bundleFilesName openOrDownloadFile"
+  return markup`<div class="bundleFilesRow"><i class="fa fa-file-o"></i><a class="bundleFilesName openOrDownloadFile" role="button" tabindex="0"
     hash="${Hash}" filepath="${path}" filedt="${LastWriteTimeUTC}" filesize="${Size}" nick="${nick}" uin="${uin}">${shown(Name)}</a>${size}<i
     class="fa fa-download downloadFile" title="${ovService.Lang(573)}"></i></div>`;
 }

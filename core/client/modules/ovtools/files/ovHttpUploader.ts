@@ -1,4 +1,5 @@
 /** Sends what only the page holds (a pasted picture, a recording) to the server's file service. */
+import { text } from "../../../source/ui/texts.ts";
 import {
   cancelUrl,
   chunkSize,
@@ -59,8 +60,7 @@ function post(
     if (status < 400 && reply.record && reply.record.status !== "error") resolve(reply);
     else reject(new UploadRefusal(status, responseText));
   };
-  request.onerror = () => reject(new Error("the server can't be reached"));
-  request.ontimeout = () => reject(new Error("the server does not answer"));
+  request.onerror = request.ontimeout = () => reject(new Error(text("transfer.noAnswer")));
   request.onabort = () => reject(signal.reason);
   request.onloadend = () => signal.removeEventListener("abort", stop);
   request.timeout = answerTime;

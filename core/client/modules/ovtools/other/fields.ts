@@ -12,6 +12,8 @@ export const number = (value: unknown): number => {
   const found = typeof value === "object" ? 0 : Number(value);
   return Number.isFinite(found) ? found : 0;
 };
+/** How many, or how large: never less than nothing. */
+export const amount = (value: unknown): number => Math.max(number(value), 0);
 export const flag = (value: unknown): boolean => value === true || value === 1 || value === "1" || value === "true";
 /**
  * What stands in one line: names and titles. A longer one is none, and would take the page long to lay out. Marks that turn

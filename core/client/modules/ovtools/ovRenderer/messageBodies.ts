@@ -5,6 +5,7 @@
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { normalizePath } from "../files/ovPathSecurity.ts";
 import {
+  amount,
   type Body,
   bodyOf,
   flag,
@@ -34,13 +35,13 @@ export const readFileBody = inFirstLine(
     FileName: name,
     UTCWriteTime: text,
     /** Bytes. */
-    Size: number,
+    Size: amount,
     /** "640x480", or "-". */
     Resolution: text,
     /** The caption, or a copied table as text. */
     Desc: text,
     /** Seconds of sound or film, 0 when unknown. */
-    Duration: number,
+    Duration: amount,
     RemoveAfterListening: flag,
   }),
 );
@@ -52,7 +53,7 @@ export function readImageLines(message: string): FileMessageBody {
 }
 export function readFileLines(message: string): FileMessageBody {
   const [key, FileName = "", UTCWriteTime = "", size] = message.split("\r\n");
-  return { ...noFile, Hash: hash(key), FileName, UTCWriteTime, Size: number(size) };
+  return { ...noFile, Hash: hash(key), FileName, UTCWriteTime, Size: amount(size) };
 }
 const noFile = { Size: 0, Resolution: "-", Desc: "", Duration: 0, RemoveAfterListening: false };
 
@@ -68,13 +69,13 @@ export const readBundle = bodyOf({
   BundleID: text,
   Caption: name,
   /** `Path` is the folder of the file. A file that could not be sent is listed all the same. */
-  Files: listOrNull(bodyOf({ Name: name, Path: path, Size: number, Hash: hash, LastWriteTimeUTC: text, Failed: flag })),
+  Files: listOrNull(bodyOf({ Name: name, Path: path, Size: amount, Hash: hash, LastWriteTimeUTC: text, Failed: flag })),
   /** `Path` is the folder itself. */
   Folders: listOrNull(bodyOf({ Path: path })),
-  TotalFiles: number,
-  TotalFolders: number,
-  TotalBytes: number,
-  FailedFileCount: number,
+  TotalFiles: amount,
+  TotalFolders: amount,
+  TotalBytes: amount,
+  FailedFileCount: amount,
 });
 
 /** LAN_LINK and ANY_LINK. */

@@ -24,6 +24,8 @@ export function messageKeys(
 
   output.addEventListener("keydown", (event) => {
     const message = event.target as HTMLElement;
+    // A file of several that were sent together.
+    if (event.key === "Enter" && message.matches(".openOrDownloadFile")) message.click();
     if (!message.matches(".msgWrap")) return;
     const all = messages();
     const at = all.indexOf(message);

@@ -77,12 +77,21 @@ function pointedAt(element: Element): Pick<ChosenMessage, "link" | "media"> {
   const link = element.closest<HTMLAnchorElement>("a[href]")?.href ?? "";
   const button = element.closest(".downloadFile, .openInFolder");
   const media =
-    element.closest<HTMLAnchorElement>(".chatImage, .openOrDownloadFile") ??
+    element.closest<HTMLAnchorElement>(mediaLinks) ??
     button?.parentElement?.querySelector<HTMLAnchorElement>(".openOrDownloadFile") ??
-    undefined;
+    onlyMediaOf(element);
   // A file of the server can't be opened by others with this address.
   const isFile = media !== undefined || link.includes(`/${ovConst.pathAliases.AliasFiles}/`);
   return { link: isFile ? "" : link, media };
+}
+
+const mediaLinks = ".chatImage, .openOrDownloadFile";
+
+/** Who opens the menu with a key, or with its button, points at the whole message. */
+function onlyMediaOf(element: Element): HTMLAnchorElement | undefined {
+  const message = element.matches(".msgWrap, .msgMenu") && element.closest(".msgWrap");
+  const [only, ...others] = message ? message.querySelectorAll<HTMLAnchorElement>(mediaLinks) : [];
+  return others.length ? undefined : only;
 }
 
 /** The selected text, when all of it is in the element. */

@@ -1,5 +1,5 @@
 import type { CMD } from "../../../modules/cmd/cmd.ts";
-import { number } from "../../../modules/ovtools/other/fields.ts";
+import { amount } from "../../../modules/ovtools/other/fields.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 
 export type FilesOffer = ServerMessages[typeof CMD.sc_files_request_transfer];
@@ -28,7 +28,7 @@ export function readOffer({ UIN, DisplayName, List }: FilesOffer): Offer {
     const [, name = "", folder = "", size] = fields.slice(at, at + fieldCount);
     // A chosen folder stands there for itself, and its files follow.
     const isFolder = folder !== "" && !/[\\/]$/.test(folder);
-    if (!isFolder) files.push({ path: (folder + name).replace(/^[\\/]/, ""), size: number(size) });
+    if (!isFolder) files.push({ path: (folder + name).replace(/^[\\/]/, ""), size: amount(size) });
   }
   const size = files.reduce((sum, file) => sum + file.size, 0);
   return { uin: UIN, name: DisplayName, files, size };
