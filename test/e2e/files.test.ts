@@ -3,6 +3,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
@@ -129,4 +130,38 @@ test("a file whose way breaks off is sent again with a click, to the dialog that
   await open(ann, "Олена");
   await sent.waitFor();
   assert.equal(await sent.count(), 1);
+});
+
+test("what was on its way when the program ended is offered again at the next login, and arrives once", async (t) => {
+  await using server = await startServer();
+  const home = homeFolder(t);
+  const path = join(home, "plan.bin");
+  writeFileSync(path, randomBytes(1_000_000));
+  server.say("boris", "ann", "Hello!");
+  {
+    await using ann = await startClient({ server, home });
+    await logIn(ann, "ann");
+    await open(ann, "Борис");
+    server.disturb("uploading", { late: 600_000 }, 2);
+    await attachFiles(ann, "File", path);
+    await ann.page.evaluate((Type) => {
+      const file = new File(["a voice"], "voice.mp3", { type: "audio/mpeg" });
+      ovComponents.root.sendPageFile(ovComponents.root.GetChatTypeID(), { file, Type, Duration: 3 });
+    }, CMD.msgType.AUDIO);
+    await ann.page.locator("#chatTransfers").getByText("voice.mp3").waitFor();
+    await ann.page.locator("#chatTransfers").getByText("/ 976").waitFor();
+  }
+  await using ann = await startClient({ home });
+  await logIn(ann, "ann");
+  await open(ann, "Борис");
+  const strip = ann.page.locator("#chatTransfers");
+  for (const name of ["plan.bin", "voice.mp3"]) {
+    const row = strip.locator(".ov-transfer", { hasText: name });
+    await row.getByText("Борис Левченко: Left unsent the last time").waitFor();
+    await row.getByRole("button", { name: "Try again" }).click();
+  }
+  await strip.waitFor({ state: "detached" });
+  const frame = ann.page.locator(".ov-frame:not([data-away])");
+  await frame.locator(".ovPlayer").waitFor();
+  assert.equal(await frame.locator(".openOrDownloadFile", { hasText: "plan.bin" }).count(), 1);
 });

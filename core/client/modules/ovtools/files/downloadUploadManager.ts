@@ -6,9 +6,10 @@ import { tellHost } from "../other/askHost.ts";
 import type { Hearers } from "../other/late.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { type Done, OvUploaderViaServer } from "./ovUploaderViaServer.ts";
+import { type Done, OvUploaderViaServer, type Target } from "./ovUploaderViaServer.ts";
 import { OvVisualisation, type TransferView } from "./ovVisualisation.ts";
 import { transferNews, type uploadNews } from "./transferNews.ts";
+import type { UnsentFiles } from "./unsentFiles.ts";
 
 type TransferEvents = Hearers<(typeof transferNews)[number]>;
 
@@ -17,6 +18,10 @@ interface Options {
   name: string;
   /** Takes each file that has come to the server. Without it nothing is sent. */
   done?: Done;
+  /** Where what is sent is kept until it has arrived. */
+  unsent?: UnsentFiles;
+  /** What the user calls the place to which something was not sent. */
+  nameOf?: (target: Target) => string;
   /** Shows also the downloads that no manager has begun, such as those of whole folders. */
   takesOthers?: boolean;
   /** The strip has become empty, or is so no more. */
@@ -36,11 +41,12 @@ export class DownloadUploadManager {
   readonly #asked = new Map<string, () => void>();
   readonly #downloads = new Map<string, { view: TransferView; again: (() => void) | undefined }>();
 
-  constructor(root: RootScope, { name, done = () => {}, takesOthers = false, changed }: Options) {
+  constructor(root: RootScope, options: Options) {
+    const { name, done = () => {}, takesOthers = false, changed, unsent, nameOf = () => "" } = options;
     this.#name = name;
     this.#takesOthers = takesOthers;
     this.strip = new OvVisualisation(changed);
-    this.uploads = new OvUploaderViaServer(root, name, this.strip, done);
+    this.uploads = new OvUploaderViaServer(root, { name, strip: this.strip, done, unsent, nameOf });
     this.events = { ...this.uploads.events, ...this.#downloadEvents() };
   }
 

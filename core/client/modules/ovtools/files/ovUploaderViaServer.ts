@@ -12,6 +12,7 @@ import { askIsThere } from "./fileQuestions.ts";
 import { hashContent, uploadContent } from "./ovFileUploading.ts";
 import type { OvVisualisation, TransferView } from "./ovVisualisation.ts";
 import type { uploadNews } from "./transferNews.ts";
+import type { KeptFile, UnsentFiles } from "./unsentFiles.ts";
 
 /** Where a file is to appear: a dialog ("UIN", 12), or a view by its name. */
 export interface Target {
@@ -37,21 +38,26 @@ interface Batch {
   left: number;
 }
 
+/** The view that sends the files. */
+interface Owner {
+  name: string;
+  strip: OvVisualisation;
+  done: Done;
+  unsent: UnsentFiles | undefined;
+  nameOf(target: Target): string;
+}
+
 export class OvUploaderViaServer {
   readonly #root: RootScope;
-  readonly #name: string;
-  readonly #strip: OvVisualisation;
-  readonly #done: Done;
+  readonly #owner: Owner;
   /** By the mark that the host's messages bring back. */
   readonly #batches = new Map<string, Batch>();
   /** Files of the page go one after the other. */
   #road: Promise<unknown> = Promise.resolve();
 
-  constructor(root: RootScope, name: string, strip: OvVisualisation, done: Done) {
+  constructor(root: RootScope, owner: Owner) {
     this.#root = root;
-    this.#name = name;
-    this.#strip = strip;
-    this.#done = done;
+    this.#owner = owner;
   }
 
   /** Each file becomes a message of its own. */
@@ -73,17 +79,54 @@ export class OvUploaderViaServer {
   }
 
   async uploadPageFile(source: PageFile, target: Target): Promise<void> {
+    const { strip, unsent } = this.#owner;
+    const { name } = source.file;
     const stop = new AbortController();
-    const view = this.#strip.begin("upload", source.file.name, () => stop.abort());
+    const batch = this.#newBatch();
+    const drop = () => this.#drop(batch);
+    unsent?.add([{ batch, name, target, source }]);
+    const view = strip.begin("upload", name, () => stop.abort());
     const sent = this.#road.then(() => this.#sendFromPage(source, target, view, stop.signal));
     this.#road = sent.catch(() => {});
     try {
       await sent;
+      drop();
       view.end();
     } catch (failure) {
-      if (stop.signal.aborted) view.end();
-      else view.fail((failure as Error).message, () => void this.uploadPageFile(source, target));
+      const again = () => void this.uploadPageFile(source, target);
+      if (!stop.signal.aborted) return view.fail(this.#explain((failure as Error).message, target), again, drop);
+      drop();
+      view.end();
     }
+  }
+
+  /** Offers to send what earlier pages of the user could not send to its end. */
+  offer(left: readonly KeptFile[][]): void {
+    const { strip, unsent } = this.#owner;
+    for (const files of left) {
+      const [{ batch, name, target, source, options }] = files as [KeptFile];
+      // The host may still be at it, but nobody here would make a message of it.
+      tellHost(CMD.ce_file_upload_abort, batch);
+      const paths = files.map((file) => file.name);
+      const again = source
+        ? () => void this.uploadPageFile(source, target)
+        : options && (() => this.#giveHost(paths, options));
+      const more = files.length > 1 ? ` + ${files.length - 1}` : "";
+      strip
+        .begin("upload", ovService.extractFileName(name) + more, () => {})
+        .fail(this.#explain(text("transfer.interrupted"), target), again, () => unsent?.remove(batch));
+    }
+  }
+
+  /** The row of a failure may be seen in another dialog. */
+  #explain(problem: string, target: Target): string {
+    const place = this.#owner.nameOf(target);
+    return place ? `${place}: ${problem}` : problem;
+  }
+
+  /** Once another user has logged in, what this one has left waits for him. */
+  #drop(batch: string, name?: string): void {
+    if (batch.startsWith(this.#mark())) this.#owner.unsent?.remove(batch, name);
   }
 
   async #sendFromPage(source: PageFile, target: Target, view: TransferView, signal: AbortSignal): Promise<void> {
@@ -102,39 +145,38 @@ export class OvUploaderViaServer {
       const onPercent = (percent: number) => view.show({ percent, state: size });
       await uploadContent(Hash, file, target.chatType, { signal, onPercent });
     }
-    this.#done(target, fileMessage({ ...options, FileName: answer.FileName || FileName }, words));
+    this.#owner.done(target, fileMessage({ ...options, FileName: answer.FileName || FileName }, words));
   }
 
   #giveHost(paths: string[], options: UploadOptions): void {
     const [first] = paths;
     if (!first) return;
-    const owner = `${this.#mark()}${ovService.RandomHash(8)}`;
-    this.#begin(owner, first, paths.length);
-    tellHost(CMD.ce_file_upload_start, paths, { ...options, owner });
+    const batch = this.#newBatch();
+    const target = targetOf(options);
+    this.#owner.unsent?.add(paths.map((name) => ({ batch, name, target, options })));
+    const view = this.#owner.strip.begin("upload", ovService.extractFileName(first), () =>
+      tellHost(CMD.ce_file_upload_abort, batch),
+    );
+    this.#batches.set(batch, { view, left: paths.length });
+    tellHost(CMD.ce_file_upload_start, paths, { ...options, owner: batch });
   }
 
   /** A file is sent in the name of the user who has chosen it, and of nobody who logs in after him. */
   #mark(): string {
-    return `${this.#name} ${ovConst.UserInfo.UIN} `;
+    return `${this.#owner.name} ${ovConst.UserInfo.UIN} `;
   }
 
-  #begin(owner: string, path: string, left: number): Batch {
-    const view = this.#strip.begin("upload", ovService.extractFileName(path), () =>
-      tellHost(CMD.ce_file_upload_abort, owner),
-    );
-    const batch = { view, left };
-    this.#batches.set(owner, batch);
-    return batch;
+  #newBatch(): string {
+    return `${this.#mark()}${ovService.RandomHash(8)}`;
   }
 
-  /** Of an upload that was begun before the page was loaded anew only the host knew. */
-  #batch({ owner = "", FileName = "" }: UploadOptions): Batch | undefined {
-    if (!owner.startsWith(this.#mark())) return undefined;
-    return this.#batches.get(owner) ?? this.#begin(owner, FileName, 1);
+  #batch({ owner = "" }: UploadOptions): Batch | undefined {
+    return owner.startsWith(this.#mark()) ? this.#batches.get(owner) : undefined;
   }
 
   #arrived(file: UploadOptions, batch: Batch): void {
-    this.#done({ chatType: file.chatType ?? "", ID: Number(file.ID) }, fileMessage(file));
+    this.#owner.done(targetOf(file), fileMessage(file));
+    this.#drop(file.owner ?? "", file.FileName);
     batch.left--;
     if (batch.left <= 0) this.#end(file);
   }
@@ -172,20 +214,29 @@ export class OvUploaderViaServer {
       const batch = this.#batch(file);
       if (batch) this.#arrived(file, batch);
     },
-    on_file_upload_aborted: (file) => this.#end(file),
+    on_file_upload_aborted: (file) => {
+      if (this.#batch(file)) this.#drop(file.owner ?? "");
+      this.#end(file);
+    },
     on_file_upload_error: ({ msg, unsent = [] }) => {
       const [first] = unsent;
       const batch = first && this.#batch(first.options);
       if (!batch) return;
+      const { owner = "" } = first.options;
+      const problem = this.#explain(msg, targetOf(first.options));
       const again = () => this.#sendAgain(unsent);
+      const closed = () => {
+        for (const { path } of unsent) this.#drop(owner, path);
+      };
       batch.left -= unsent.length;
       if (batch.left > 0) {
         // The others go on without it.
-        this.#strip.begin("upload", ovService.extractFileName(first.path), () => {}).fail(msg, again);
+        const name = ovService.extractFileName(first.path);
+        this.#owner.strip.begin("upload", name, () => {}).fail(problem, again, closed);
         return;
       }
-      batch.view.fail(msg, again);
-      this.#batches.delete(first.options.owner ?? "");
+      batch.view.fail(problem, again, closed);
+      this.#batches.delete(owner);
     },
   };
 
@@ -198,3 +249,5 @@ export class OvUploaderViaServer {
     if (answer.Present) this.#arrived(file, batch);
   }
 }
+
+const targetOf = ({ chatType = "", ID }: UploadOptions): Target => ({ chatType, ID: Number(ID) });

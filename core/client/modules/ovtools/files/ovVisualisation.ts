@@ -20,8 +20,8 @@ export interface TransferView {
   show(news: Partial<Shown>): void;
   /** It has ended, and there is nothing to say about it. */
   end(): void;
-  /** It has ended before its aim. The row stays until the user has seen why, or tries again. */
-  fail(problem: string, again?: () => void): void;
+  /** It has ended before its aim. The row stays until the user has seen why, or tries again; `closed` hears of both. */
+  fail(problem: string, again?: () => void, closed?: () => void): void;
 }
 
 interface Row extends Shown {
@@ -29,6 +29,7 @@ interface Row extends Shown {
   cancel(): void;
   problem?: string;
   again?: (() => void) | undefined;
+  closed?: (() => void) | undefined;
 }
 
 /** The strip that shows the transfers of a view: each can be cancelled at every moment. */
@@ -68,8 +69,8 @@ export class OvVisualisation {
         this.#draw();
       },
       end: () => this.#remove(row),
-      fail: (problem, again) => {
-        Object.assign(row, { problem, again });
+      fail: (problem, again, closed) => {
+        Object.assign(row, { problem, again, closed });
         this.#draw();
       },
     };
@@ -95,13 +96,17 @@ export class OvVisualisation {
   }
 
   #failed(row: Row, problem: string): TemplateResult {
-    const { icon, name: title, again } = row;
-    const tryAgain = () => {
+    const { icon, name: title, again, closed } = row;
+    const dismiss = () => {
       this.#remove(row);
+      closed?.();
+    };
+    const tryAgain = () => {
       again?.();
+      dismiss();
     };
     const note = html`<span class="ov-transfer-problem">${problem}</span>`;
-    const button = [{ icon: "times", label: text("transfer.dismiss"), run: () => this.#remove(row) }];
+    const button = [{ icon: "times", label: text("transfer.dismiss"), run: dismiss }];
     if (again) button.unshift({ icon: "repeat", label: text("transfer.again"), run: tryAgain });
     return transferRow({ icon, title, note, button });
   }

@@ -1,6 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { PageFile } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
 import { transferNews } from "../../../modules/ovtools/files/transferNews.ts";
+import { UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
 import { late } from "../../../modules/ovtools/other/late.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -27,7 +28,19 @@ const pictureRight = ({ isConference }: OpenDialog) => (isConference ? RS.QSendI
  * with the first one.
  */
 export function chatFiles(root: RootScope): void {
-  const withTransfers = late<ChatTransfers>(async () => (await import("./chatTransfers.ts")).chatTransfers(root));
+  const unsent = new UnsentFiles();
+  const withTransfers = late<ChatTransfers>(async () =>
+    (await import("./chatTransfers.ts")).chatTransfers(root, unsent),
+  );
+
+  let user = 0;
+  root.$on("restoreMessage", async () => {
+    // After a lost connection the page still has them.
+    if (user === ovConst.UserInfo.UIN) return;
+    user = ovConst.UserInfo.UIN;
+    const left = await unsent.left().catch(() => []);
+    if (left.length && user === ovConst.UserInfo.UIN) withTransfers(({ files }) => files.uploads.offer(left));
+  });
 
   for (const name of transferNews) {
     // The events of all transfers have the same form.

@@ -9,10 +9,12 @@ import {
 } from "../../../modules/ovtools/files/ovBundleFilesAssembler.ts";
 import { BundleSender } from "../../../modules/ovtools/files/ovBundleFilesSender.ts";
 import type { PageFile, Target } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
+import type { UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { strips } from "../../service/contributionPoints.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
+import { dialogName } from "../../service/outbox/unsentNews.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { text } from "../../ui/texts.ts";
 import { filePreview, picturePreview } from "./previews.ts";
@@ -26,12 +28,15 @@ const largestPicture = 10_000_000;
 export type ChatTransfers = ReturnType<typeof chatTransfers>;
 
 /** Sends files to dialogs ("UIN-12"), and fetches those of the messages there. */
-export function chatTransfers(root: RootScope) {
+export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
+  const nameOf = ({ chatType, ID }: Target) => dialogName(root, `${chatType}-${ID}`);
   const manager = new DownloadUploadManager(root, {
     name: "ChatFrame",
     takesOthers: true,
     done: ({ chatType, ID }, message) => root.sendMessage(`${chatType}-${ID}`, message),
     changed: () => strips.changed(),
+    unsent,
+    nameOf,
   });
   const { strip, uploads } = manager;
   strips.add({ id: "chatTransfers", group: "below", fits: () => !strip.isEmpty, draw: () => html`${strip.element}` });
@@ -90,7 +95,14 @@ export function chatTransfers(root: RootScope) {
     const { files, folders } = collected;
     if (!files.length && !folders.length) return;
     const stop = new AbortController();
-    const view = strip.begin("upload", ovService.Lang(975, [folders.length, files.length]), () => stop.abort());
+    const user = ovConst.UserInfo.UIN;
+    const batch = `bundle ${user} ${ovService.RandomHash(8)}`;
+    const name = `${(folders[0] ?? files[0])?.Name}: ${ovService.Lang(975, [folders.length, files.length])}`;
+    const target = targetOf(dialog);
+    // Too much to be kept whole: what is left of it tells what to choose again.
+    unsent.add([{ batch, name, target }]);
+    const drop = () => user === ovConst.UserInfo.UIN && unsent.remove(batch);
+    const view = strip.begin("upload", name, () => stop.abort());
     const sent = bundles.send(
       collected,
       dialog,
@@ -101,9 +113,13 @@ export function chatTransfers(root: RootScope) {
       },
       stop.signal,
     );
-    sent.then(view.end, (failure: Error) => {
-      if (stop.signal.aborted) view.end();
-      else view.fail(failure.message, () => sendTogether(collected, dialog));
+    const end = () => {
+      drop();
+      view.end();
+    };
+    sent.then(end, ({ message }: Error) => {
+      if (stop.signal.aborted) end();
+      else view.fail(`${nameOf(target)}: ${message}`, () => sendTogether(collected, dialog), drop);
     });
   }
 

@@ -37,7 +37,7 @@ export function unsentNews(root: RootScope): UnsentNews {
   }
 
   function tell(): void {
-    const names = [...untold].map((dialog) => nameOf(root, dialog)).filter(Boolean);
+    const names = [...untold].map((dialog) => dialogName(root, dialog)).filter(Boolean);
     untold = new Set();
     if (names.length) root.$broadcast("shortErrorMsg", [text("unsent.back", names.join(", "))]);
   }
@@ -53,7 +53,7 @@ export function unsentNews(root: RootScope): UnsentNews {
       untold.add(dialog);
       change(new Set([...dialogs, dialog]));
     },
-    refused: (dialog) => void root.$broadcast("shortErrorMsg", [text("unsent.refused", nameOf(root, dialog))]),
+    refused: (dialog) => void root.$broadcast("shortErrorMsg", [text("unsent.refused", dialogName(root, dialog))]),
     see(dialog) {
       if (!dialogs.has(dialog)) return false;
       change(new Set([...dialogs].filter((other) => other !== dialog)));
@@ -63,7 +63,8 @@ export function unsentNews(root: RootScope): UnsentNews {
   };
 }
 
-function nameOf(root: RootScope, dialog: string): string {
+/** What the user calls a dialog ("UIN-12"); empty when it is gone. */
+export function dialogName(root: RootScope, dialog: string): string {
   const { type, id } = readDialogId(dialog) ?? {};
   if (type === "UIN") return root.getDisplayName(id ?? 0);
   let name = "";

@@ -1,0 +1,79 @@
+import { ovConst } from "../../../source/service/ovConst.ts";
+import type { UploadOptions } from "../../cmd/channelRecords.ts";
+import type { PageFile, Target } from "./ovUploaderViaServer.ts";
+
+/** A file that the user has chosen to send, and that is no message yet. */
+export interface KeptFile {
+  /** Files that were chosen together have the same one. */
+  batch: string;
+  /** With its path, where it lies on the disk. */
+  name: string;
+  target: Target;
+  /** How the host was told to send it. */
+  options?: UploadOptions;
+  /** What only the page has, such as a recording. */
+  source?: PageFile;
+}
+
+/**
+ * Keeps on the disk what is on its way: whatever ends the page or the program meanwhile, its user is offered at the next
+ * login to send it again. Without it everything works, only less safely.
+ */
+export class UnsentFiles {
+  /** Those of this page are on its strip. */
+  readonly #own = new Set<string>();
+  #opened: Promise<IDBDatabase> | undefined;
+
+  add(files: readonly KeptFile[]): void {
+    const user = currentUser();
+    for (const { batch } of files) this.#own.add(batch);
+    this.#change((store) => {
+      for (const file of files) store.put({ ...file, user });
+    });
+  }
+
+  /** It is a message now, or the user does not want it any more. Without a name the whole batch goes. */
+  remove(batch: string, name?: string): void {
+    const key = name === undefined ? IDBKeyRange.bound([batch], [batch, []]) : [batch, name];
+    this.#change((store) => void store.delete(key));
+  }
+
+  /** What earlier pages have left of the present user's files, by batch. */
+  async left(): Promise<KeptFile[][]> {
+    const user = currentUser();
+    const reading = (await this.#store("readonly")).getAll() as IDBRequest<(KeptFile & { user: string })[]>;
+    const all = await new Promise<typeof reading.result>((resolve, reject) => {
+      reading.onsuccess = () => resolve(reading.result);
+      reading.onerror = () => reject(reading.error);
+    });
+    const left = all.filter((file) => file.user === user && !this.#own.has(file.batch));
+    return [...Map.groupBy(left, ({ batch }) => batch).values()];
+  }
+
+  #change(change: (store: IDBObjectStore) => void): void {
+    this.#store("readwrite").then(change).catch(warn);
+  }
+
+  async #store(mode: IDBTransactionMode): Promise<IDBObjectStore> {
+    this.#opened ??= open();
+    const transaction = (await this.#opened).transaction("files", mode, { durability: "strict" });
+    transaction.onabort = () => warn(transaction.error);
+    return transaction.objectStore("files");
+  }
+}
+
+const warn = (failure: unknown): void => console.warn(`Files on their way are not kept: ${failure}`);
+
+const currentUser = (): string => {
+  const { ServerInfo, UserInfo } = ovConst;
+  return `${ServerInfo.Host}:${ServerInfo.Port} ${UserInfo.UIN}`;
+};
+
+function open(): Promise<IDBDatabase> {
+  const opening = indexedDB.open("unsentFiles", 1);
+  opening.onupgradeneeded = () => opening.result.createObjectStore("files", { keyPath: ["batch", "name"] });
+  return new Promise((resolve, reject) => {
+    opening.onsuccess = () => resolve(opening.result);
+    opening.onerror = () => reject(opening.error);
+  });
+}
