@@ -35,8 +35,11 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
   await boris.page.getByText("File downloaded").waitFor();
   assert.equal(sha1(readFileSync(saved)), sha1(content));
   await link.click();
-  const { args } = await boris.called("shell.openPath");
-  assert.deepEqual(args, [saved]);
+  const message = boris.page.locator(".msgWrap", { has: link });
+  await message.hover();
+  await message.locator(".msgMenu").click();
+  await boris.page.getByRole("menuitem", { name: "Open" }).click();
+  for (const times of [1, 2]) assert.deepEqual((await boris.called("shell.openPath", times)).args, [saved]);
 });
 
 test("a pasted picture is shown before it goes; its reader opens it in a window, once from the server and then from the disk", async () => {

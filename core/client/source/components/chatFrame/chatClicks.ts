@@ -33,7 +33,11 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
   const { root } = conversation;
 
   root.inChatClick = {
-    msgMenu: (button) => void menu.open(button, button),
+    msgMenu(button) {
+      // The button itself is seen only while the mouse is over the message: a menu would close with it.
+      const { left: x, bottom: y } = button.getBoundingClientRect();
+      menu.open(button, { x, y });
+    },
     emjClick(picture) {
       const message = messageAround(picture);
       if (message) menu.react(message, picture.getAttribute("code") ?? "");
