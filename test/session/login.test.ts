@@ -126,7 +126,7 @@ test("a server says why it turns the client away, and an old one is not talked t
   });
 });
 
-test("of two logins at once the page hears only the later one", async (t) => {
+test("of two logins the page hears only the later one", async (t) => {
   const server = await start(t);
   const page = new HostClient(t);
   server.delay(CMD.cs_login, 100);
@@ -137,6 +137,10 @@ test("of two logins at once the page hears only the later one", async (t) => {
   await page.next(CMD.sc_get_all_rights);
   await new Promise((resolve) => setTimeout(resolve, 150));
   assert.deepEqual(page.unread, []);
+
+  page.login({ UIN: "ann", Port: server.port });
+  assert.equal((await page.next(CMD.sc_login)).UIN, server.uin("ann"));
+  assert.equal(server.clients("boris").length, 0, "nothing for the one before can reach the other");
 });
 
 for (const Secured of [false, true]) {

@@ -30,14 +30,11 @@ export function directSendWindowClient(send: typeof sendToPage): void {
   sendToPage = send;
 }
 
-/**
- * Starts a session. An earlier one lives on until its server ends it; a login that was still under way is given up, so
- * that its outcome can't be taken for that of the new one.
- */
+/** Starts a session in the place of an earlier one, whose messages may be for somebody else. */
 export function MakeClientConnection(context: LoginContext): ClientConnect {
   const earlier = currentConnect;
   currentConnect = new ClientConnect(context);
-  if (!earlier?.UserInfo.LoggedIn) earlier?.CloseConnection(true);
+  earlier?.CloseConnection(true);
   void currentConnect.open();
   return currentConnect;
 }
