@@ -273,7 +273,7 @@ test("a conference opens when the user has joined it, and no other in its place"
   const add = (name: string, members: number[] = [], password = "") =>
     addConference(server.hub.store, { name, password, owner: boris, members }).id;
   add("Everybody", [ann]);
-  const [secret, other] = [add("Secret", [], "word"), add("Other")];
+  const [secret, other, refused] = [add("Secret", [], "word"), add("Other"), add("Refused", [], "word")];
   const opened: string[] = [];
   root.$on("selectDialog", (_event, [id]) => void opened.push(id));
   await page.login(server, "ann");
@@ -282,10 +282,30 @@ test("a conference opens when the user has joined it, and no other in its place"
   const joined = page.event("confUserList");
   moderator.send(CMD.cs_forcibly_join_to_text_channel, { UID: other, UINS: `${ann}` });
   await joined;
+  const refusal = page.event("ErrorMsg");
+  root.$broadcast("OpenConf", [refused, "wrong"]);
+  await refusal;
+  const broughtIn = page.event("confUserList");
+  moderator.send(CMD.cs_forcibly_join_to_text_channel, { UID: refused, UINS: `${ann}` });
+  await broughtIn;
   root.$broadcast("OpenConf", [secret, "word"]);
   await page.until(() => opened.length > 0);
   assert.deepEqual(opened, [`UID-${secret}`]);
   await moderator.close();
+});
+
+test("a video conference that ended while the connection was lost has ended for everybody who shows it", async () => {
+  await using server = await startServer();
+  const { store, media } = server.hub;
+  const { id } = addConference(store, { name: "Team", owner: server.uin("boris"), members: [server.uin("ann")] });
+  media.set(id, { kind: 2, invoker: server.uin("boris") });
+  await page.login(server, "ann");
+  assert.equal(root.$broadcast("getConfMediaStatus", [id])?.State, 2);
+  media.delete(id);
+  const news = page.event("conf_status_change");
+  page.lose(server);
+  await news;
+  assert.equal(root.$broadcast("getConfMediaStatus", [id])?.State, 0);
 });
 
 test("a member's new name stands above his next message", async () => {

@@ -10,6 +10,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
+import { nameOrNumber } from "../../ui/unknownName.ts";
 import { conferencePanel } from "./confPanel.ts";
 import type { TellMembers } from "./index.ts";
 
@@ -128,7 +129,7 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
 
   function add({ UIN, Audio, Video }: { UIN: number; Audio: boolean; Video: boolean }): void {
     if (grid.has(UIN)) return;
-    const name = root.getDisplayName(UIN) || `UIN: ${UIN}`;
+    const name = nameOrNumber(root.getDisplayName(UIN), UIN);
     grid.set(UIN, { name, audioActive: Audio, videoActive: Video, speaking: false });
   }
 
@@ -165,7 +166,7 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
     }
   }
 
-  const name = root.getDisplayName(self) || `UIN: ${self}`;
+  const name = nameOrNumber(root.getDisplayName(self), self);
   grid.set(self, { name, audioActive: !conference.isMuted, videoActive: false, speaking: false });
   box.body.append(grid.element);
   panel.mount(box.footer);

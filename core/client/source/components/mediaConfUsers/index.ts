@@ -14,9 +14,11 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
-import { LongList } from "../../ui/longList.ts";
 import { personPicture } from "../../ui/person.ts";
-import { icon, toolButton } from "../../ui/pieces.ts";
+import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
+import { nameOrNumber } from "../../ui/unknownName.ts";
+import { MemberList } from "../confUserList/memberList.ts";
 
 type Entry = EventArgs<"media_conf_user_joined">[0];
 interface Member extends Omit<Entry, "UID" | "CID"> {
@@ -24,7 +26,6 @@ interface Member extends Omit<Entry, "UID" | "CID"> {
   speaking: boolean;
 }
 
-const rowHeight = 40;
 const invitationTime = 30_000;
 
 const codes = MediaConfStateCode;
@@ -41,46 +42,32 @@ const news: Record<string, Partial<Member>> = {
 /** Who is in the voice or video conference or the webinar of the open dialog; there organizers give the word. */
 export function createView(root: RootScope): View<"MediaConfUsers"> {
   let place: HTMLElement | undefined;
-  let field: HTMLElement | undefined;
   let uid = 0;
-  let wanted = "";
-  let active = 0;
-  const members = new Map<number, Member>();
-
-  const list = new LongList<Member>(rowHeight, row, ({ UIN }) => UIN);
-  list.element.role = "listbox";
-  list.element.ariaLabel = ovService.Lang(768);
-  list.element.addEventListener("keydown", (event) => {
-    const member = list.items[active];
-    const next = list.step(event.key, active);
-    if (next !== undefined) {
-      active = next;
-      list.reveal(next);
-    } else if (event.key === "Enter" && event.target === list.element && member) {
-      talkTo(member);
-    } else {
-      return;
-    }
-    event.preventDefault();
+  const people = new MemberList<Member>({
+    root,
+    label: ovService.Lang(768),
+    ...{ fieldId: "filterMediaConfUsers", rowId: "mediaMember" },
+    row,
+    changed: () => draw(),
   });
 
-  const nameOf = (uin: number) => root.getDisplayName(uin) || `UIN: ${uin}`;
-  const talkTo = ({ UIN }: Member) => {
-    if (!ovService.IM(UIN)) root.$broadcast("OpenPrivate", [UIN]);
-  };
+  const nameOf = (uin: number) => nameOrNumber(root.getDisplayName(uin), uin);
   const stateNow = () => root.$broadcast("getWebinarState", [uid]);
   const isLedByMe = (state: WebinarState) => participantOf(state, String(ovConst.UserInfo.UIN))?.isOrganizer === true;
   const act = (action: WebinarActionName, payload: PlainRecord) => () => {
     root.$broadcast("sendWebinarAction", [action, payload]);
   };
 
-  function add({ UIN, Audio, Video, Creator }: Omit<Entry, "UID" | "CID">): void {
-    members.set(UIN, { UIN, Audio, Video, Creator, DisplayName: nameOf(UIN), speaking: false });
+  function add(entries: Omit<Entry, "UID" | "CID">[]): void {
+    for (const { UIN, Audio, Video, Creator } of entries) {
+      people.put({ UIN, Audio, Video, Creator, DisplayName: nameOf(UIN), speaking: false });
+    }
+    draw();
   }
 
   function load(): void {
     const asked = Number(root.GetChatID());
-    if (asked !== uid) members.clear();
+    if (asked !== uid) people.clear();
     uid = asked;
     root.SendCMDToServer([
       CMD.cs_get_media_conf_user_list,
@@ -88,24 +75,21 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
       uid,
       ({ Users }) => {
         if (asked !== uid || !Users) return;
-        members.clear();
-        Users.forEach(add);
-        draw();
+        people.clear();
+        add(Users);
       },
     ]);
   }
 
   const draw = drawSoon(() => {
     if (place?.hidden !== false) return;
-    list.items = [...members.values()]
-      .filter(({ DisplayName }) => DisplayName.toLowerCase().includes(wanted))
-      .sort((a, b) => ovService.sortAB(a.DisplayName.toLowerCase(), b.DisplayName.toLowerCase()));
+    const hasFound = people.draw();
     const state = stateNow();
     const requests = state && isLedByMe(state) ? state.requests : [];
     render(
       html`<div class="ov-panel">
-        <div class="ov-form-row ov-members-head"><span>${ovService.Lang(768)} (${members.size})</span></div>
-        ${field}
+        <div class="ov-form-row ov-members-head"><span>${ovService.Lang(768)} (${people.size})</span></div>
+        ${people.field}
         ${
           requests.length
             ? html`<section class="ov-requests" aria-label=${ovService.Lang(910)}>
@@ -113,7 +97,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
               </section>`
             : nothing
         }
-        ${list.element}
+        ${hasFound ? people.element : emptyState("search", text("contacts.notFound"))}
       </div>`,
       place,
     );
@@ -136,23 +120,13 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     </div>`;
   }
 
-  function row(member: Member, index: number): TemplateResult {
-    const { UIN, DisplayName, Video, Creator } = member;
+  function row({ UIN, DisplayName, Video, Creator, Audio, speaking }: Member): TemplateResult {
     const state = stateNow();
-    return html`<div
-      id="mediaMember-${UIN}"
-      class="ov-item ov-person-row"
-      role="option"
-      aria-selected=${index === active}
-      ?data-active=${index === active}
-      @click=${({ target }: Event) => (target as Element).closest("button") || talkTo(member)}
-    >
-      ${personPicture(UIN, DisplayName, undefined, "small")}
+    return html`${personPicture(UIN, DisplayName, undefined, "small")}
       <span class="ov-cut">${DisplayName}</span>
       ${Video ? icon("video-camera") : nothing} ${Creator ? icon("star") : nothing}
       <span class="ov-space"></span>
-      ${state ? webinarMarks(UIN, state) : microphone(member.Audio, member.speaking)}
-    </div>`;
+      ${state ? webinarMarks(UIN, state) : microphone(Audio, speaking)}`;
   }
 
   function microphone(isOn: boolean, isSpeaking = false): TemplateResult {
@@ -199,17 +173,21 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
   }
 
   root.$on("media_conf_user_joined", (_event, [who]) => {
-    if (who.UID !== uid) return;
-    add(who);
-    draw();
+    if (who.UID === uid) add([who]);
   });
   root.$on("media_conf_leave", (_event, [{ UID, UIN }]) => {
-    if (UID === uid && members.delete(UIN)) draw();
+    if (UID === uid && people.remove(UIN)) draw();
   });
   root.$on("media_conf_broadcast", (_event, [{ UID, UIN, cmd = "" }]) => {
-    const member = members.get(UIN);
+    const member = people.get(UIN);
     if (UID !== uid || !member || !news[cmd]) return;
-    members.set(UIN, { ...member, ...news[cmd] });
+    people.put({ ...member, ...news[cmd] });
+    draw();
+  });
+  root.$on("confUpdateUserInfo", (_event, [{ UIN, DisplayName }]) => {
+    const member = people.get(UIN);
+    if (!member || !DisplayName) return;
+    people.put({ ...member, DisplayName });
     draw();
   });
   root.$on("webinar_state_changed", draw);
@@ -217,16 +195,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
   return {
     show(element) {
       place = element;
-      field ??= ovService.FilterFiled({
-        id: "filterMediaConfUsers",
-        filter(typed) {
-          wanted = typed;
-          active = 0;
-          draw();
-        },
-        noClearBtn: true,
-      }).element;
-      active = 0;
+      people.restart();
       load();
       draw();
     },
