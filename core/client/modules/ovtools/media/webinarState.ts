@@ -170,12 +170,15 @@ export function reduceWebinarState(state: WebinarState, action: WebinarAction): 
 
 /**
  * The newer state holds, with what this client has applied itself. Whoever has just come and knows nobody who leads takes any
- * state; what he has asked for meanwhile is not in it yet.
+ * state; what he has asked for meanwhile is not in it yet. Whoever knows others takes none from somebody without the word.
  */
-function snapshot({ state: own, isByOrganizer }: Change, sent: unknown): WebinarState {
+function snapshot(change: Change, sent: unknown): WebinarState {
+  const own = change.state;
   const other = readState(sent);
+  const isAlone = Object.keys(own.participants).length < 2;
+  const speaks = (change.participant(change.origin)?.grant ?? "none") !== "none";
+  if (!change.isByOrganizer && !speaks && !isAlone) return own;
   const isLed = ({ organizers }: WebinarState) => Object.keys(organizers).length > 0;
-  if (isLed(own) && !isByOrganizer) return own;
   const isFirst = !isLed(own) && isLed(other);
   if (other.confUID !== own.confUID || (other.revision <= own.revision && !isFirst)) return own;
   const known = new Set(other.requests.map(({ requestId }) => requestId));
@@ -384,10 +387,11 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
   },
   "webinar.media.stateChange"(change, payload) {
     const { state, origin } = change;
+    const mayShow = change.isByOrganizer || change.participant(origin)?.grant === "media";
+    if (!mayShow && state.mediaPresenterUIN !== origin) return;
     const participant = change.ensure(origin);
     const shown = source(payload.mediaSource);
-    if (shown === "screen" || shown === "camera") {
-      if (!change.isByOrganizer && participant.grant !== "media") return;
+    if (mayShow && (shown === "screen" || shown === "camera")) {
       change.takeStage(origin);
       Object.assign(participant, { grant: "media", mediaSource: shown });
       change.addSpeaker(participant);
