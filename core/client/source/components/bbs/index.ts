@@ -19,6 +19,9 @@ type Notice = ServerMessages[typeof CMD.sc_bbs_body][number];
 
 const { QBBSPost } = CMD.RS;
 const lineEnds = /\r?\n/g;
+/** So many notices are drawn at first, and again so many whenever their reader comes near to the end. */
+const pageSize = 50;
+const edge = 600;
 /** A server that has said nothing by then has lost the notice. */
 const patience = 10_000;
 /** So old clients wrote a line end. */
@@ -29,6 +32,7 @@ export function createView(root: RootScope): View<"BBS"> {
   const draft = new KeptText(root, "BBS");
   let place: HTMLElement | undefined;
   let notices: Notice[] | undefined;
+  let drawn = pageSize;
   let isWriting = false;
   let isSticky = false;
   let expires: Date | undefined;
@@ -45,8 +49,12 @@ export function createView(root: RootScope): View<"BBS"> {
       CMD.cs_get_bbs,
       ovConst.SessionID,
       (list) => {
-        const time = ({ dtCreated }: Notice) => ovService.sortableDate(dtCreated);
-        notices = list.sort((a, b) => Number(b.Top) - Number(a.Top) || (time(a) < time(b) ? 1 : -1));
+        // The sticky ones first, and the newest first among each.
+        const order = (notice: Notice) => `${Number(notice.Top)}${ovService.sortableDate(notice.dtCreated)}`;
+        notices = list
+          .map((notice) => [order(notice), notice] as const)
+          .sort(([a], [b]) => (a < b ? 1 : a > b ? -1 : 0))
+          .map(([, notice]) => notice);
         if (sent && list.some(({ UIN, Msg }) => ovService.IM(UIN) && Msg.replace(lineEnds, "\n") === sent)) {
           if (draft.text.trim() === sent) draft.keep("");
           sent = "";
@@ -100,9 +108,16 @@ export function createView(root: RootScope): View<"BBS"> {
       tools: mayPost() && !isWriting ? newNotice : nothing,
       close: () => void root.$broadcast("setChatViewAndTools", [{}]),
       body: html`${isWriting ? form() : nothing}
-        ${notices?.map(card)}
+        ${notices?.slice(0, drawn).map(card)}
         ${notices?.length === 0 && !isWriting ? emptyState("calendar-o", ovService.Lang(657)) : nothing}`,
     });
+  }
+
+  function scrolled({ target }: Event): void {
+    const { scrollHeight, clientHeight, scrollTop } = target as Element;
+    if (drawn >= (notices?.length ?? 0) || scrollHeight - clientHeight - scrollTop > edge) return;
+    drawn += pageSize;
+    draw();
   }
 
   function form(): TemplateResult {
@@ -170,6 +185,8 @@ export function createView(root: RootScope): View<"BBS"> {
   return {
     show(element) {
       place = element;
+      place.addEventListener("scroll", scrolled, { capture: true });
+      drawn = pageSize;
       void draft.load().then(draw);
       load();
       drawNow();
