@@ -78,7 +78,7 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
       password,
       (answer) => {
         const result = Number((answer as { Result?: unknown })?.Result);
-        if (result) {
+        if (result !== 0) {
           print(result === 6 ? ovService.Lang(1131) : `${ovService.Lang(1132)} ${result}`);
           return;
         }

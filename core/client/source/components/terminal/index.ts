@@ -5,11 +5,13 @@ import { TerminalEngine } from "../../../modules/ovtools/ovTerminal/engine.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
+import { withFewMarks } from "../../ui/markup.ts";
 import { toolButton } from "../../ui/pieces.ts";
 import { type PageCommand, type TerminalView, terminalCommands } from "./commands.ts";
 
 /** The traffic of a day would fill the memory. */
 const mostLines = 3000;
+const longestLine = 20_000;
 
 /** A console for those who look for the cause of something. */
 export function createView(root: RootScope): View<"Terminal"> {
@@ -27,7 +29,7 @@ export function createView(root: RootScope): View<"Terminal"> {
   const view: TerminalView = {
     print(text) {
       const line = document.createElement("pre");
-      line.textContent = text;
+      line.textContent = withFewMarks(text.slice(0, longestLine));
       add(line);
     },
     clear: () => output.replaceChildren(),
@@ -79,6 +81,8 @@ export function createView(root: RootScope): View<"Terminal"> {
     input.focus();
   }
 
+  // Whoever has marked something wants to copy it.
+  output.addEventListener("click", () => getSelection()?.isCollapsed && input.focus());
   input.addEventListener("keydown", (event) => {
     if (event.key === "Enter") {
       const { value } = input;

@@ -1,5 +1,6 @@
 import "@vaadin/date-picker";
 import { html, type TemplateResult } from "lit";
+import { live } from "lit/directives/live.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -7,6 +8,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { View } from "../../service/views.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { LongList } from "../../ui/longList.ts";
+import { withFewMarks } from "../../ui/markup.ts";
 import { emptyState } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 
@@ -21,6 +23,7 @@ interface Line {
 const rowHeight = 18;
 /** So near to the first line that is loaded, the next piece is asked for. */
 const edge = 600;
+const longestLine = 5000;
 
 /** The client's own logs, read from their end: older lines come as the reader scrolls up. */
 export function createView(root: RootScope): View<"ViewLogs"> {
@@ -49,6 +52,9 @@ export function createView(root: RootScope): View<"ViewLogs"> {
   function choose(from: string, to: string): void {
     if (!from || !to) return;
     range = from <= to ? { from, to } : { from: to, to: from };
+    // Whoever types a day can leave the calendar, and each day is a question to the host.
+    if (range.from < span.min) range.from = span.min;
+    if (range.to > span.max) range.to = span.max;
     next = { day: dayOf(range.to) };
     list.items = [];
     problem = "";
@@ -67,8 +73,8 @@ export function createView(root: RootScope): View<"ViewLogs"> {
       const isFirst = !piece?.start;
       if (piece) add(piece.text, isFirst ? wanted.day : undefined);
       next = isFirst ? dayBefore(wanted.day) : { day: wanted.day, end: piece.start };
-      if (toEnd && list.items.length) list.reveal(list.items.length - 1);
       draw();
+      if (toEnd && list.items.length) list.reveal(list.items.length - 1);
       // Days without a log, and short ones, leave room for more.
       if (next && list.items.length < 200) await readOn(mine, toEnd);
     } catch (failure) {
@@ -88,7 +94,7 @@ export function createView(root: RootScope): View<"ViewLogs"> {
   function add(piece: string, day?: Date): void {
     const first = list.items[0]?.number ?? 0;
     const texts = piece.replace(/\r?\n$/, "").split(/\r?\n/);
-    const lines = texts.map((text, index): Line => ({ number: first - texts.length + index, text }));
+    const lines = texts.map((text, index): Line => ({ number: first - texts.length + index, text: shortLine(text) }));
     if (day && lines[0]) lines[0].day = ovService.formatDate(day, "dd.mm.yyyy");
     const { scrollTop } = list.element;
     list.items = [...lines, ...list.items];
@@ -107,7 +113,7 @@ export function createView(root: RootScope): View<"ViewLogs"> {
       .i18n=${ovService.datePickerTexts()}
       .min=${span.min}
       .max=${span.max}
-      .value=${range[name]}
+      .value=${live(range[name])}
       @change=${({ target }: Event) => {
         const chosen = { ...range, [name]: (target as HTMLInputElement).value };
         choose(chosen.from, chosen.to);
@@ -140,6 +146,9 @@ export function createView(root: RootScope): View<"ViewLogs"> {
     },
   };
 }
+
+/** What came from outside stands here, too, and a line is laid out whole. */
+const shortLine = (text: string) => withFewMarks(text.slice(0, longestLine));
 
 function dayOf(text: string): Date {
   const [year = 0, month = 1, day = 1] = text.split("-").map(Number);
