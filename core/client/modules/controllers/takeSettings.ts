@@ -9,20 +9,25 @@ type SettingsRecord = HostAnswer<typeof CMD.ce_get_client_settings>;
 /** Takes over what the host keeps. Defaults stay for what it lacks, and keys that the page doesn't know are kept. */
 export function takeSettings(record: SettingsRecord): void {
   const parsed = ovService.StringToObj(record.client_settings);
-  const stored = Object.fromEntries(Object.entries(ovService.isObject(parsed) ? parsed : {}).filter(isSetting));
-  const settings: Record<string, unknown> = ovConst.ClientSettings;
-  Object.assign(settings, stored);
   // Posts of outside services stay out until the user lets them in.
-  if (!("EmbedSocialSnippets" in stored)) settings.EmbedSocialSnippets = 0;
-  for (const key of Object.keys(settings)) settings[key] = withNumber(key, settings[key]);
+  mergeSettings({ ...ovConst.ClientSettings, EmbedSocialSnippets: 0 });
+  if (ovService.isObject(parsed)) mergeSettings(parsed);
 
   ovConst.ClientSettingsData = record;
   ovConst.ClientDbVer = record.verdb;
   ovConst.settingsCRC32 = record.settings_crc32;
 }
 
+/** Takes over these settings; the others stay. */
+export function mergeSettings(changes: Readonly<Record<string, unknown>>): void {
+  const settings: Record<string, unknown> = ovConst.ClientSettings;
+  for (const [key, value] of Object.entries(changes)) {
+    if (isSetting(key, value)) settings[key] = withNumber(key, value);
+  }
+}
+
 /** A setting is a number or a text. Of a known one nothing else is taken over: it has lost its value, such as `null`. */
-function isSetting([key, value]: [key: string, value: unknown]): boolean {
+function isSetting(key: string, value: unknown): boolean {
   return !(key in clientSettingsDefaults) || (typeof value !== "object" && value !== undefined);
 }
 

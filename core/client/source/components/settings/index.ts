@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from "lit";
 import { live } from "lit/directives/live.js";
+import { mergeSettings } from "../../../modules/controllers/takeSettings.ts";
 import { late } from "../../../modules/ovtools/other/late.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -138,7 +139,8 @@ export function createView(root: RootScope): View<"Settings"> {
       /** The administrators have settings for everybody. */
       changeUserProfile(pushed) {
         const { AdditionalPrivateInfoFields: before } = ovConst.ClientSettings;
-        Object.assign(settings, pushed);
+        mergeSettings(pushed);
+        if ("GeneralUITheme" in pushed) setTheme(ovConst.ClientSettings.GeneralUITheme);
         save();
         draw();
         if (ovConst.ClientSettings.AdditionalPrivateInfoFields !== before) tellOfFields();
