@@ -46,8 +46,9 @@ export function modulePage(hub: Hub, place: string, query: URLSearchParams, addr
         .join("")}</main>`
     : "<p>Please open this page from the messenger.</p>";
   return `<!doctype html><meta charset="utf-8"><title>${title}</title><style>
-    body { margin: 24px; color: #223; font: 15px/1.5 system-ui, sans-serif }
-    main { display: flex; gap: 16px } section { flex: 1; padding: 4px 16px; border-radius: 12px; background: #f1f3f8 }
-    section p { padding: 10px; border-radius: 8px; background: #fff }
+    :root { color-scheme: light dark }
+    body { margin: 24px; font: 15px/1.5 system-ui, sans-serif }
+    main { display: flex; gap: 16px } section { flex: 1; padding: 4px 16px; border-radius: 12px; background: #8892 }
+    section p { padding: 10px; border-radius: 8px; background: light-dark(#fff, #fff1) }
     </style><h1>${title}</h1>${body}<script>parent.postMessage(${signal}, "*")</script>`;
 }
