@@ -173,7 +173,8 @@ export const privateCommands: Commands = {
     ({ hub, store, client, data }) => {
       const sql = "SELECT uin AS UIN, name AS DisplayName FROM people WHERE uin NOT IN (?, ?) ORDER BY name LIMIT 1000";
       const people = store.rows<{ UIN: number; DisplayName: string }>(sql, client.uin, data.int("UIN"));
-      return { WebSupport: false, Users: people.filter(({ UIN }) => hub.isOnline(UIN)) };
+      const present = hub.states();
+      return { WebSupport: false, Users: people.filter(({ UIN }) => present.has(UIN)) };
     },
   ),
 
