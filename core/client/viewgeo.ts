@@ -12,6 +12,8 @@ export interface MapPoints {
 
 /** More titles would hide each other; they show when the pointer comes near. */
 const mostTitles = 8;
+/** A telephone may tell of each minute of a month: of so many places one sees as much as of all. */
+const mostPlaces = 2000;
 
 const settings = new URLSearchParams(location.hash.slice(1));
 document.body.className = settings.get("theme") ?? "light";
@@ -31,9 +33,11 @@ const tiles = settings.get("tiles");
 control.scale({ imperial: false }).addTo(view);
 const drawn = layerGroup().addTo(view);
 
-function draw(points: MapPoints["coords"]): void {
+function draw(all: MapPoints["coords"]): void {
   drawn.clearLayers();
-  if (!points.length) return;
+  if (!all.length) return;
+  const step = Math.ceil(all.length / mostPlaces);
+  const points = all.filter((_, index) => (all.length - 1 - index) % step === 0);
   const places = points.map(({ coords }) => coords);
   drawn.addLayer(polyline(places, { className: "track" }));
   for (const [index, { coords, title }] of points.entries()) {

@@ -11,6 +11,8 @@ test("the map shows where the partner of the open dialog is, and never somebody 
   for (const login of ["boris", "olena"]) server.say(login, "ann", "Hello!");
   const place = { time: Date.now(), longitude: 24, application: "ios" };
   addPosition(server.hub.store, server.uin("boris"), { ...place, latitude: 49.5 });
+  // No place on earth: a map that is to show it draws for ever.
+  addPosition(server.hub.store, server.uin("boris"), { ...place, latitude: 1e15, time: place.time - 1000 });
   addPosition(server.hub.store, server.uin("olena"), { ...place, latitude: 49.5, time: place.time - 86_400_000 });
   await using ann = await startClient({ server });
   await logIn(ann, "ann");

@@ -70,10 +70,12 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
       ({ Data }) => {
         // The map may show somebody else by now, or another time.
         if (opened !== asked || question !== `${application} ${period}`) return;
-        const coords = Data.map(({ Latitude, Longitude, dtUTC }): MapPoints["coords"][number] => ({
-          coords: [Latitude, Longitude],
-          title: ovService.utcTime(dtUTC, false, "dd.mm.yyyy hh:nn"),
-        }));
+        const coords = Data.flatMap(({ Latitude = Number.NaN, Longitude = Number.NaN, dtUTC }): MapPoints["coords"] => {
+          // A map that is to show a place beside the earth draws for ever.
+          const isPlace = Math.abs(Latitude) <= 90 && Math.abs(Longitude) <= 180;
+          const title = ovService.utcTime(dtUTC, false, "dd.mm.yyyy hh:nn");
+          return isPlace ? [{ coords: [Latitude, Longitude], title }] : [];
+        });
         isEmpty = !coords.length;
         strips.changed();
         const points: MapPoints = { name: "orvaneGeoCoords", coords };

@@ -100,7 +100,7 @@ export const peopleMessages = {
   /** Empty when nobody answered for the user. */
   [CMD.sc_user_current_time]: recordOf({ UIN: optionalNumber, DateTime: text }),
   [CMD.sc_user_gps_history]: recordOf({
-    Data: listOf(bodyOf({ Latitude: number, Longitude: number, dtUTC: text })),
+    Data: listOf(bodyOf({ Latitude: optionalNumber, Longitude: optionalNumber, dtUTC: text })),
   }),
 
   [CMD.sc_users_list]: entriesOf("UIN", readUser),
