@@ -10,6 +10,13 @@ export function momentField(id: string, label: string, moment: Date, change: (mo
     const [hour = 0, minute = 0] = time.split(":").map(Number);
     if (day && time) change(new Date(year, month - 1, date, hour, minute));
   };
+  // The browser's own field for times writes them as its system does, whatever the language is here.
+  const setTime = (input: HTMLInputElement) => {
+    const [, hour = "", minute = "00"] = /^\s*(\d{1,2})(?:\D?(\d\d))?\s*$/.exec(input.value) ?? [];
+    const isTime = hour !== "" && Number(hour) < 24 && Number(minute) < 60;
+    input.value = isTime ? `${hour.padStart(2, "0")}:${minute}` : time;
+    set(day, input.value);
+  };
   const day = ovService.formatDate(moment, "yyyy-mm-dd");
   const time = ovService.formatDate(moment, "hh:nn");
   return html`<div id=${id} class="ov-moment">
@@ -23,10 +30,11 @@ export function momentField(id: string, label: string, moment: Date, change: (mo
     ></vaadin-date-picker>
     <span class="ov-input">
       <input
-        type="time"
+        inputmode="numeric"
+        maxlength="5"
         aria-label=${label}
         .value=${live(time)}
-        @change=${({ target }: Event) => set(day, (target as HTMLInputElement).value)}
+        @change=${({ target }: Event) => setTime(target as HTMLInputElement)}
       />
     </span>
   </div>`;
