@@ -8,6 +8,7 @@ import { drawSoon } from "../../ui/drawSoon.ts";
 import { LongList } from "../../ui/longList.ts";
 import { personItem } from "../../ui/person.ts";
 import { emptyState } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
 
 /** A day, or somebody with whom the user has last talked on it. */
 type Row = string | HistoryDialog;
@@ -34,7 +35,7 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
     });
     render(
       html`<div class="ov-panel">
-        ${field}${list.items.length ? list.element : emptyState("history", ovService.Lang(660))}
+        ${field}${list.items.length ? list.element : emptyState("history", wanted ? ovService.Lang(660) : text("dialogs.noPrivates"))}
       </div>`,
       place,
     );

@@ -164,7 +164,8 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
           ? html`<li id="userActiveProcess-${uin}">
               <button
                 type="button"
-                aria-label=${ovService.Lang(682)}
+                title=${ovService.Lang(734)}
+                aria-label=${ovService.Lang(734)}
                 @click=${({ currentTarget }: Event) => {
                   const sign = (currentTarget as Element).firstElementChild;
                   if (sign) root.userActions.refreshUserProcess(sign);
