@@ -62,6 +62,11 @@ export function partnerOf(message: People): number {
   return ovService.IM(author) ? (message.UINTo ?? author) : author;
 }
 
+/** The dialog of a message: "UIN-12", "UID-3". */
+export function dialogOf(message: People & Pick<ChatMessageRecord, "UID">): string {
+  return message.UID === undefined ? `UIN-${partnerOf(message)}` : `UID-${message.UID}`;
+}
+
 /** Who reacted how: the codes with their number of users ("1F44D-3"), and each user's own ("1F44D-"). */
 export interface Reactions {
   Total: string[];

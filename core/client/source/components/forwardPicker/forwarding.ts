@@ -1,8 +1,9 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { authorOf, type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { authorOf, type ChatMessageRecord, dialogOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
+import { withReturns } from "../../service/outbox/bodies.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
@@ -29,8 +30,7 @@ export function forwarding(root: RootScope): (request: ForwardRequest, targets: 
 
   function arrived(message: ChatMessageRecord): void {
     if (message.MsgType !== CMD.msgType.FORWARD || !ovService.IM(authorOf(message))) return;
-    const dialog = message.UID === undefined ? `UIN-${partnerOf(message)}` : `UID-${message.UID}`;
-    const found = onTheirWay.find(({ missing }) => missing.delete(dialog));
+    const found = onTheirWay.find(({ missing }) => missing.delete(dialogOf(message)));
     if (found && !found.missing.size) found.end(true);
   }
   root.$on("OnPrivateMessage", (_event, [message]) => arrived(message));
@@ -49,7 +49,7 @@ export function forwarding(root: RootScope): (request: ForwardRequest, targets: 
       Place: whereOf(type === "UID"),
       ID: id ?? 0,
       IDList: String(index),
-      Comment: comment.replace(/\r?\n/g, "\r\n"),
+      Comment: withReturns(comment),
       To: targets.map(({ isConference, number }) => ({ Place: whereOf(isConference), ID: number })),
     };
     root.SendCMDToServer([CMD.cs_make_forward, ovConst.SessionID, JSON.stringify(order)]);

@@ -6,6 +6,7 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { drawText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { withReturns } from "../../service/outbox/bodies.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
@@ -94,7 +95,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
   function card({ Msg, dtCreatedUTC, dtExpiredUTC, Files }: Broadcast, { UIN, name }: Recipient): TemplateResult {
     const time = (utc: string) => ovService.formatDate(ovService.utcTime(utc), "dd MMM yyyy, hh:nn");
     // Old clients began with it.
-    const text = Msg.replace("L$", "").replace(/\r?\n/g, "\r\n");
+    const text = withReturns(Msg.replace("L$", ""));
     return html`<section class="ov-card ov-notice-card">
       <header><time class="ov-item-time">${time(dtCreatedUTC)} - ${time(dtExpiredUTC)}</time></header>
       <div class="ov-notice-text">${unsafeHTML(drawText(text, { getDisplayName: root.getDisplayName }).text)}</div>

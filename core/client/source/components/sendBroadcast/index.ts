@@ -7,6 +7,7 @@ import type { ContactNode } from "../../../modules/ovtools/ovService/ovServiceCh
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
 import { KeptText } from "../../service/keptText.ts";
+import { withReturns } from "../../service/outbox/bodies.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { checkbox, selectField } from "../../ui/fields.ts";
@@ -152,7 +153,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       ActualTo: ovService.formatDate(stillToCome(expires, ...lastMinute), "dd.mm.yyyy.hh.nn"),
       MsgType: kind,
       ReadingNotify: wantsReceipt,
-      Msg: written.replace(/\r?\n/g, "\r\n"),
+      Msg: withReturns(written),
       Files: files,
     };
     const mine: Sent = { text: written, files, isAwaited: true };

@@ -26,7 +26,7 @@ export function plainBody(text: string): Body {
 }
 
 /** Lines end on their way as on Windows. */
-function withReturns(text: string): string {
+export function withReturns(text: string): string {
   return text.replace(/\r?\n/g, "\r\n");
 }
 

@@ -4,7 +4,7 @@
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { authorOf, type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { authorOf, type ChatMessageRecord, dialogOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
@@ -130,7 +130,7 @@ export function outbox(root: RootScope): Outbox {
   /** A message of the user's own has arrived, which he has sent here or with another client. */
   function arrived(message: ChatMessageRecord): void {
     if (!ovService.IM(authorOf(message))) return;
-    const dialog = message.UID === undefined ? `UIN-${partnerOf(message)}` : `UID-${message.UID}`;
+    const dialog = dialogOf(message);
     newestOwn.set(dialog, Math.max(newestOwn.get(dialog) ?? 0, message.Idx));
     const confirmed = sent.confirm(dialog, message, ovConst.SessionID);
     if (!confirmed) return;
