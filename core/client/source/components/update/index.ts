@@ -31,11 +31,14 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   let box: PageWindow | undefined;
   let isWanted = false;
   let isMissing = false;
+  /** What went wrong, unless the user has stopped it. */
+  let problem = "";
 
   function show(wanted?: "wanted"): void {
     if (box) return;
     isWanted = wanted !== undefined;
     isMissing = false;
+    problem = "";
     box = new PageWindow({ id: "UpdateWindow", width: 350, leave: () => {} });
     box.draw({ body: html`<p>${ovService.Lang(613)}</p>${manager.strip.element}` });
     manager.downloadUrl("", { downloadUpdate: true });
@@ -61,6 +64,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
       const versions = [root.clientSysInfo?.Ver ?? "?", "?"];
       root.$broadcast("ErrorMsg", [WrongServerVersion, ovService.Error(WrongServerVersion), versions, proceed]);
     } else {
+      if (problem) root.$broadcast("shortErrorMsg", [problem]);
       proceed();
     }
   }
@@ -75,6 +79,9 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   root.$on("updateDownloaded", (_event, [{ ok }]) => finish(ok));
   root.$on("on_file_download_file_not_found", (_event, [url]) => {
     isMissing ||= url.includes("/updates/");
+  });
+  root.$on("on_file_download_failed", (_event, [, text]) => {
+    problem = text;
   });
   return {
     show,
