@@ -4,7 +4,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { FrameName } from "../../core/client/source/service/views.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
-import { hurry, logIn, reconnect } from "./fixtures/session.ts";
+import { hurry, loggedIn, logIn, reconnect } from "./fixtures/session.ts";
 import { BORIS, input, OLENA, open } from "./fixtures/talk.ts";
 
 /** What a person could type to have something of his run at others. */
@@ -121,6 +121,33 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await page.waitForFunction(() =>
     document.querySelector<HTMLInputElement>("#upEmail input")?.value.startsWith("ann@"),
   );
+});
+
+test("a password is changed without an end of the session, now or with the next connection", async (t) => {
+  const home = homeFolder(t);
+  await using server = await startServer();
+  {
+    await using client = await startClient({ server, home });
+    const { page } = client;
+    await page.locator("#rememberField").click();
+    await logIn(client, "ann");
+    await hurry(client);
+    await openPage(client, "UserProfile");
+    const change = async (before: string) => {
+      await page.locator("#changePassword").click();
+      await page.locator("#oldPassword input").fill(before);
+      await page.locator("#newPassword input").fill("secret");
+      await page.keyboard.press("Enter");
+    };
+    await change("anna");
+    await page.getByText("incorrect user password").waitFor();
+    await page.keyboard.press("Escape");
+    await change("ann");
+    await page.getByText("The password was changed").waitFor();
+    await reconnect(client, () => server.cut());
+  }
+  await using client = await startClient({ server, home });
+  await loggedIn(client);
 });
 
 test("a notice on the board and a changed setting are there at the next start", async (t) => {

@@ -80,15 +80,17 @@ export function makeLoginContext(authType: string, record: Record<string, unknow
   };
 }
 
-/** Remembered passwords come back as the page got them; when one of the two doesn't, both were typed just now. */
+/** Remembered passwords come back as the page got them; what can't be opened was typed since. */
 function readPasswords(pass: string, ServPass: string, isRemembered: boolean): { pass: string; ServPass: string } {
   if (!isRemembered) return { pass, ServPass };
-  const open = (password: string): string => password && Decrypt(profileKey(), password);
-  try {
-    return { pass: open(pass), ServPass: open(ServPass) };
-  } catch {
-    return { pass, ServPass };
-  }
+  const open = (password: string): string => {
+    try {
+      return password && Decrypt(profileKey(), password);
+    } catch {
+      return password;
+    }
+  };
+  return { pass: open(pass), ServPass: open(ServPass) };
 }
 
 /**

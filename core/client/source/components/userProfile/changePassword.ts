@@ -19,7 +19,11 @@ export function changePassword(root: RootScope): void {
 
   function submit(): void {
     if (!typed.old.trim() || !typed.new.trim()) return;
-    const changed = () => toast(text("profile.passwordChanged"));
+    const password = typed.new;
+    const changed = () => {
+      logInWith(root, password);
+      toast(text("profile.passwordChanged"));
+    };
     root.SendCMDToServer([CMD.cs_set_account_password, ovConst.SessionID, typed.old, typed.new, changed]);
     box.close();
   }
@@ -60,6 +64,16 @@ export function changePassword(root: RootScope): void {
     });
   }
   draw();
+}
+
+/** After a broken connection, and at the next start, the new password counts. */
+function logInWith(root: RootScope, password: string): void {
+  const { LoginInfo } = ovConst;
+  LoginInfo.pwd = password;
+  const { ctrlServersManager } = root.UNIT;
+  // What the host keeps in its place has ended with the old one.
+  ctrlServersManager.setAutoConnectInfo("", false, "");
+  if (LoginInfo.rm) ctrlServersManager.setAutoConnectInfo(password, true, LoginInfo.servPwd);
 }
 
 /** Without the letters and digits that people take for each other. */

@@ -8,7 +8,7 @@ import { showReconnectNotice } from "./reconnectNotice.ts";
 
 type ServerError = ServerMessages[typeof CMD.sc_error];
 
-const { NetworkError, Disconnected, WrongServerVersion, ConnectionLimit } = CMD.Errors;
+const { NetworkError, Disconnected, WrongPassword, WrongServerVersion, ConnectionLimit } = CMD.Errors;
 
 /** Errors that end a session that is under way; before the login is accepted, every error does. */
 const fatalErrors = new Set([3, 4, 14, 15, 21, 23, 24, 44, 60, 71, 79, 80, 81, 82, 92]);
@@ -29,6 +29,12 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     if (isPassingError(number)) {
       act();
       root.$broadcast("shortErrorMsg", [text ? ovService.myReplace(text, params) : ovService.Lang(993)]);
+      return;
+    }
+
+    // Who mistypes his old password while he changes it stays where he is.
+    if (number === WrongPassword && context.callbacks.takeFirst(CMD.cs_set_account_password, () => true)) {
+      root.$broadcast("ErrorMsg", [number, text, params]);
       return;
     }
 
