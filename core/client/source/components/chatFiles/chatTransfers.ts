@@ -50,7 +50,12 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
 
   function choose(dialog: string, Type: number): void {
     const accept = Type === msgType.IMAGE_NEW ? pictures : "";
-    openChooser({ accept }, (files) => void uploads.uploadFiles(files, Type, targetOf(dialog)));
+    openChooser({ accept }, (files) => send(files, Type, dialog, "n_file"));
+  }
+
+  function send(files: File[], Type: number, dialog: string, counter: string): void {
+    root.$broadcast("setStatValue", [counter, 1, false]);
+    void uploads.uploadFiles(files, Type, targetOf(dialog));
   }
 
   function chooseFolder(dialog: string): void {
@@ -67,7 +72,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     if (isPicture && files.length === 1 && first.size < largestPicture) return sendPicture(first, "", dialog);
     if (isAsked && !(await filePreview(files, collected.folders.length))) return;
     if (routeMsgType(collected) === msgType.BUNDLE_FILES) sendTogether(collected, dialog);
-    else await uploads.uploadFiles(files, isPicture ? msgType.IMAGE_NEW : msgType.FILE_NEW, targetOf(dialog));
+    else send(files, isPicture ? msgType.IMAGE_NEW : msgType.FILE_NEW, dialog, "n_file_drag");
   }
 
   /** What was pasted. Copied cells come as their picture and their text; who doesn't want the picture gets the text. */
@@ -77,7 +82,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     if (isPicture && first.size < largestPicture) {
       await sendPicture(first, caption, dialog, () => insert(caption));
     } else if (isPicture || (await filePreview(files, 0))) {
-      await uploads.uploadFiles(files, msgType.FILE_NEW, targetOf(dialog));
+      send(files, msgType.FILE_NEW, dialog, "n_file_ctrlc");
     }
   }
 

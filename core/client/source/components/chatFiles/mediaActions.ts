@@ -4,7 +4,6 @@ import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
-import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 
@@ -35,7 +34,7 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
     id: "msgMenuOpenMedia",
     icon: "external-link",
     label: () => ovService.Lang(1141),
-    fits: ({ media }) => media !== undefined,
+    fits: ({ media }) => media !== undefined && !isMissing(media),
     run: onMedia((link) => (link as HTMLElement).click()),
   });
   messageActions.add({
@@ -80,8 +79,8 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
   } satisfies typeof root.inChatClick);
 }
 
-/** The server has told that it does not have the picture. */
-const isMissing = (link: HTMLAnchorElement): boolean => link.href.includes(ovConst.imagesPath.nofile);
+/** A picture has its address as soon as the server has told that it is there. */
+const isMissing = (link: HTMLAnchorElement): boolean => link.matches(".chatImage") && !link.href;
 
 const linkBeside = (button: Element): Element => button.parentElement?.querySelector("a") ?? button;
 

@@ -90,7 +90,8 @@ const mediaLinks = ".chatImage, .openOrDownloadFile";
 /** Who opens the menu with a key, or with its button, points at the whole message. */
 function onlyMediaOf(element: Element): HTMLAnchorElement | undefined {
   const message = element.matches(".msgWrap, .msgMenu") && element.closest(".msgWrap");
-  const [only, ...others] = message ? message.querySelectorAll<HTMLAnchorElement>(mediaLinks) : [];
+  const links = message ? [...message.querySelectorAll<HTMLAnchorElement>(mediaLinks)] : [];
+  const [only, ...others] = links.filter((link) => !link.closest(".ov-quoted"));
   return others.length ? undefined : only;
 }
 

@@ -4,6 +4,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, type HostRefusal, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import type { Content } from "../../ui/pieces.ts";
 import { text as wording, words } from "../../ui/texts.ts";
@@ -32,6 +33,8 @@ export class AreaDownload {
       if (kind !== "ftp") return;
       this.#ray = ray;
       this.#download = { name: ovService.extractFileName(path), path, percent: 0, done: "" };
+      ovConst.currentDownloadFolder = path;
+      void root.Storage.options.save({ currentDownloadFolder: path });
       changed();
     });
     root.$on("on_file_download_progress", (_event, [{ rayID, percent, text, size }]) => {

@@ -2,8 +2,10 @@ import "@vaadin/button";
 import { html, nothing, render, type TemplateResult } from "lit";
 import type { FtpEntry } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { focusSoon } from "../../ui/focusSoon.ts";
@@ -111,9 +113,12 @@ export function createView(root: RootScope): View<"CommonFiles"> {
   function head(place: Place): Content {
     const label = text(places.find((row) => row.place === place)?.label ?? "area.everybody");
     const path = ovService.readableFileName(area.path);
+    const { currentDownloadFolder: downloads } = ovConst;
+    const showDownloads = () => tellHost(CMD.ce_file_open_folder, downloads);
     return html`<div class="ov-area-head">
       ${toolButton({ icon: "arrow-left", label: ovService.Lang(63), run: back })}
       <span class="ov-cut" title=${path}>${path === "/" ? label : path.slice(path.lastIndexOf("/") + 1)}</span>
+      ${downloads ? toolButton({ icon: "folder-open-o", label: ovService.Lang(684), run: showDownloads }) : nothing}
     </div>`;
   }
 
