@@ -15,6 +15,11 @@ export interface KeptFile {
   source?: PageFile;
 }
 
+interface Stored extends KeptFile {
+  user: string;
+  order: number;
+}
+
 /**
  * Keeps on the disk what is on its way: whatever ends the page or the program meanwhile, its user is offered at the next
  * login to send it again. Without it everything works, only less safely.
@@ -26,9 +31,10 @@ export class UnsentFiles {
 
   add(files: readonly KeptFile[]): void {
     const user = currentUser();
+    const now = Date.now();
     for (const { batch } of files) this.#own.add(batch);
     this.#change((store) => {
-      for (const file of files) store.put({ ...file, user });
+      for (const [index, file] of files.entries()) store.put({ ...file, user, order: now + index } satisfies Stored);
     });
   }
 
@@ -41,12 +47,13 @@ export class UnsentFiles {
   /** What earlier pages have left of the present user's files, by batch. */
   async left(): Promise<KeptFile[][]> {
     const user = currentUser();
-    const reading = (await this.#store("readonly")).getAll() as IDBRequest<(KeptFile & { user: string })[]>;
+    const reading = (await this.#store("readonly")).getAll() as IDBRequest<Stored[]>;
     const all = await new Promise<typeof reading.result>((resolve, reject) => {
       reading.onsuccess = () => resolve(reading.result);
       reading.onerror = () => reject(reading.error);
     });
     const left = all.filter((file) => file.user === user && !this.#own.has(file.batch));
+    left.sort((a, b) => a.order - b.order);
     return [...Map.groupBy(left, ({ batch }) => batch).values()];
   }
 
