@@ -13,7 +13,7 @@ addEventListener("DOMContentLoaded", () => {
 });
 addEventListener("keydown", ({ key }) => key === "Escape" && control("close"));
 
-ipcRenderer.on("previewImg", (_event, { name, url, content }: ShownPicture) => {
+ipcRenderer.on("previewImg", (_event, { name, url, excuse, content }: ShownPicture) => {
   const area = document.querySelector("main") as HTMLElement;
   const picture = new Image();
   let scale = 1;
@@ -38,6 +38,7 @@ ipcRenderer.on("previewImg", (_event, { name, url, content }: ShownPicture) => {
     };
     area.addEventListener("wheel", zoom, { passive: false });
   });
+  picture.addEventListener("error", () => area.replaceChildren(excuse));
   picture.src = content ? URL.createObjectURL(new Blob([content as BlobPart])) : url;
   area.replaceChildren(picture);
 });

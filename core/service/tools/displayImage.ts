@@ -1,10 +1,12 @@
 import { copyFile, readFile } from "node:fs/promises";
 import type { BrowserWindow } from "electron";
 import type { PictureControl, ShownPicture } from "../../client/modules/cmd/channelRecords.ts";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
 import type { Shell } from "../host/program.ts";
 import { attachContextMenu } from "../host/windowHooks.ts";
 import { log, messageOf } from "../quorlConsole.ts";
 import { OVPathes } from "../records.ts";
+import { ovError } from "../textTables.ts";
 import type { Downloads } from "./downloadFile.ts";
 import { fileDialogs } from "./fileDialogs.ts";
 import type { ImageCache } from "./imageCache.ts";
@@ -58,7 +60,8 @@ export class Pictures {
     await window.loadFile(`${OVPathes.Index}/client/picture.html`);
     const path = await cached;
     const content = path && (await readFile(path).catch(() => undefined));
-    const picture: ShownPicture = { name, url, ...(content && { content }) };
+    const excuse = ovError(CMD.errHost.eFileDownload, [name]);
+    const picture: ShownPicture = { name, url, excuse, ...(content && { content }) };
     if (!window.isDestroyed()) window.webContents.send("previewImg", picture);
   }
 

@@ -1,5 +1,5 @@
-import { mkdir, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, rm, stat } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { getProfilePath } from "../Profile.ts";
 import { fetchFile } from "./fetchFile.ts";
 
@@ -33,7 +33,10 @@ export class ImageCache {
 
   async #fetch(url: string, path: string): Promise<string> {
     await mkdir(this.#folder(), { recursive: true });
-    await fetchFile(url, path, { signal: new AbortController().signal, onProgress: () => {} });
-    return path;
+    const { hash } = await fetchFile(url, path, { signal: new AbortController().signal, onProgress: () => {} });
+    // What is kept is never asked for again, so it has to be the right one.
+    if (basename(path).toLowerCase().startsWith(hash)) return path;
+    await rm(path, { force: true });
+    throw new Error("the server has sent something else");
   }
 }

@@ -223,6 +223,8 @@ export interface UploadFailure {
 export interface ShownPicture {
   name: string;
   url: string;
+  /** What stands in its place when it can't be shown. */
+  excuse: string;
   /** The whole picture, when the profile has it. */
   content?: Uint8Array;
 }
