@@ -51,8 +51,6 @@ export function annotate(
     if (place) place.before(drawn);
     else message.element.append(drawn);
   }
-  // Whoever reads at the end stays there; elsewhere the browser keeps the place.
-  renderer.scrollDown?.(dialogId);
 }
 
 function drawNote(pluginId: string, { label, text, hideOriginal }: MessageNote): HTMLElement {

@@ -2,6 +2,7 @@ import type { Unchecked, WindowServedCalls } from "../../../modules/cmd/pluginMs
 import { name } from "../../../modules/ovtools/other/fields.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
+import { isInView } from "../looking.ts";
 import type { PluginClient } from "./client.ts";
 import { annotate, clearNotes, getMessage } from "./messageNotes.ts";
 import "./composerHooks.ts";
@@ -50,8 +51,12 @@ export const windowCalls: WindowCalls = {
     contributions.setState(id, String(item), (state ?? {}) as object),
   "message.replay": ({ stream }, id, { dialogId }) => stream.replay(id, String(dialogId)),
   "message.get": ({ renderer }, id, { dialogId, msgIdx }) => getMessage(renderer, id, String(dialogId), Number(msgIdx)),
-  "message.annotate": ({ renderer }, id, { dialogId, msgIdx, note }) =>
-    annotate(renderer, id, String(dialogId), Number(msgIdx), note),
+  "message.annotate": ({ root, renderer }, id, { dialogId, msgIdx, note }) => {
+    const dialog = String(dialogId);
+    annotate(renderer, id, dialog, Number(msgIdx), note);
+    // Whoever reads at the end stays there; elsewhere the browser keeps the place.
+    if (isInView(root, dialog)) renderer.scrollDown?.(dialog);
+  },
   "message.clearNotes": ({ renderer }, id, { dialogId }) =>
     clearNotes(renderer, id, dialogId ? String(dialogId) : undefined),
 };
