@@ -131,6 +131,11 @@ test("older messages come in above what is read, each once", async () => {
     const frame = document.querySelector(".ov-frame:not([data-away])") as HTMLElement;
     return frame.scrollHeight - frame.scrollTop - frame.clientHeight < 2;
   };
+  await page.locator("#btn_MainMenu").click();
+  await page.locator("#menuSettings").click();
+  await page.locator("#ChatFrame").waitFor({ state: "hidden" });
+  await page.locator("#btn_MainMenu").click();
+  await page.locator("#ChatFrame").waitFor();
   assert.equal(await page.evaluate(atEnd), false);
   await page.locator("#scrollDownButton").click();
   await page.locator("#scrollDownButton").waitFor({ state: "hidden" });

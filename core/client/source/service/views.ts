@@ -94,7 +94,8 @@ export function registerView<V extends PlacedName>(root: RootScope, name: V, vie
   });
   root.$on(`hide${name}` as "hideWelcome", () => {
     if (!place || place.hidden) return;
-    place.hidden = true;
+    // Still in its place: the conversation notes how far it was read.
     view.hide?.();
+    place.hidden = true;
   });
 }
