@@ -41,7 +41,8 @@ export function pluginCardView(row: PluginManagerRow, isBusy: boolean, actions: 
   ) => html`<vaadin-checkbox
     .label=${ovService.Lang(label)}
     .checked=${live(isOn)}
-    .disabled=${isBusy || isDisabled}
+    .disabled=${isDisabled}
+    .readonly=${isBusy}
     @change=${(event: Event) => change((event.target as HTMLInputElement).checked)}
   ></vaadin-checkbox>`;
   const button = (label: TextNumber, run: () => void, isDisabled = false) => html`<vaadin-button
@@ -52,7 +53,7 @@ export function pluginCardView(row: PluginManagerRow, isBusy: boolean, actions: 
     ${ovService.Lang(label)}
   </vaadin-button>`;
 
-  return html`<article class="ov-plugin" id="plugin-${id}" aria-busy=${isBusy}>
+  return html`<article class="ov-plugin" id="plugin-${id}" aria-label=${name} aria-busy=${isBusy}>
     <span class="ov-plugin-icon">${iconDataUri ? html`<img src=${iconDataUri} alt="" />` : icon("plug")}</span>
     <header class="ov-plugin-head">
       <b class="ov-cut" title=${name}>${name}</b>
