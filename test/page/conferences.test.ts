@@ -136,6 +136,11 @@ test("members can do nothing in the name of others, and only the one who has sta
     delete next.grants[olena];
     assert.deepEqual(next, held, name);
   }
+  // Whoever comes back to his webinar hears from others how it stands, but not that he leads it no longer.
+  const alone = after(createInitialState(7, ann), action(ann, "webinar.organizer.joined"));
+  const told = after(alone, action(olena, "webinar.state.snapshot", { state: { ...forged, state: "closed" } }));
+  assert.deepEqual([told.state, participantOf(told, ann)?.isOrganizer, told.createdByUIN], ["active", true, "1"]);
+  assert.deepEqual(grants(after(told, action(ann, "webinar.state.snapshot", { state }))), grants(state));
 });
 
 test("whoever leads speaks again after he gave the stage away, and invites somebody again who had left", () => {

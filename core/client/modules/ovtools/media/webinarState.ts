@@ -173,18 +173,29 @@ export function reduceWebinarState(state: WebinarState, action: WebinarAction): 
  * state; what he has asked for meanwhile is not in it yet. Whoever knows others takes none from somebody without the word.
  */
 function snapshot(change: Change, sent: unknown): WebinarState {
-  const own = change.state;
+  const { state: own, isByOrganizer } = change;
   const other = readState(sent);
   const isAlone = Object.keys(own.participants).length < 2;
   const speaks = (change.participant(change.origin)?.grant ?? "none") !== "none";
-  if (!change.isByOrganizer && !speaks && !isAlone) return own;
+  if (!isByOrganizer && !speaks && !isAlone) return own;
   const isLed = ({ organizers }: WebinarState) => Object.keys(organizers).length > 0;
   const isFirst = !isLed(own) && isLed(other);
   if (other.confUID !== own.confUID || (other.revision <= own.revision && !isFirst)) return own;
   const known = new Set(other.requests.map(({ requestId }) => requestId));
-  const asked = isFirst ? own.requests.filter(({ requestId }) => !known.has(requestId)) : [];
+  const asked = isFirst || !isByOrganizer ? own.requests.filter(({ requestId }) => !known.has(requestId)) : [];
   const { createdByUIN, appliedActions, appliedActionsOrder } = own;
-  return { ...other, createdByUIN, requests: [...other.requests, ...asked], appliedActions, appliedActionsOrder };
+  const next = { ...other, createdByUIN, requests: [...other.requests, ...asked], appliedActions, appliedActionsOrder };
+  if (isByOrganizer) return next;
+  // The word of an organizer counts more, whenever it comes; and nobody else tells him that he leads no longer.
+  const leaders = Object.entries(own.participants).filter(([uin]) => Object.hasOwn(own.organizers, uin));
+  Object.assign(next.participants, Object.fromEntries(leaders));
+  const organizers = { ...other.organizers, ...own.organizers };
+  return {
+    ...next,
+    organizers,
+    state: isLed({ ...next, organizers }) ? "active" : "no_organizer",
+    revision: own.revision,
+  };
 }
 
 /** The state while an action is applied, with what several rules do to it. */

@@ -59,7 +59,6 @@ function bar(control: WebinarControl) {
   const { Lang } = ovService;
   const present = (kind: "screen" | "camera") => () => void control.toggleMedia(kind);
   return html`<b id="webinarStatusLabel" class="ov-cut">${status(control)}</b>
-    <span class="ov-space"></span>
     ${mayAsk ? button("webinarRequestVoiceBtn", Lang(900), () => control.ask("voice")) : nothing}
     ${mayAsk ? button("webinarRequestMediaBtn", Lang(901), () => control.ask("media")) : nothing}
     ${request ? button("webinarCancelRequestBtn", Lang(902), () => control.cancelRequest()) : nothing}
