@@ -1,6 +1,6 @@
 /** The row of round controls that every call, conference and webinar has. It knows nothing of calls: it shows what it is told. */
 import { html, nothing, render, type TemplateResult } from "lit";
-import { type MenuEntry, openMenu } from "../../../source/ui/overlays.ts";
+import { type MenuEntry, openMenu, toast } from "../../../source/ui/overlays.ts";
 import { icon } from "../../../source/ui/pieces.ts";
 import { type TextKey, text } from "../../../source/ui/texts.ts";
 import type { DeviceChoice, DeviceLists } from "./callMedia.ts";
@@ -8,14 +8,14 @@ import type { DeviceChoice, DeviceLists } from "./callMedia.ts";
 export type PanelControl = keyof typeof controls;
 export type PanelLayout = readonly (readonly PanelControl[])[];
 
-/** What the controls do; each gets the new state. */
+/** What the controls do; each gets the new state. A device whose promise fails isn't in use: the one before goes on. */
 export interface PanelHandlers {
   onRecord?(): void;
   onHangup?(): void;
   onMuteToggle?(isMuted: boolean): void;
-  onMicSelect?(id: string): void;
+  onMicSelect?(id: string): unknown;
   onCameraToggle?(isOff: boolean): void;
-  onCameraSelect?(id: string): void;
+  onCameraSelect?(id: string): unknown;
   onSpeakerMuteToggle?(isMuted: boolean): void;
   onSpeakerSelect?(id: string): void;
   onBlurToggle?(isOn: boolean): void;
@@ -97,6 +97,18 @@ export class CPanel {
   setSelected(selected: Partial<SelectedDevices>): void {
     Object.assign(this.selected, selected);
     this.#draw();
+  }
+
+  async choose(device: keyof SelectedDevices, id: string, told: (id: string) => unknown): Promise<void> {
+    const before = this.selected[device];
+    this.setSelected({ [device]: id });
+    try {
+      await told(id);
+    } catch (failure) {
+      console.error(`The ${device} can't be used: ${failure}`);
+      void toast(text("call.noDevice"), "error");
+      this.setSelected({ [device]: before });
+    }
   }
 
   setLayout(layout: PanelLayout): void {
@@ -235,15 +247,13 @@ const controls = {
     }),
 
   "mic-combo": (panel: CPanel) =>
-    combo(micButton(panel), "call.microphone", panel.devices.audioinput, panel.selected.mic, (mic) => {
-      panel.setSelected({ mic });
-      panel.handlers.onMicSelect?.(mic);
+    combo(micButton(panel), "call.microphone", panel.devices.audioinput, panel.selected.mic, (id) => {
+      void panel.choose("mic", id, (mic) => panel.handlers.onMicSelect?.(mic));
     }),
 
   "camera-combo": (panel: CPanel) =>
-    combo(cameraButton(panel), "call.camera", panel.devices.videoinput, panel.selected.camera, (camera) => {
-      panel.setSelected({ camera });
-      panel.handlers.onCameraSelect?.(camera);
+    combo(cameraButton(panel), "call.camera", panel.devices.videoinput, panel.selected.camera, (id) => {
+      void panel.choose("camera", id, (camera) => panel.handlers.onCameraSelect?.(camera));
     }),
 
   "speaker-combo": (panel: CPanel) => {

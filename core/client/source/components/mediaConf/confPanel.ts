@@ -34,8 +34,7 @@ export function conferencePanel({ conference, layout, tell, leave, more, signal 
         conference.muteMic(isMuted);
         tell(isMuted ? MediaConfStateCode.microphoneOff : MediaConfStateCode.microphoneOn);
       },
-      onMicSelect: (id) =>
-        void conference.switchMic(id).catch((failure) => console.error(`switch mic error: ${failure}`)),
+      onMicSelect: (id) => conference.switchMic(id),
       onSpeakerMuteToggle: (isMuted) => conference.muteSpeaker(isMuted),
       onSpeakerSelect: (id) => conference.setSpeakerSink(id),
       ...more,

@@ -65,7 +65,7 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
     ],
     more: {
       onCameraToggle: (isOff) => void toggleCamera(isOff),
-      onCameraSelect: (id) => void conference.switchCamera(id).catch(cameraFailed),
+      onCameraSelect: (id) => conference.switchCamera(id),
       onBlurToggle(isOn) {
         const strength = Number(ovConst.ClientSettings.BackgroundBlurStrength);
         void conference.setBackgroundBlur(isOn ? strength : undefined);

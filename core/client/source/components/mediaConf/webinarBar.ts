@@ -168,8 +168,8 @@ class WebinarStage {
       handlers: {
         onMuteToggle: (isMuted) => control.setMic(!isMuted),
         onCameraToggle: () => void control.toggleMedia("camera"),
-        onMicSelect: (id) => void media.startVoiceSpeaker(id),
-        onCameraSelect: (id) => void media.startMediaTracks(() => openCamera(id)),
+        onMicSelect: (id) => media.startVoiceSpeaker(id),
+        onCameraSelect: (id) => media.startMediaTracks(() => openCamera(id)),
         onSpeakerSelect: (id) => media.setSpeakerSink(id),
         onSpeakerMuteToggle: (isMuted) => media.muteSpeaker(isMuted),
         onMaxToggle: (isFull) => void this.element.classList.toggle("webinar-media-maximized", isFull),
