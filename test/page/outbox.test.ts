@@ -191,6 +191,19 @@ test("whether a text reached a conference that was left is found out when the us
   await hold(dialog, "Where were we?");
 });
 
+test("what a working line has lost comes back together, in the order in which it was written", async (t) => {
+  await using server = await startServer();
+  const { dialog, send } = await begin(server);
+  server.lose(CMD.cs_private_msg, 2);
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  send("one");
+  t.mock.timers.tick(1000);
+  send("two");
+  t.mock.timers.tick(19_000);
+  t.mock.timers.reset();
+  await hold(dialog, "one\ntwo");
+});
+
 test("a draft that the disk gives late is neither overwritten nor forgotten", async () => {
   const saved: Record<string, unknown> = {};
   const { promise, resolve } = Promise.withResolvers<unknown>();

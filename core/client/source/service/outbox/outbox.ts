@@ -116,7 +116,10 @@ export function outbox(root: RootScope): Outbox {
     void stored.write();
     if (message.session) transmit(root, message);
     setTimeout(() => {
-      doubted.add(message);
+      const late = sent.onTheWay(dialog);
+      if (!late.includes(message)) return;
+      // What was written after it comes back with it, and not above it.
+      for (const other of late) doubted.add(other);
       void check(dialog);
     }, patience);
   }
