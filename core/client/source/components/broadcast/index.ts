@@ -4,9 +4,11 @@ import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import { readRecord, text } from "../../../modules/ovtools/other/fields.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { drawText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { KeptText } from "../../service/keptText.ts";
 import { hasJustTyped } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
@@ -35,6 +37,8 @@ const patience = 500;
 export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   const broadcasts = new Map<number, Broadcast>();
   const answers = new Map<number, Answer>();
+  /** The server brings a broadcast until it has the answer, and what was typed comes back with it. */
+  const typed = new KeptText(root, "BroadcastReplies");
   const manager = new DownloadUploadManager(root, { name: "Broadcast", changed: draw });
   manager.listen(root);
   let current: Broadcast | undefined;
@@ -47,7 +51,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     windowState ??= { ...ovConst.mainWindowSate };
     for (const broadcast of news) broadcasts.set(broadcast.ID, broadcast);
     root.$broadcast("playSound", ["Broadcast"]);
-    open();
+    void typed.load().finally(open);
   }
 
   /** Whoever is in the middle of a word finishes it where he began. */
@@ -64,7 +68,8 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
 
   function select(broadcast: Broadcast): void {
     current = broadcast;
-    if (!answers.has(broadcast.ID)) answers.set(broadcast.ID, { ReplyText: "" });
+    const { ID } = broadcast;
+    if (!answers.has(ID)) answers.set(ID, { ReplyText: text(readRecord(typed.text)?.[ID]) });
     draw();
   }
 
@@ -128,6 +133,9 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
                 .value=${answer.ReplyText}
                 @input=${({ target }: Event) => {
                   answer.ReplyText = (target as HTMLTextAreaElement).value;
+                  typed.keep(
+                    JSON.stringify(Object.fromEntries([...answers].map(([ID, { ReplyText }]) => [ID, ReplyText]))),
+                  );
                 }}
               ></textarea>`
             : nothing

@@ -13,8 +13,9 @@ import { PageWindow } from "../../ui/pageWindow.ts";
 import { conferencePicture, personPicture } from "../../ui/person.ts";
 import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
+import { userSearch } from "../search/findUsers.ts";
 import { forwarding } from "./forwarding.ts";
-import { findPeople, mayForward, ownDialogs, type Target } from "./targets.ts";
+import { mayForward, ownDialogs, type Target, targetsAmong } from "./targets.ts";
 
 export interface ForwardRequest {
   /** Where the message stands: "UIN-12" or "UID-3". */
@@ -31,12 +32,14 @@ declare module "../../service/views.ts" {
 }
 
 const mostTargets = 10;
+const mostFound = 15;
 const typingPause = 400;
 const rowHeight = 44;
 
 /** Asks where a message is to be forwarded to. */
 export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   const forward = forwarding(root);
+  const findUsers = userSearch(root, mostFound);
   const search = document.createElement("vaadin-text-field");
   const comment = document.createElement("textarea");
   const list = new LongList<Target>(rowHeight, row, ({ id }) => id);
@@ -55,18 +58,16 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     draw();
   }
 
-  async function find(): Promise<void> {
+  function find(): void {
     const wanted = search.value.trim();
     if (wanted === searched) return;
     searched = wanted;
-    if (!wanted) return fill(ownDialogs(root));
-    if (!mayForward.toPeople()) return;
-    const found = await findPeople(root, wanted);
-    if (dialog && searched === wanted) fill(found);
+    if (!wanted) fill(ownDialogs(root));
+    else if (mayForward.toPeople()) findUsers(wanted, (users) => searched === wanted && fill(targetsAmong(users)));
   }
   search.addEventListener("input", () => {
     clearTimeout(typing);
-    typing = setTimeout(() => void find(), typingPause);
+    typing = setTimeout(find, typingPause);
   });
 
   search.addEventListener("keydown", (event) => {

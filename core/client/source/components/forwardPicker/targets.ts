@@ -4,6 +4,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { isWebVisitor } from "../../ui/person.ts";
+import type { FoundUser } from "../search/findUsers.ts";
 
 export interface Target {
   /** "UIN-12" or "UID-3". */
@@ -14,8 +15,6 @@ export interface Target {
   /** Of a conference one of `confType`, of a person the online state. */
   kind: number;
 }
-
-const mostFound = 15;
 
 const person = (number: number, name: string, kind: number): Target => {
   return { id: `UIN-${number}`, isConference: false, number, name, kind };
@@ -46,19 +45,6 @@ export function ownDialogs(root: RootScope): Target[] {
   return found;
 }
 
-export function findPeople(root: RootScope, text: string): Promise<Target[]> {
-  return new Promise((resolve) => {
-    const fields = "DISPLAYNAME,STATE,UIN,SEX,EMAIL";
-    root.SendCMDToServer([
-      CMD.cs_find_users,
-      ovConst.SessionID,
-      text,
-      fields,
-      mostFound,
-      (found) => {
-        const people = found.map(({ UIN, DISPLAYNAME, STATE }) => person(UIN, DISPLAYNAME, STATE));
-        resolve(people.filter(isMeant));
-      },
-    ]);
-  });
+export function targetsAmong(users: readonly FoundUser[]): Target[] {
+  return users.map(({ UIN, DISPLAYNAME, STATE }) => person(UIN, DISPLAYNAME, STATE)).filter(isMeant);
 }
