@@ -14,6 +14,9 @@ import type { Target } from "./targets.ts";
 const refusals = [412, 413, 414, 415, 416];
 const patience = 30_000;
 
+/** The draft that holds the comment until the message has been forwarded, whatever happens to the window or the program. */
+export const commentDraft = (dialog: string) => `${dialog}-forward`;
+
 interface Forwarded {
   /** The dialogs from which it has not come back. */
   missing: Set<string>;
@@ -53,6 +56,7 @@ export function forwarding(root: RootScope): (request: ForwardRequest, targets: 
       To: targets.map(({ isConference, number }) => ({ Place: whereOf(isConference), ID: number })),
     };
     root.SendCMDToServer([CMD.cs_make_forward, ovConst.SessionID, JSON.stringify(order)]);
+    drafts.keep(commentDraft(dialog), comment);
     // What the user was writing is sent with it, unless he has put something else in its place.
     const draft = drafts.text(dialog);
     if (draft && comment.includes(draft.trim())) drafts.takeOut(dialog, draft);
@@ -66,6 +70,7 @@ export function forwarding(root: RootScope): (request: ForwardRequest, targets: 
       end(hasArrived) {
         clearTimeout(timer);
         onTheirWay.splice(onTheirWay.indexOf(forwarded), 1);
+        drafts.keep(commentDraft(dialog), "");
         if (!hasArrived && comment) drafts.putBefore(dialog, comment);
         if (hasArrived && targets.length > 1) toast(ovService.myReplace(ovService.Lang(990), [targets.length], "%d"));
       },

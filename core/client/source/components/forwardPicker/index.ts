@@ -4,7 +4,7 @@ import { html, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import type { Drafts } from "../../service/outbox/drafts.ts";
+import { type Drafts, joined } from "../../service/outbox/drafts.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { WindowView } from "../../service/views.ts";
 import { LongList } from "../../ui/longList.ts";
@@ -14,7 +14,7 @@ import { conferencePicture, personPicture } from "../../ui/person.ts";
 import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import { userSearch } from "../search/findUsers.ts";
-import { forwarding } from "./forwarding.ts";
+import { commentDraft, forwarding } from "./forwarding.ts";
 import { mayForward, ownDialogs, type Target, targetsAmong } from "./targets.ts";
 
 export interface ForwardRequest {
@@ -69,6 +69,8 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     clearTimeout(typing);
     typing = setTimeout(find, typingPause);
   });
+
+  comment.addEventListener("input", () => request?.drafts.keep(commentDraft(request.dialog), comment.value));
 
   search.addEventListener("keydown", (event) => {
     if (event.key !== "ArrowDown") return;
@@ -165,17 +167,23 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     });
   }
 
+  async function open(wanted: ForwardRequest): Promise<void> {
+    const { drafts, dialog: source } = wanted;
+    close();
+    request = wanted;
+    drafts.text(commentDraft(source));
+    await drafts.loaded(commentDraft(source));
+    if (request !== wanted) return;
+    searched = "";
+    search.value = "";
+    const [written, draft] = [drafts.text(commentDraft(source)), drafts.text(source)];
+    comment.value = written.includes(draft) ? written : joined(written, draft);
+    dialog = new PageWindow({ id: "ForwardPicker", width: 420, leave: close });
+    fill(ownDialogs(root));
+  }
+
   return {
-    show(wanted) {
-      if (!wanted) return;
-      close();
-      request = wanted;
-      searched = "";
-      search.value = "";
-      comment.value = wanted.drafts.text(wanted.dialog);
-      dialog = new PageWindow({ id: "ForwardPicker", width: 420, leave: close });
-      fill(ownDialogs(root));
-    },
+    show: (wanted) => wanted && void open(wanted),
     hide: close,
   };
 }
