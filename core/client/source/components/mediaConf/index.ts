@@ -39,6 +39,8 @@ export function createConferences(root: RootScope) {
   let webinar: WebinarControl | undefined;
   /** The user is about to start or to enter one. */
   let isBusy = false;
+  /** Those that this client has had: the server may take its time to notice that a line is dead. */
+  const ownConnections = new Set<string>();
   /** The server is to start it; the microphone is open already. */
   let starting: { uid: number; microphone: MediaStream | undefined; timer: ReturnType<typeof setTimeout> } | undefined;
 
@@ -103,13 +105,16 @@ export function createConferences(root: RootScope) {
   async function isElsewhere(uid: number): Promise<boolean> {
     const { CID } = ovConst.UserInfo;
     if (!CID) return false;
+    ownConnections.add(String(CID));
     const { promise, resolve } = Promise.withResolvers<
       ServerMessages[typeof CMD.sc_media_conf_user_list] | undefined
     >();
     setTimeout(resolve, patience.members, undefined);
     const callback: AnswerCallback<ServerMessages[typeof CMD.sc_media_conf_user_list]> = resolve;
     root.SendCMDToServer([CMD.cs_get_media_conf_user_list, ovConst.SessionID, uid, callback]);
-    const found = (await promise)?.Users.some((one) => ovService.IM(one.UIN) && one.CID && one.CID !== String(CID));
+    const isOther = ({ UIN, CID }: { UIN: number; CID: string }) =>
+      ovService.IM(UIN) && CID && !ownConnections.has(CID);
+    const found = (await promise)?.Users.some(isOther);
     if (found) console.warn(`[mediaConf] join refused: UIN already in conf ${uid} from another CID`);
     return found ?? false;
   }
