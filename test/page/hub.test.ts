@@ -33,6 +33,7 @@ const hub = new OvCmdParser(connect, root);
 Object.assign(root, commandRoad(root, hub), rightsHooks(), {
   ErrorActions: {},
   HostErrors: {},
+  visibleFrame: () => "ChatFrame",
   UNIT: { ctrlServersManager: new CtrlServersManager(root) },
 });
 const stopReconnect = keepAlive(root, { connect, hub });
@@ -142,8 +143,9 @@ root.$on("initDB", (_event, [, done]) => {
   return true;
 });
 
+let logins = 0;
 const loginSteps = [
-  () => answer(CMD.Login, "S1", "", ""),
+  () => answer(CMD.Login, `S${++logins}`, "", ""),
   () => push(CMD.sc_login, { UIN: "12", Nick: "Ann", State: "1", UsersID: 5, ServID: "srv", MaxUploadFileSize: "10" }),
   () => push(CMD.sc_get_all_rights, { RightsSet: "0110" }),
   () => opened(),
@@ -167,7 +169,9 @@ test("a login goes its way from the host's answer to the rights and the users", 
 
 for (const remembered of [false, true]) {
   for (let steps = 1; steps <= loginSteps.length; steps++) {
-    test(`a ${remembered ? "remembered" : "typed"} login that is lost after step ${steps} can be tried again`, () => {
+    test(`a ${remembered ? "remembered" : "typed"} login that is lost after step ${steps} can be tried again`, (t) => {
+      const reload = t.mock.fn();
+      Object.assign(globalThis, { location: { reload } });
       root.SendCMDToServer([ovConst.lockInterface, CMD.Login, "ann", "pwd", "", remembered]);
       ovConst.LoginInfo.rm = remembered;
       for (const step of loginSteps.slice(0, steps)) step();
@@ -182,7 +186,9 @@ for (const remembered of [false, true]) {
         assert.equal(box?.[0], CMD.Errors.Disconnected);
       } else {
         if (!remembered) box?.[3]();
-        assert.equal(raised("showLogin").length, 1);
+        // Whatever the units have loaded of the user must not meet the next one.
+        const isCleared = !remembered && steps > 1;
+        assert.deepEqual([reload.mock.callCount(), raised("showLogin").length], isCleared ? [1, 0] : [0, 1]);
         // Who sees the form is told why he is back there.
         assert.equal(box !== undefined, !remembered || steps === 1);
       }

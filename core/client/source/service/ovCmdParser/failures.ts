@@ -19,6 +19,7 @@ const isPassingError = (number: number) => number === 147 || (number >= 412 && n
 /** The server's errors, and the end of the connection or of the program, whoever brings the news. */
 export function failureHandlers(context: HubContext): { server: ServerHandlers; host: HostHandlers } {
   const { root } = context;
+  const isAccepted = () => ovConst.SessionID !== "" && ovConst.SessionID === context.accepted;
 
   function onError({ ErrNum, Params: params = [ovService.Lang(517)], PortNode, HTTPS }: ServerError): void {
     const number = ErrNum || NetworkError;
@@ -46,8 +47,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     }
 
     // A login that the server has accepted does not fail with what it asks for on its way, only with its connection.
-    const isAccepted = ovConst.SessionID !== "" && ovConst.SessionID === context.accepted;
-    const inSession = ovConst.LoggedIn || (isAccepted && number !== NetworkError);
+    const inSession = ovConst.LoggedIn || (isAccepted() && number !== NetworkError);
     const isTheEnd = act() || !inSession || fatalErrors.has(number);
     if (isTheEnd) root.$broadcast("StopPingTimer");
     const show = (closed: () => void) => root.$broadcast("ErrorMsg", [number, text, params, closed]);
@@ -116,6 +116,8 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
   function onDroppedLogin(): void {
     const { LoginInfo } = ovConst;
     const cancelled = root.dropConnectOnLogin;
+    // The units have begun to load what belongs to this user, and the next login may be another one's.
+    const showForm = isAccepted() ? () => location.reload() : () => void root.$broadcast("showLogin");
     root.$broadcast("StopPingTimer");
     root.$broadcast("setClientTitle");
     root.$broadcast("hideChatWrapper");
@@ -124,12 +126,11 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       console.log("_CMD_.sc_drop_connect => login");
       root.$broadcast("showLogin", [ovConst.Lang, true]);
       // Who typed the login has the form back, and nothing tries again by itself.
-      if (!root.loginFormHidden) root.$broadcast("ErrorMsg", ["0", ovService.Lang(517)]);
+      if (!root.loginFormHidden) root.$broadcast("ErrorMsg", ["0", ovService.Lang(517), [], showForm]);
       return;
     }
     ovService.SaveSessionSettings(LoginInfo.login);
     Object.assign(LoginInfo, { pwd: "", servPwd: "", rm: false });
-    const showForm = () => root.$broadcast("showLogin");
     // Who cancelled the login knows why there is no connection.
     if (cancelled) showForm();
     else root.$broadcast("ErrorMsg", ["0", ovService.Lang(517), [], showForm]);
