@@ -153,7 +153,8 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
         <div id="inputBox" style="min-height: ${height.value}px">
           ${quoted ? quotedLine(quoted, closeQuoted) : waitingChange()}
           <div class="ov-write">
-            ${dialog && actionButtons(inputButtons, "left", dialog)} ${input}
+            <div class="ov-write-tools">${dialog && actionButtons(inputButtons, "left", dialog)}</div>
+            ${input}
             ${dialog && actionButtons(inputButtons, "right", dialog)}
             <button
               type="button"
