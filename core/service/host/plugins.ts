@@ -35,7 +35,11 @@ export function createPlugins({ dialog, utilityProcess }: Shell, window: Browser
     });
   };
   const host = (): Promise<PluginHost> => {
-    loaded ??= load();
+    loaded ??= load().catch((failure) => {
+      // The next envelope tries again: somebody may have mended the file.
+      loaded = undefined;
+      throw failure;
+    });
     return loaded;
   };
 
@@ -44,8 +48,6 @@ export function createPlugins({ dialog, utilityProcess }: Shell, window: Browser
       try {
         (await host()).onRenderMessage(envelope);
       } catch (failure) {
-        // The next one tries again: somebody may have mended the file.
-        loaded = undefined;
         const { pluginId = "", reqId } = envelope;
         if (reqId === undefined) return;
         toRender({ type: "ack", pluginId, src: "host", dst: "ui", reqId, payload: null, error: messageOf(failure) });
