@@ -100,6 +100,12 @@ export class ServiceFrame {
     else this.#load(url);
   }
 
+  /** With a token for a page where the user is not logged in yet. */
+  #go(url: string, token?: string): void {
+    this.#address = url;
+    if (this.#frame) this.#frame.src = token === undefined ? url : withToken(url, token);
+  }
+
   /** The session is over. */
   close(): void {
     if (this.#order) {
@@ -128,8 +134,7 @@ export class ServiceFrame {
       if (order?.callback !== callback) return;
       clearTimeout(order.timer);
       this.#order = undefined;
-      this.#address = withoutToken(order.url);
-      this.#go(withToken(this.#address, Token));
+      this.#go(withoutToken(order.url), Token);
       clearTimeout(this.#loading);
       this.#loading = window.setTimeout(() => (this.#module.watchdog ? this.#retry() : this.#accept()), loadPatience);
     };
@@ -144,10 +149,6 @@ export class ServiceFrame {
     const expires = ovService.tokenExpireUTC(ovConst.frameTokenLifeMinutes / 1440);
     const { SessionID, tokenBindIP } = ovConst;
     this.#root.SendCMDToServer([CMD.cs_create_token, SessionID, where, "", 0, expires, tokenBindIP, false, callback]);
-  }
-
-  #go(url: string): void {
-    if (this.#frame) this.#frame.src = url;
   }
 
   #retry(): void {
