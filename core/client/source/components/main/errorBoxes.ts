@@ -13,8 +13,8 @@ import { interfaceLock } from "./interfaceLock.ts";
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /**
-     * Tells of a failure, one box at a time. The code is the server's error number, whose help page the box links to; -1
-     * gives a box without a title. `closed` runs when the user has closed the box.
+     * Tells of a failure, one box at a time. The code is the server's error number, whose help page the box links to;
+     * without one (-1, or "client" for what went wrong here) the box has no title. `closed` runs when the user has closed the box.
      */
     ErrorMsg(code: ErrorCode, text: string | undefined, params?: TextItems, closed?: () => void, button?: string): void;
     /** Closes the open box as if it had never been there, unless it has no error's code: then it is somebody's message. */
@@ -50,7 +50,7 @@ export function errorBoxes(root: RootScope): void {
     hideLock();
     const restoring = isConnectionLost(box);
     await ask({
-      title: box.code === -1 ? undefined : helpLink(box.code),
+      title: Number(box.code) >= 0 ? helpLink(box.code) : undefined,
       message: restoring ? html`${box.text}\n\n${unsafeHTML(ovConst.loadGif)}` : box.text,
       insist: restoring,
       confirm: box.button ?? words.close,

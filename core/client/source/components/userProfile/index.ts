@@ -41,6 +41,8 @@ export function createView(root: RootScope): View<"UserProfile"> {
   /** The question for the profile in view. */
   let asked: (AnswerCallback<Profile> & { uin: number }) | undefined;
   let shown: Shown | undefined;
+  /** The page of the last new picture. That has no answer: the next error may be its refusal. */
+  let sentFrom: Shown | undefined;
 
   const leave = () => void root.$broadcast("setChatViewAndTools", [{}]);
 
@@ -59,11 +61,10 @@ export function createView(root: RootScope): View<"UserProfile"> {
   }
 
   function open(uin: number, profile: Profile): void {
-    const { SessionID, UserInfo } = ovConst;
     const isOwn = ovService.IM(uin);
     const page: Shown = {
       profile,
-      name: shortName(profile.DisplayNick) || UserInfo.Nick,
+      name: shortName(profile.DisplayNick) || ovConst.UserInfo.Nick,
       isEditable: isOwn && ovService.checkRights(RS.QUserDetailsChange),
       computers: [],
       picture: "",
@@ -71,19 +72,29 @@ export function createView(root: RootScope): View<"UserProfile"> {
     };
     shown = page;
     draw();
-    const add = <K extends "picture" | "computers">(name: K, value: Shown[K]) => {
-      page[name] = value;
-      draw();
-    };
+    loadPicture(page);
+    if (isOwn) return;
+    root.SendCMDToServer([
+      CMD.cs_get_user_computer_info,
+      ovConst.SessionID,
+      uin,
+      ({ Data }) => {
+        page.computers = Data;
+        draw();
+      },
+    ]);
+  }
+
+  function loadPicture(page: Shown): void {
     root.SendCMDToServer([
       CMD.cs_get_uin_foto,
-      SessionID,
-      uin,
-      ({ CRC32, Foto }) => add("picture", CRC32 ? `data:image/jpeg;base64,${Foto}` : ""),
+      ovConst.SessionID,
+      page.profile.UIN,
+      ({ CRC32, Foto }) => {
+        page.picture = CRC32 ? `data:image/jpeg;base64,${Foto}` : "";
+        draw();
+      },
     ]);
-    if (!isOwn) {
-      root.SendCMDToServer([CMD.cs_get_user_computer_info, SessionID, uin, ({ Data }) => add("computers", Data)]);
-    }
   }
 
   function change(name: string, typed: string): void {
@@ -149,6 +160,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
 
   function sendPicture(page: Shown, picture: string): void {
     page.picture = picture;
+    sentFrom = page;
     root.SendCMDToServer([CMD.cs_set_uin_foto, ovConst.SessionID, picture.slice(picture.indexOf(",") + 1)]);
     draw();
   }
@@ -176,7 +188,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
         ${fields(companyFields)}
       </section>
       ${group(ovService.Lang(148), fields(personalFields))}
-      ${computers.map((computer) => html`<pre class="ov-card ov-computer">${describe(computer)}</pre>`)}`;
+      ${computers.map((computer) => html`<pre class="ov-card ov-computer">${facts.map((name) => fact(name, computer[name]))}</pre>`)}`;
   }
 
   function picture({ picture, isEditable }: Shown): TemplateResult {
@@ -254,6 +266,11 @@ export function createView(root: RootScope): View<"UserProfile"> {
     </label>`;
   }
 
+  root.$on("ErrorMsg", () => {
+    if (!shown || shown !== sentFrom || !ovConst.LoggedIn) return;
+    sentFrom = undefined;
+    loadPicture(shown);
+  });
   root.registerRightsCheck("setRightsUserProfile", () => {
     // The question may have gone with the last connection.
     if (asked && !shown) load(asked.uin);
@@ -288,5 +305,11 @@ function pictureSize(width: number, height: number): [width: number, height: num
 
 const facts = ["Client", "MAC", "CID", "NetName", "Reflink", "IP", "UserAgent", "HardwareID"] as const;
 
-const describe = (computer: Computers[number]) =>
-  facts.map((name) => `${name.padEnd(10)}: ${computer[name]}`).join("\n");
+/** Tells where in the world an address is. */
+const whereIs = "https://dnschecker.org/ip-location.php?ip=";
+
+function fact(name: (typeof facts)[number], value: string): TemplateResult {
+  const isAddress = name === "IP" && value !== "";
+  const said = isAddress ? html`<a href=${whereIs + encodeURIComponent(value)} target="_blank">${value}</a>` : value;
+  return html`${name.padEnd(10)}: ${said}${"\n"}`;
+}
