@@ -36,8 +36,8 @@ export function createView(root: RootScope): View<"BBS"> {
   let isWriting = false;
   let isSticky = false;
   let expires: Date | undefined;
-  /** A notice on its way: its text stays in the field until the board has it. */
-  let sent = "";
+  /** A notice on its way: its text stays in the field until the board has it, be it after a new start. */
+  const sent = new KeptText(root, "BBSSent");
   /** Runs until the server has said something: whoever presses Enter twice means one notice. */
   let sending: ReturnType<typeof setTimeout> | undefined;
 
@@ -55,9 +55,10 @@ export function createView(root: RootScope): View<"BBS"> {
           .map((notice) => [order(notice), notice] as const)
           .sort(([a], [b]) => (a < b ? 1 : a > b ? -1 : 0))
           .map(([, notice]) => notice);
-        if (sent && list.some(({ UIN, Msg }) => ovService.IM(UIN) && Msg.replace(lineEnds, "\n") === sent)) {
-          if (draft.text.trim() === sent) draft.keep("");
-          sent = "";
+        const isSent = ({ UIN, Msg }: Notice) => ovService.IM(UIN) && Msg.replace(lineEnds, "\n") === sent.text;
+        if (sent.text && list.some(isSent)) {
+          if (draft.text.trim() === sent.text) draft.keep("");
+          sent.keep("");
           allowNext();
           close();
         }
@@ -86,7 +87,7 @@ export function createView(root: RootScope): View<"BBS"> {
     const text = draft.text.trim();
     root.$broadcast("playSound", ["EnterBtn"]);
     if (!text || sending || !ovConst.LoggedIn) return;
-    sent = text.replace(lineEnds, "\n");
+    sent.keep(text.replace(lineEnds, "\n"));
     sending = setTimeout(allowNext, patience);
     const Expired = ovService.formatDate(stillToCome(expires, 23, 59), "dd.mm.yyyy.hh.nn.ss.zzz", true);
     const notice = { Expired, Sticky: isSticky, Msg: text.replace(lineEnds, "\r\n") };
@@ -187,8 +188,7 @@ export function createView(root: RootScope): View<"BBS"> {
       place = element;
       place.addEventListener("scroll", scrolled, { capture: true });
       drawn = pageSize;
-      void draft.load().then(draw);
-      load();
+      void Promise.all([draft.load(), sent.load()]).then(load);
       drawNow();
       const keys = [{ key: ovConst.keyCodes.n, altKey: true, func: write }];
       // News on the board show it again.
