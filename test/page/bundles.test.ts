@@ -46,7 +46,7 @@ test("only paths that stay in their folder on every system are safe", () => {
 
 test("a chosen folder becomes one bundle, a single file stays a file", async () => {
   const { BUNDLE_FILES, IMAGE_NEW, FILE_NEW } = CMD.msgType;
-  const folder = collectFileList([chosen("Top/sub/x.txt", "one"), chosen("Top/con/y.txt"), chosen("Top/sub/z")]);
+  const folder = await collectFileList([chosen("Top/sub/x.txt", "one"), chosen("Top/con/y.txt"), chosen("Top/sub/z")]);
   const bundle = buildBundleFiles(folder);
   assert.deepEqual(
     bundle.Files.map(({ Path, Name, Size }) => [Path, Name, Size]),
@@ -78,7 +78,7 @@ test("a chosen folder becomes one bundle, a single file stays a file", async () 
     [[chosen("a.png", "", "image/png")], IMAGE_NEW],
     [[chosen("a.txt")], FILE_NEW],
   ];
-  for (const [files, type] of cases) assert.equal(routeMsgType(collectFileList(files)), type);
+  for (const [files, type] of cases) assert.equal(routeMsgType(await collectFileList(files)), type);
 });
 
 test("a bundle goes out once, without what the server has, also when a question is lost and a file fails", async () => {
@@ -116,8 +116,8 @@ test("a bundle goes out once, without what the server has, also when a question 
     chosen("Top/broken", "broken"),
     chosen("Top/empty"),
   ];
-  const send = (list: File[], signal = new AbortController().signal) =>
-    sender.send(collectFileList(list), `UIN-${boris}`, () => {}, signal);
+  const send = async (list: File[], signal = new AbortController().signal) =>
+    sender.send(await collectFileList(list), `UIN-${boris}`, () => {}, signal);
   await Promise.all([send(files), send([chosen("a", "second"), chosen("b", "bundle")])]);
   assert.deepEqual(uploaded.sort(), ["a", "b", "new"]);
 

@@ -8,15 +8,14 @@ import { CMD } from "../../cmd/cmd.ts";
 import { askHost, tellHost } from "../other/askHost.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import type { Collected } from "./ovBundleFilesAssembler.ts";
+import type { Collected, Source } from "./ovBundleFilesAssembler.ts";
 import { hashContent, uploadContent } from "./ovFileUploading.ts";
 import type { Work } from "./ovHttpUploader.ts";
 import { normalizePath } from "./ovPathSecurity.ts";
 
 /** A file of the bundle, its content, and where that lies on the disk: nowhere for what only the page holds. */
-export interface Content {
+export interface Content extends Source {
   item: BundleFile;
-  file: File;
   path: string;
 }
 
@@ -28,10 +27,10 @@ export interface FileRoad {
 }
 
 export function hostRoad(root: RootScope): FileRoad {
-  const source = ({ path, file }: Content): Omit<HashedFile, "hash"> => ({
+  const source = ({ path, item, lastModified }: Content): Omit<HashedFile, "hash"> => ({
     path,
-    size: file.size,
-    lastModified: file.lastModified,
+    size: item.Size,
+    lastModified,
   });
 
   async function run<Answer>({ signal, onPercent }: Work, ask: (owner: string) => Promise<Answer>): Promise<Answer> {
@@ -71,7 +70,7 @@ async function inTurn<Result>(
   const results: Result[] = [];
   let done = 0;
   for (const content of contents) {
-    const { size } = content.file;
+    const size = content.item.Size;
     const report = (percent: number) => onPercent((done * 100 + size * percent) / total);
     try {
       results.push(await move(content, { signal, onPercent: report }));
@@ -94,7 +93,7 @@ export const pageRoad: FileRoad = {
     }),
 };
 
-export const sizeOf = (contents: readonly Content[]): number => contents.reduce((sum, { file }) => sum + file.size, 0);
+export const sizeOf = (contents: readonly Content[]): number => contents.reduce((sum, { item }) => sum + item.Size, 0);
 
 /** Finds the contents on the disk. Of a folder one file is asked for: the others lie beside it. */
 export async function findContents(
@@ -105,17 +104,17 @@ export async function findContents(
   const above = new Map<string, string>();
   const contents: Content[] = [];
   for (const item of items) {
-    const file = sources.get(item.ItemID);
-    if (!file) continue;
+    const source = sources.get(item.ItemID);
+    if (!source) continue;
     const [top = ""] = item.Path.split("/", 1);
     const inside = item.Path ? `${item.Path}/${item.Name}` : item.Name;
     let base = top ? above.get(top) : undefined;
     if (base === undefined) {
-      const place = normalizePath(await placeOf(file));
+      const place = normalizePath(await placeOf(source.file));
       base = place.endsWith(`/${inside}`) ? place.slice(0, -inside.length) : "";
       above.set(top, base);
     }
-    contents.push({ item, file, path: base && base + inside });
+    contents.push({ item, ...source, path: base && base + inside });
   }
   return contents;
 }

@@ -4,19 +4,33 @@ import { CMD } from "../../cmd/cmd.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { isSafeRelPath, normalizePath } from "./ovPathSecurity.ts";
 
+/** What lies behind an item. The browser looks size and time up each time somebody asks, and the page waits: so once. */
+export interface Source {
+  file: File;
+  lastModified: number;
+}
+
 /** Files and folders that belong together, with their contents by the ids of the files. */
 export interface Collected {
   files: BundleFile[];
   folders: BundleFolder[];
-  sources: Map<string, File>;
+  sources: Map<string, Source>;
 }
 
 const folderAttribute = 16;
+/** So long the page may be busy without a break, in milliseconds. */
+const longestWork = 20;
 
 /** The files of a field, each with its path inside the chosen folder. */
-export function collectFileList(files: Iterable<File>): Collected {
+export async function collectFileList(files: Iterable<File>): Promise<Collected> {
   const collection = new Collection();
-  for (const file of files) collection.addFile(file, file.webkitRelativePath || file.name);
+  let begin = performance.now();
+  for (const file of files) {
+    collection.addFile(file, file.webkitRelativePath || file.name);
+    if (performance.now() - begin < longestWork) continue;
+    await new Promise((resolve) => setTimeout(resolve));
+    begin = performance.now();
+  }
   return collection;
 }
 
@@ -37,7 +51,7 @@ export async function collectDataTransferItems(items: Iterable<DataTransferItem>
 class Collection implements Collected {
   readonly files: BundleFile[] = [];
   readonly folders: BundleFolder[] = [];
-  readonly sources = new Map<string, File>();
+  readonly sources = new Map<string, Source>();
   readonly #known = new Set<string>();
 
   addFile(file: File, relativePath: string): void {
@@ -58,7 +72,7 @@ class Collection implements Collected {
       ...(Path && { HasDirectory: true }),
     };
     this.files.push(item);
-    this.sources.set(item.ItemID, file);
+    this.sources.set(item.ItemID, { file, lastModified });
   }
 
   /** Adds a folder with those above it, each once. */
@@ -100,7 +114,7 @@ export function routeMsgType({ files, folders, sources }: Collected): number {
   const { BUNDLE_FILES, IMAGE_NEW, FILE_NEW } = CMD.msgType;
   const [file] = files;
   if (folders.length || files.length > 1 || file?.Path) return BUNDLE_FILES;
-  return file && sources.get(file.ItemID)?.type.startsWith("image/") ? IMAGE_NEW : FILE_NEW;
+  return file && sources.get(file.ItemID)?.file.type.startsWith("image/") ? IMAGE_NEW : FILE_NEW;
 }
 
 export function buildBundleFiles({ files, folders }: Collected, caption = ""): BundleRecord {

@@ -59,13 +59,20 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   }
 
   function chooseFolder(dialog: string): void {
-    openChooser({ webkitdirectory: true }, (files) => sendTogether(collectFileList(files), dialog));
+    openChooser({ webkitdirectory: true }, async (files) => {
+      const stop = new AbortController();
+      const [folder = ""] = files[0]?.webkitRelativePath.split("/") ?? [];
+      const view = strip.begin("upload", folder, () => stop.abort());
+      const collected = await collectFileList(files);
+      view.end();
+      if (!stop.signal.aborted) sendTogether(collected, dialog);
+    });
   }
 
   /** Files and folders that were dropped: one file goes as it is, everything else as one message. */
   async function drop(items: DataTransferItem[], dialog: string): Promise<void> {
     const collected = await collectDataTransferItems(items);
-    const files = [...collected.sources.values()];
+    const files = [...collected.sources.values()].map(({ file }) => file);
     const isAsked = Boolean(ovConst.ClientSettings.PreviewDropFile);
     const [first] = files;
     const isPicture = isAsked && first !== undefined && pictures.includes(first.type || "-");
