@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { enter, loggedIn, logIn } from "./fixtures/session.ts";
@@ -47,6 +48,12 @@ test("servers are tested, added, refused where they are known, changed and delet
   await page.locator("#applyServerBtnServerManager").press("Escape");
   await logIn(client, "ann");
   await page.waitForFunction(() => ovConst.ClientSettings.ServID);
+
+  // An order to change to the server where the client is already changes nothing.
+  const order = { IP1: "127.0.0.1", Port1: server.port, ServName: "Here", Immediately: true };
+  server.push("ann", CMD.sc_change_server, order);
+  await page.waitForFunction(() => JSON.stringify(ovComponents.root.acConfig.serversInfo).includes("Here"));
+  assert.equal(await page.evaluate(() => ovConst.LoggedIn), true);
   await page.reload();
 
   // The server of the last login is chosen, until the user takes another one.

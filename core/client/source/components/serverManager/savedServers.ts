@@ -66,7 +66,9 @@ export function savedServers(root: RootScope): SavedServers {
   });
   root.$on("addNewServerByConfig", async (_event, [{ Now, ...server }]) => {
     const row = await adopt({ ...server, Secured: true });
-    if (!ovService.convertIntToBool(Now) || row === undefined) return;
+    // Who is there already would come back to the same order with every login.
+    const isHere = row === manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "")?.ServerID;
+    if (!ovService.convertIntToBool(Now) || row === undefined || isHere) return;
     const { pwd, rm, servPwd } = ovConst.LoginInfo;
     manager().setAutoConnectInfo(pwd, rm, servPwd);
     root.$broadcast("saveCurrentServerID", [row]);
