@@ -207,14 +207,15 @@ export class ClientConnect {
       return;
     }
     const { code: sent, packed, payload } = splitLine(line);
-    log(() => `Received from server: ${sent} ${withoutSecrets(sent, payload)}`, logLevel.L_Full);
-    const code = commandCode(sent);
-    if (!code) {
-      error(`Server send unknown command: ${sent}`);
-      return;
-    }
     try {
-      const data = parse(code, packed ? unpack(payload) : payload);
+      const text = packed ? unpack(payload) : payload;
+      log(() => `Received from server: ${sent} ${withoutSecrets(sent, text)}`, logLevel.L_Full);
+      const code = commandCode(sent);
+      if (!code) {
+        error(`Server send unknown command: ${sent}`);
+        return;
+      }
+      const data = parse(code, text);
       const handler = ServToClientCMD[code];
       if (handler && (data === "" || isObject(data))) handler(this, data || {});
       else this.ServerToClientMultiCMD(code, data);
@@ -223,7 +224,7 @@ export class ClientConnect {
         error(`ProcessingReceivedData, unzip data: ${failure.message}`);
         this.CloseConnection(true);
       } else {
-        error(`The command ${code} of the server failed: ${reason(failure)}`);
+        error(`The command ${sent} of the server failed: ${reason(failure)}`);
       }
     }
   }

@@ -38,6 +38,8 @@ export async function ask(url: string, options: RequestOptions): Promise<Incomin
     question.end();
     try {
       const [answer] = (await once(question, "response")) as [IncomingMessage];
+      // Whoever reads the answer learns why it broke off.
+      question.on("error", (failure) => answer.destroy(failure));
       return answer;
     } catch (failure) {
       // The server may close a kept connection at the moment in which it is used again.

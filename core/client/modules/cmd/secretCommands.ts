@@ -27,5 +27,5 @@ export function isSecretCMD(code: string): boolean {
 
 /** The body of any other command as it may be logged or shown: without what opens the server's relay. */
 export function withoutCredential(body: string): string {
-  return body.replace(/"Credential":"(?:[^"\\]|\\.)*"/g, '"Credential":"<hidden>"');
+  return body.replace(/"Credential"\s*:\s*"(?:[^"\\]|\\.)*"/g, '"Credential":"<hidden>"');
 }
