@@ -37,7 +37,7 @@ export function causeText(failure: unknown): string {
 /** What one of the server's errors says, for the log; empty for a number without a text. */
 export function serverErrorText(id: unknown, params: unknown): string {
   serverErrors ??= load("textsource/errors/client/ru.errors") ?? {};
-  return myReplace(serverErrors[String(id)] ?? "", params);
+  return myReplace(serverErrors[Number(id)] ?? "", params);
 }
 
 function load(name: string): Texts | undefined {
