@@ -1,4 +1,4 @@
-import { readlinkSync } from "node:fs";
+import { readlinkSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { Browser, type BrowserSettings } from "./browser.ts";
@@ -73,9 +73,13 @@ function grantPermissions(browser: Browser): Promise<void> {
   });
 }
 
-/** After a crash of the host its browser needs a moment to end; a second one on the same data would only call it. */
+/**
+ * After a crash of the host its browser needs a moment to end; a second one on the same data would only call it. One that
+ * ended with the computer leaves its lock behind, which would keep every other out once that computer has a new name.
+ */
 async function endOfPredecessor(dataFolder: string): Promise<void> {
   for (let tries = 0; tries < 100 && isAlive(ownerOf(dataFolder)); tries++) await wait(50);
+  rmSync(join(dataFolder, "SingletonLock"), { force: true });
 }
 
 /** The browser that uses the data; 0 for none. */
