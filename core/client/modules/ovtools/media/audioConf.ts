@@ -8,16 +8,20 @@ export interface AudioConfOptions extends ConferenceOptions {
   microphone: MediaStream;
   /** The user begins to speak, or stops. */
   speaks(isSpeaking: boolean): void;
+  /** He enters anew with his microphone off, which the others take for an open one. */
+  entersMuted(): void;
 }
 
 export class OvAudioConf extends OvConference {
   readonly #microphone: MediaStream;
+  readonly #entersMuted: () => void;
   readonly #detector;
   #isMuted = false;
 
   constructor(options: AudioConfOptions, kind: MediaKind = ovMediaSession.KIND.VOICE_CONF) {
     super(kind, options);
     this.#microphone = options.microphone;
+    this.#entersMuted = options.entersMuted;
     this.#detector = new ovService.VoiceDetection({ logPrefix: kind, onChange: options.speaks });
     this.#detector.start(this.#microphone);
   }
@@ -51,6 +55,7 @@ export class OvAudioConf extends OvConference {
 
   protected override prepare(connection: RTCPeerConnection): void {
     for (const track of this.#microphone.getAudioTracks()) connection.addTrack(track, this.#microphone);
+    if (this.#isMuted) this.#entersMuted();
   }
 
   protected override release(): void {

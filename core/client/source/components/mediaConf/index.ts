@@ -123,13 +123,21 @@ export function createConferences(root: RootScope) {
   function begin(conference: OvConference): AbortSignal {
     const { uid, over } = conference;
     stay = conference;
+    passFocus();
     showConference(uid);
     over.addEventListener("abort", () => {
+      passFocus();
       if (stay === conference) stay = undefined;
       webinar = undefined;
       showConference(0);
     });
     return over;
+  }
+
+  /** The button that was pressed goes; whoever uses the keyboard alone would have to begin at the top of the page. */
+  function passFocus(): void {
+    const goes = "#mediaConfBar, #cPanel, .ov-media-window, #webinarPanelWrapper";
+    if (document.activeElement?.closest(goes)) root.$broadcast("focusToEnterChat");
   }
 
   /** The members of a conference are seen beside it, where there is room. */
@@ -165,6 +173,7 @@ export function createConferences(root: RootScope) {
     const options: AudioConfOptions = {
       ...{ root, uid, microphone, ended },
       speaks: (isSpeaking) => tell(isSpeaking ? MediaConfStateCode.speaking : MediaConfStateCode.silent),
+      entersMuted: () => tell(MediaConfStateCode.microphoneOff),
     };
     let pictures: ReturnType<typeof showVideoWindow> | undefined;
     const conference =

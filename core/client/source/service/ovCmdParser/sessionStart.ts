@@ -1,10 +1,15 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
+import type { FrameName } from "../views.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
+
+/** What has been entered there is nowhere else. */
+const forms: ReadonlySet<FrameName> = new Set<FrameName>(["UserProfile", "CreateConf"]);
 
 /**
  * From the server's login record to the finished login. The rights and the end of the login may arrive before the local
@@ -40,8 +45,8 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     root.$broadcast("setPrivatDialogsIdx", [UserInfo.PvDlgIdx]);
     root.$broadcast("setAllUsersInfo", [[robot(ovConst.VerlaName)]]);
     if (!resumes) root.$broadcast("hideLogin");
-    // What was changed in the own profile is nowhere else.
-    else if (root.visibleFrame() !== "UserProfile") root.$broadcast("setChatViewAndTools", [{}]);
+    // Whoever writes there goes on, and not in the conversation below.
+    else if (!forms.has(root.visibleFrame()) && !isWriting()) root.$broadcast("setChatViewAndTools", [{}]);
     root.$broadcast("resetStartOrphans");
 
     let opened = false;
