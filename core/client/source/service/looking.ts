@@ -28,8 +28,10 @@ globalThis.addEventListener?.(
   { capture: true },
 );
 
-/** The next key is on its way: a window that came up now would get it. */
-export const hasJustTyped = (): boolean => Date.now() - lastTyped < 2000;
+/** Whoever is in the middle of a word finishes it where he began: a window that came up now would get the next key. */
+export async function pauseInTyping(): Promise<void> {
+  while (Date.now() - lastTyped < 2000) await new Promise((later) => setTimeout(later, 500));
+}
 
 /** The user is writing, in whatever field. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {

@@ -9,7 +9,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { drawText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { KeptText } from "../../service/keptText.ts";
-import { hasJustTyped } from "../../service/looking.ts";
+import { pauseInTyping } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { WindowView } from "../../service/views.ts";
@@ -28,7 +28,6 @@ interface Answer {
 
 const kinds = { regular: 0, needRead: 1, needAnswer: 2 } as const;
 const signs: Readonly<Record<number, string>> = { 0: "eye", 1: "check-square-o", 2: "comments-o" };
-const patience = 500;
 
 /**
  * Broadcasts from others. The window stays until each was seen, and read or answered where its sender wants that; the host
@@ -54,12 +53,8 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     void typed.load().finally(open);
   }
 
-  /** Whoever is in the middle of a word finishes it where he began. */
-  function open(): void {
-    if (hasJustTyped()) {
-      setTimeout(open, patience);
-      return;
-    }
+  async function open(): Promise<void> {
+    await pauseInTyping();
     const [first] = broadcasts.values();
     if (!first) return;
     box ??= new PageWindow({ id: "BroadcastWindow", width: Math.min(innerWidth - 40, 900), leave: () => {} });
