@@ -35,7 +35,7 @@ function FilterFiled(options: FilterOptions): FilterField {
   if (options.id) field.id = options.id;
   field.className = "ov-filter";
   field.placeholder = options.placeholder ?? ovService.Lang(48);
-  field.setAttribute("aria-label", field.placeholder);
+  field.accessibleName = field.placeholder;
   field.clearButtonVisible = !options.noClearBtn;
   const sign = document.createElement("span");
   sign.slot = "prefix";

@@ -147,7 +147,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   }
 
   function list(shown: Broadcast): TemplateResult {
-    return html`<div class="ov-broadcast-list" role="listbox" @keydown=${rowKeys}>
+    return html`<div class="ov-broadcast-list" role="listbox" aria-label=${ovService.Lang(632)} @keydown=${rowKeys}>
       ${[...broadcasts.values()].map(
         (broadcast) => html`<div
           class="ov-item"

@@ -150,6 +150,8 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
 
   function draw(): void {
     search.placeholder = ovService.Lang(988);
+    search.accessibleName = search.placeholder;
+    list.element.ariaLabel = ovService.Lang(987);
     comment.placeholder = ovService.Lang(989);
     list.draw();
     dialog?.draw({

@@ -4,6 +4,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { LongList } from "../../ui/longList.ts";
 import { openMenu } from "../../ui/overlays.ts";
 import { icon } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
 import { filterContacts } from "../contacts/contactLists.ts";
 
 /** A list of people from which recipients are chosen. Long ones are fetched when they are first opened. */
@@ -44,6 +45,7 @@ export class Recipients {
     );
     this.element = this.#list.element;
     this.element.role = "tree";
+    this.element.ariaLabel = text("broadcast.recipients");
     this.element.ariaMultiSelectable = "true";
     this.element.addEventListener("keydown", (event) => this.#press(event));
     this.element.addEventListener("contextmenu", (event) => {
