@@ -3,7 +3,7 @@ import { html, nothing, type TemplateResult } from "lit";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
-import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import { tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
 import { readRecord, text } from "../../../modules/ovtools/other/fields.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { drawText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
@@ -28,6 +28,8 @@ interface Answer {
 
 const kinds = { regular: 0, needRead: 1, needAnswer: 2 } as const;
 const signs: Readonly<Record<number, string>> = { 0: "eye", 1: "check-square-o", 2: "comments-o" };
+/** A disk that takes longer must not keep a broadcast from its reader. */
+const longestRead = 3000;
 
 /**
  * Broadcasts from others. The window stays until each was seen, and read or answered where its sender wants that; the host
@@ -50,7 +52,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     windowState ??= { ...ovConst.mainWindowSate };
     for (const broadcast of news) broadcasts.set(broadcast.ID, broadcast);
     root.$broadcast("playSound", ["Broadcast"]);
-    void typed.load().finally(open);
+    void within(longestRead, typed.load()).then(open);
   }
 
   async function open(): Promise<void> {
