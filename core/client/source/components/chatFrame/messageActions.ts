@@ -1,10 +1,11 @@
+import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
 import type { Drafts } from "../../service/outbox/drafts.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { mayEdit, textOf } from "../../service/ovMessageRender/drawnMessages.ts";
+import { mayEdit, pictureOf, textOf } from "../../service/ovMessageRender/drawnMessages.ts";
 import { ask } from "../../ui/overlays.ts";
 import { words } from "../../ui/texts.ts";
 import type { Conversation } from "./openDialog.ts";
@@ -90,8 +91,9 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, d
   async function remove({ dialog, message }: ChosenMessage): Promise<void> {
     const text = textOf(message);
     const shown = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text;
+    const [before, after] = ovService.Lang(587).replaceAll("<br>", "\n").split("%s");
     const isMeant = await ask({
-      message: ovService.Lang(587, [shown]).replaceAll("<br>", "\n"),
+      message: html`${before}${pictureOf(message) ?? shown}${after}`,
       confirm: words.delete,
       cancel: words.cancel,
       danger: true,

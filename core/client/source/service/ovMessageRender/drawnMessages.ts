@@ -48,6 +48,13 @@ export function textOf({ element }: DrawnMessage): string {
   return text ? plainText(new Markup(text.innerHTML)) : "";
 }
 
+/** A copy of the picture that it shows, if any. */
+export function pictureOf({ element }: DrawnMessage): Element | undefined {
+  const picture = element.querySelector(".chatImage > img")?.cloneNode() as Element | undefined;
+  picture?.removeAttribute("id");
+  return picture;
+}
+
 const { RS } = CMD;
 
 /** Own texts can be changed for some minutes. */
