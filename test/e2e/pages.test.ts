@@ -111,6 +111,15 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await reconnect(client, () => server.cut("ann"));
   await board.waitFor();
 
+  // Forms stay, too, also where nobody has typed for a while.
+  await openPage(client, "CreateConf");
+  const name = page.locator("#crtConfName input");
+  await name.fill("Budget");
+  await page.locator("#crtSearchField input").click();
+  await reconnect(client, () => server.cut("ann"));
+  assert.equal(await name.inputValue(), "Budget");
+  assert.ok(await name.isVisible());
+
   await openPage(client, "UserProfile");
   const email = page.locator("#upEmail input");
   await email.fill("ann@example.org");
