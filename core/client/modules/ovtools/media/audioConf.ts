@@ -10,18 +10,21 @@ export interface AudioConfOptions extends ConferenceOptions {
   speaks(isSpeaking: boolean): void;
   /** He enters anew with his microphone off, which the others take for an open one. */
   entersMuted(): void;
+  /** It was pulled out, and there is no other. */
+  microphoneLost(failure: unknown): void;
 }
 
 export class OvAudioConf extends OvConference {
   readonly #microphone: MediaStream;
-  readonly #entersMuted: () => void;
+  readonly #hooks: Pick<AudioConfOptions, "entersMuted" | "microphoneLost">;
   readonly #detector;
   #isMuted = false;
 
   constructor(options: AudioConfOptions, kind: MediaKind = ovMediaSession.KIND.VOICE_CONF) {
     super(kind, options);
     this.#microphone = options.microphone;
-    this.#entersMuted = options.entersMuted;
+    this.#hooks = options;
+    this.#watch();
     this.#detector = new ovService.VoiceDetection({ logPrefix: kind, onChange: options.speaks });
     this.#detector.start(this.#microphone);
   }
@@ -50,12 +53,19 @@ export class OvAudioConf extends OvConference {
       old.stop();
     }
     this.#microphone.addTrack(track);
+    this.#watch();
     this.muteMic(this.#isMuted);
+  }
+
+  #watch(): void {
+    const [track] = this.#microphone.getAudioTracks();
+    const replace = () => this.switchMic("").catch((failure) => this.#hooks.microphoneLost(failure));
+    track?.addEventListener("ended", replace, { signal: this.over });
   }
 
   protected override prepare(connection: RTCPeerConnection): void {
     for (const track of this.#microphone.getAudioTracks()) connection.addTrack(track, this.#microphone);
-    if (this.#isMuted) this.#entersMuted();
+    if (this.#isMuted) this.#hooks.entersMuted();
   }
 
   protected override release(): void {

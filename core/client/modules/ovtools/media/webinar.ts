@@ -11,6 +11,8 @@ export interface WebinarOptions extends ConferenceOptions {
   pictureChanged(): void;
   /** What the user presents has ended by itself. */
   presentationEnded(): void;
+  /** It was pulled out. */
+  microphoneLost(): void;
 }
 
 export function openCamera(device = ""): Promise<MediaStream> {
@@ -46,6 +48,10 @@ export class OvWebinar extends OvConference {
     return this.#presentation;
   }
 
+  get hasMicrophone(): boolean {
+    return this.#microphone?.readyState === "live";
+  }
+
   /** Opens the microphone. Nobody hears it before the user turns it on. */
   async startVoiceSpeaker(device = ""): Promise<void> {
     const wish = ++this.#voiceWish;
@@ -53,6 +59,7 @@ export class OvWebinar extends OvConference {
     const [track] = (await ovService.requestMic(undefined, wanted)).getAudioTracks();
     if (!track || wish !== this.#voiceWish || this.over.aborted) return stop(track);
     track.enabled = !this.#isMuted;
+    track.addEventListener("ended", () => this.#microphone === track && this.#options.microphoneLost());
     const old = this.#microphone;
     this.#microphone = track;
     await this.#lines?.voice.sender.replaceTrack(track);

@@ -151,6 +151,7 @@ export function createConferences(root: RootScope) {
       ...{ root, uid, ended },
       pictureChanged: () => draw(),
       presentationEnded: () => webinar?.presentationEnded(),
+      microphoneLost: () => void webinar?.microphoneLost(),
     });
     begin(media);
     const reply = await media.enter();
@@ -174,6 +175,7 @@ export function createConferences(root: RootScope) {
       ...{ root, uid, microphone, ended },
       speaks: (isSpeaking) => tell(isSpeaking ? MediaConfStateCode.speaking : MediaConfStateCode.silent),
       entersMuted: () => tell(MediaConfStateCode.microphoneOff),
+      microphoneLost: (failure) => tellFailure(ovService.micErrorReason(failure)),
     };
     let pictures: ReturnType<typeof showVideoWindow> | undefined;
     const conference =

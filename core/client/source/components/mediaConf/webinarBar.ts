@@ -70,7 +70,7 @@ function bar(control: WebinarControl) {
             ["microphone", "microphone-slash"],
             [Lang(925), Lang(926)],
             me.micState === "unmuted",
-            () => control.setMic(me.micState === "muted"),
+            () => void control.setMic(me.micState === "muted"),
           )
     }
     ${

@@ -120,10 +120,32 @@ export class WebinarControl {
     this.act("webinar.speaker.release", { release: "all", mediaCID: this.#cid });
   }
 
-  /** Only the user himself ever turns his microphone on. */
-  setMic(isOn: boolean): void {
-    this.#options.media.muteLocalMic(!isOn);
+  /** Only the user himself ever turns his microphone on. One that could not be opened before is tried again. */
+  async setMic(isOn: boolean): Promise<void> {
+    const { media } = this.#options;
+    media.muteLocalMic(!isOn);
+    if (isOn && !media.hasMicrophone && !(await this.#openMicrophone())) {
+      media.muteLocalMic(true);
+      this.#options.changed();
+      return;
+    }
     this.act("webinar.mic.stateChange", { micState: isOn ? "unmuted" : "muted" });
+  }
+
+  /** Another one takes its place, if there is any. */
+  async microphoneLost(): Promise<void> {
+    if (!(await this.#openMicrophone())) await this.setMic(false);
+  }
+
+  async #openMicrophone(): Promise<boolean> {
+    try {
+      await this.#options.media.startVoiceSpeaker();
+      return true;
+    } catch (failure) {
+      console.error(`[webinar] voice start error: ${failure}`);
+      tellFailure(ovService.micErrorReason(failure));
+      return false;
+    }
   }
 
   /** Shows the screen or the camera to everybody, or ends that. */
@@ -192,11 +214,7 @@ export class WebinarControl {
     if (isShown(before.mediaSource) && !isShown(now.mediaSource)) void media.stopMediaTracks();
     if (now.micState === "muted") media.muteLocalMic(true);
     if (before.grant !== "none" && now.grant === "none") void media.stopVoiceSpeaker();
-    if (before.grant !== "none" || now.grant === "none") return;
-    media.startVoiceSpeaker().catch((failure) => {
-      console.error(`[webinar] voice start error: ${failure}`);
-      tellFailure(ovService.micErrorReason(failure));
-    });
+    if (before.grant === "none" && now.grant !== "none" && !media.hasMicrophone) void this.#openMicrophone();
   }
 
   /** Whoever comes later learns the state from one of those who know it: an organizer, else somebody who speaks. */
