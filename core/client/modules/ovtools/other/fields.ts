@@ -15,12 +15,9 @@ export const number = (value: unknown): number => {
 /** How many, or how large: never less than nothing. */
 export const amount = (value: unknown): number => Math.max(number(value), 0);
 export const flag = (value: unknown): boolean => value === true || value === 1 || value === "1" || value === "true";
-/**
- * What stands in one line: names and titles. A longer one is none, and would take the page long to lay out. Marks that turn
- * the direction of writing would turn the words after the name, too.
- */
+/** What stands in one line: names and titles. A longer one is none, and would take the page long to lay out. */
 export const name = (value: unknown): string => {
-  const whole = withFewMarks(text(value)).replace(/[\u202a-\u202e\u2066-\u2069]/g, "");
+  const whole = withFewMarks(text(value));
   return whole.length > longestName ? `${whole.slice(0, longestName)}…` : whole;
 };
 const longestName = 1000;
