@@ -87,6 +87,11 @@ const bodies: [type: unknown, body: string | object, text: string, element?: str
   [types.FORWARD, { ...forward, Schema: 2, Original: original }, "Corrupted forwarded message"],
   [types.MEDIA_CALL, call, "Incoming call from Boris, duration 01:15", ".fa-phone"],
   [types.MEDIA_CALL, { ...call, State: 5, Duration: -1 }, "Incoming call missed"],
+  [
+    types.MEDIA_CALL,
+    { ...call, State: 7, ErrorNum: 98, ErrorDesc: "initFailTime" },
+    "The two computers can't reach each other",
+  ],
   [types.MEDIA_CALL_START, call, "Call attempt: Boris ➜ Ann"],
   [types.MEDIA_CONF_CLOSE, { Type: 1, Duration: 3661 }, "Voice conference ended, duration: 01:01:01"],
   [types.CONF_INVITED, { UINS: "3" }, "Olena was invited to the conference"],

@@ -1,5 +1,8 @@
 import { CMD } from "../../cmd/cmd.ts";
 
+/** The reason of a call whose clients have never reached each other. */
+export const noConnection = "initFailTime";
+
 /** The course of the private call. The lines that it logs are read by the analyzer of calls. */
 export class CallStates {
   readonly list = CMD.callStates;

@@ -3,6 +3,7 @@
  * its own through hooks, and recovers when the line breaks. It never talks to the server, and ends with `hangUp`.
  */
 import { CallMedia, type MediaWishes } from "./callMedia.ts";
+import { noConnection } from "./callStates.ts";
 import { candidateLine, logFailedPairs, logSelectedPair } from "./iceLog.ts";
 
 interface CallHooks {
@@ -30,9 +31,6 @@ interface MediaCallOptions extends MediaWishes {
 
 /** Milliseconds. */
 const timing = { firstConnection: 30_000, recall: 2000, stuck: 3000 };
-
-/** The reason of a call whose clients have never reached each other. */
-export const noConnection = "initFailTime";
 
 const isUp = (state: RTCIceConnectionState) => state === "connected" || state === "completed";
 

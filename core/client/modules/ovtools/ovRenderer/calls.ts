@@ -1,7 +1,9 @@
 /** How a private call ended, in one line. */
 
 import { type Markup, markup } from "../../../source/ui/markup.ts";
+import { text } from "../../../source/ui/texts.ts";
 import { CMD } from "../../cmd/cmd.ts";
+import { noConnection } from "../media/callStates.ts";
 import type { CommonTextNumber } from "../ovService/base/texts.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type DrawContext, type Drawer, numberedText } from "./drawing.ts";
@@ -36,12 +38,18 @@ function callIcon({ Type }: MediaCallBody): Markup {
   return ovService.insertIco(["fa-phone", "fa-video-camera"][Type] ?? "fa-desktop");
 }
 
+/** What the clients tell each other of a broken connection has no number of its own. */
+function whyBroken({ ErrorNum, ErrorDesc }: MediaCallBody): string {
+  if (ErrorDesc === noConnection) return text("call.noWay");
+  return ovService.Error(ErrorNum, ErrorDesc) ?? text("call.failed", ErrorDesc || String(ErrorNum));
+}
+
 function callText(call: MediaCallBody, { nick, getDisplayName }: DrawContext): Markup {
   const { State, Duration, UINFrom, UINTo } = call;
   const isMine = ovService.IM(UINFrom);
   const seconds = Math.max(Duration, 0);
   const duration = ovService.MyFormatTime(seconds, seconds < 3600);
-  if (State === states.server_state_error) return markup`${ovService.Error(call.ErrorNum, call.ErrorDesc)}`;
+  if (State === states.server_state_error) return markup`${whyBroken(call)}`;
   const known = texts[State];
   if (!known) {
     const person = (uin: number) => `${getDisplayName(uin)} (UIN:${uin})`;

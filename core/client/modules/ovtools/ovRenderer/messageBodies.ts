@@ -148,7 +148,7 @@ export const readMediaCall = bodyOf({
   /** 0 voice, 1 video, else the screen. */
   Type: number,
   ErrorNum: number,
-  ErrorDesc: text,
+  ErrorDesc: name,
 });
 /** MEDIA_CALL_START. */
 export const readCallAttempt = bodyOf({ UINFrom: number, UINTo: number });

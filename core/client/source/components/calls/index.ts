@@ -4,8 +4,8 @@
  */
 import { type ClientCommandCode, CMD } from "../../../modules/cmd/cmd.ts";
 import { MediaAccessGuard } from "../../../modules/ovtools/media/accessGuard.ts";
-import { CallStates } from "../../../modules/ovtools/media/callStates.ts";
-import { MediaCall, noConnection } from "../../../modules/ovtools/media/mediaCall.ts";
+import { CallStates, noConnection } from "../../../modules/ovtools/media/callStates.ts";
+import { MediaCall } from "../../../modules/ovtools/media/mediaCall.ts";
 import { stopTracks } from "../../../modules/ovtools/media/mediaPieces.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
