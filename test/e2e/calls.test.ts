@@ -138,3 +138,14 @@ test("a film of both goes over the server, and comes back after the line was cut
   await ann.page.getByText("The line is back").waitFor();
   await Promise.all([receives(ann, "video"), receives(boris, "audio")]);
 });
+
+test("the settings show the own camera with a blurred background", async () => {
+  await using server = await startServer();
+  await using ann = await startClient({ server, env });
+  const { page } = ann;
+  await logIn(ann, "ann");
+  await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]));
+  await page.locator("#blurTestButton").click();
+  // Only pictures that went through the model get there.
+  await page.waitForFunction(() => document.querySelector<HTMLVideoElement>("#blurTest video")?.videoWidth);
+});

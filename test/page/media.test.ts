@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { afterEach, mock, test } from "node:test";
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import { MediaAccessGuard } from "../../core/client/modules/ovtools/media/accessGuard.ts";
-import { connectedToCentre } from "../../core/client/modules/ovtools/media/mediaBlur.ts";
 import { OvMediaSession } from "../../core/client/modules/ovtools/media/mediaSession.ts";
+import { connectedToCentre } from "../../core/client/modules/ovtools/media/personMask.ts";
 import { analyzeText, render } from "../../core/client/modules/ovtools/media/webrtcLogAnalyzer.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 

@@ -202,9 +202,11 @@ export class CallMedia extends EventTarget {
     this.#black.enabled = false;
     this.stream.removeTrack(this.#camera);
     this.stream.addTrack(this.#black);
+    this.#blur = this.#newBlur();
+    this.#blur.preload().catch(() => {}); // it will be tried again
   }
 
-  /** To be called when the call is up: the model keeps a slow computer busy, and the sound comes first. */
+  /** To be called when the call is up: on a slow computer the sound comes first. */
   startBlur(): void {
     if (this.#black) void this.setBackgroundBlur(true);
   }

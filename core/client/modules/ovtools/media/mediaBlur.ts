@@ -1,17 +1,12 @@
-/** Keeps the person in a camera picture sharp and blurs what is behind. The model that finds the person works in this page. */
+/**
+ * Keeps the person in a camera picture sharp and blurs what is behind. A worker does it: on a computer without a graphics
+ * processor a picture takes long.
+ */
 
 import { ovConst } from "../../../source/service/ovConst.ts";
+import type { BlurAnswer, BlurOrder } from "./blur.worker.ts";
 
-/** What the page loads from the folder of the model. */
-interface Segmentation {
-  setOptions(options: { modelSelection: number; selfieMode: boolean }): void;
-  onResults(listener: (results: { image: CanvasImageSource; segmentationMask: CanvasImageSource }) => void): void;
-  initialize(): Promise<void>;
-  send(input: { image: HTMLVideoElement }): Promise<void>;
-  close(): Promise<void>;
-}
 declare global {
-  var SelfieSegmentation: (new (options: { locateFile(name: string): string }) => Segmentation) | undefined;
   /** Another folder with a model. */
   var OVBlurAssetBase: string | undefined;
 }
@@ -24,9 +19,6 @@ export interface BlurStats {
 const largestRadius = 20;
 const frameRate = 30;
 const usualStrength = 50;
-/** Cells of the mask in each direction, when one person is looked for. */
-const grid = 192;
-const threshold = 128;
 
 /** A picture that suffers more from the blur than it gains. */
 export const isTooSlow = ({ fps, avgInferenceMs }: BlurStats): boolean => fps < 12 || avgInferenceMs > 120;
@@ -45,7 +37,7 @@ export class MediaBlur {
   onStats: ((stats: BlurStats) => void) | undefined;
   isSinglePerson = Number(ovConst.ClientSettings.BackgroundBlurSinglePerson) === 1;
   #radius = blurRadius(usualStrength);
-  #model: Promise<Segmentation> | undefined;
+  #model: BlurModel | undefined;
   #run: BlurRun | undefined;
 
   /** Loads the model, which takes its time. */
@@ -57,9 +49,10 @@ export class MediaBlur {
   async wrap(stream: MediaStream): Promise<MediaStream> {
     this.#run?.stop();
     const model = await this.#load();
-    const run = new BlurRun(model, stream, {
-      radius: () => this.#radius,
-      isSinglePerson: () => this.isSinglePerson,
+    // Stopped meanwhile: nobody waits for the pictures.
+    if (model !== this.#model) return new MediaStream();
+    const run = new BlurRun(stream, {
+      blur: (image) => model.ask({ image, radius: this.#radius, isSinglePerson: this.isSinglePerson }),
       tell: (stats) => this.onStats?.(stats),
     });
     this.#run = run;
@@ -73,57 +66,75 @@ export class MediaBlur {
   stop(): void {
     this.#run?.stop();
     this.#run = undefined;
-    void this.#model?.then((model) => model.close()).catch(() => {}); // the failed load was told
+    this.#model?.close();
     this.#model = undefined;
   }
 
-  #load(): Promise<Segmentation> {
-    this.#model ??= loadModel().catch((failure) => {
-      this.#model = undefined;
+  async #load(): Promise<BlurModel> {
+    const model = this.#model ?? new BlurModel();
+    this.#model = model;
+    try {
+      await model.loaded;
+    } catch (failure) {
+      if (model === this.#model) this.stop();
       throw failure;
-    });
-    return this.#model;
+    }
+    return model;
   }
 }
 
-async function loadModel(): Promise<Segmentation> {
-  const base = new URL(`${globalThis.OVBlurAssetBase || "build/selfie"}/`, document.baseURI).href;
-  if (!globalThis.SelfieSegmentation) {
-    const script = Object.assign(document.createElement("script"), { src: `${base}selfie_segmentation.js` });
-    await new Promise((resolve, reject) => {
-      script.addEventListener("load", resolve);
-      script.addEventListener("error", () => reject(new Error(`blur asset load failed: ${script.src}`)));
-      document.head.append(script);
+/** The worker with the model. It takes one picture at a time. */
+class BlurModel {
+  readonly #worker = new Worker("build/blur.worker.js");
+  readonly loaded: Promise<unknown>;
+  #answer = Promise.withResolvers<ImageBitmap | undefined>();
+  #turn: Promise<unknown> = Promise.resolve();
+
+  constructor() {
+    this.#worker.addEventListener("message", ({ data }: MessageEvent<BlurAnswer>) => {
+      if (data.failure === undefined) this.#answer.resolve(data.image);
+      else this.#answer.reject(new Error(data.failure));
+    });
+    this.#worker.addEventListener("error", ({ message }) => this.#answer.reject(new Error(message)));
+    this.loaded = this.ask({
+      base: new URL(`${globalThis.OVBlurAssetBase || "build/selfie"}/`, document.baseURI).href,
     });
   }
-  const { SelfieSegmentation } = globalThis;
-  if (!SelfieSegmentation) throw new Error(`blur asset load failed: ${base}`);
-  const model = new SelfieSegmentation({ locateFile: (name) => base + name });
-  model.setOptions({ modelSelection: 1, selfieMode: false });
-  await model.initialize();
-  return model;
+
+  /** Nothing when it was closed meanwhile. */
+  ask(order: BlurOrder): Promise<ImageBitmap | undefined> {
+    const answer = this.#turn.then(() => {
+      this.#answer = Promise.withResolvers();
+      this.#worker.postMessage(order, "image" in order ? [order.image] : []);
+      return this.#answer.promise;
+    });
+    this.#turn = answer.catch(() => {}); // told to who asked
+    return answer;
+  }
+
+  close(): void {
+    this.#worker.terminate();
+    this.#answer.resolve(undefined);
+  }
 }
 
 interface RunOptions {
-  radius(): number;
-  isSinglePerson(): boolean;
+  blur(image: ImageBitmap): Promise<ImageBitmap | undefined>;
   tell(stats: BlurStats): void;
 }
 
 /** One stream on its way through the model. */
 class BlurRun {
-  readonly #model: Segmentation;
   readonly #stream: MediaStream;
   readonly #options: RunOptions;
   readonly #input = document.createElement("video");
   readonly #canvas = document.createElement("canvas");
-  readonly #context = this.#canvas.getContext("2d");
+  readonly #context = this.#canvas.getContext("bitmaprenderer");
   #output: MediaStream | undefined;
   #isStopped = false;
   #window = { start: 0, frames: 0, busy: 0 };
 
-  constructor(model: Segmentation, stream: MediaStream, options: RunOptions) {
-    this.#model = model;
+  constructor(stream: MediaStream, options: RunOptions) {
     this.#stream = stream;
     this.#options = options;
   }
@@ -137,7 +148,6 @@ class BlurRun {
     await this.#input.play();
     this.#canvas.width = this.#input.videoWidth || 640;
     this.#canvas.height = this.#input.videoHeight || 480;
-    this.#model.onResults(({ image, segmentationMask }) => this.#draw(image, segmentationMask));
     this.#output = this.#canvas.captureStream(frameRate);
     for (const track of this.#stream.getAudioTracks()) this.#output.addTrack(track);
     void this.#work();
@@ -155,31 +165,18 @@ class BlurRun {
     while (!this.#isStopped) {
       const start = performance.now();
       try {
-        await this.#model.send({ image: this.#input });
+        const blurred = await this.#options.blur(await createImageBitmap(this.#input));
+        if (this.#isStopped || !blurred) return;
+        this.#context?.transferFromImageBitmap(blurred);
       } catch (failure) {
         if (!this.#isStopped) console.error(`[blur] ${failure}`);
         return;
       }
       const busy = performance.now() - start;
       this.#window.busy += busy;
+      this.#count();
       await new Promise((resolve) => setTimeout(resolve, Math.max(1000 / frameRate - busy, 0)));
     }
-  }
-
-  #draw(image: CanvasImageSource, mask: CanvasImageSource): void {
-    const context = this.#context;
-    if (!context || this.#isStopped) return;
-    const { width, height } = this.#canvas;
-    context.clearRect(0, 0, width, height);
-    context.drawImage((this.#options.isSinglePerson() && onePerson(mask)) || mask, 0, 0, width, height);
-    context.globalCompositeOperation = "source-in";
-    context.drawImage(image, 0, 0, width, height);
-    context.globalCompositeOperation = "destination-over";
-    context.filter = `blur(${this.#options.radius()}px)`;
-    context.drawImage(image, 0, 0, width, height);
-    context.filter = "none";
-    context.globalCompositeOperation = "source-over";
-    this.#count();
   }
 
   #count(): void {
@@ -194,49 +191,4 @@ class BlurRun {
     });
     this.#window = { start: now, frames: 0, busy: 0 };
   }
-}
-
-let maskContext: CanvasRenderingContext2D | null | undefined;
-
-/** The mask of the person at the centre of the picture, or next to it; nothing when nobody is there. */
-function onePerson(mask: CanvasImageSource): HTMLCanvasElement | undefined {
-  maskContext ??= Object.assign(document.createElement("canvas"), { width: grid, height: grid }).getContext("2d", {
-    willReadFrequently: true,
-  });
-  if (!maskContext) return undefined;
-  maskContext.clearRect(0, 0, grid, grid);
-  maskContext.drawImage(mask, 0, 0, grid, grid);
-  const pixels = maskContext.getImageData(0, 0, grid, grid);
-  const { data } = pixels;
-  const cells = Uint8Array.from({ length: grid * grid }, (_, cell) =>
-    Number((data[cell * 4 + 3] ?? 0) > threshold || (data[cell * 4] ?? 0) > threshold),
-  );
-  const person = connectedToCentre(cells, grid);
-  if (!person) return undefined;
-  for (const [cell, isPerson] of person.entries()) data.fill(isPerson ? 255 : 0, cell * 4, cell * 4 + 4);
-  maskContext.putImageData(pixels, 0, 0);
-  return maskContext.canvas;
-}
-
-/** Of a square of cells those that belong together with the one nearest to its centre. */
-export function connectedToCentre(cells: Uint8Array, width: number): Uint8Array | undefined {
-  const middle = width / 2;
-  let seed = -1;
-  let nearest = Number.POSITIVE_INFINITY;
-  for (const [cell, isSet] of cells.entries()) {
-    const distance = isSet ? (Math.floor(cell / width) - middle) ** 2 + ((cell % width) - middle) ** 2 : nearest;
-    if (distance < nearest) [seed, nearest] = [cell, distance];
-  }
-  if (seed < 0) return undefined;
-  const found = new Uint8Array(cells.length);
-  const stack = [seed];
-  for (let cell = stack.pop(); cell !== undefined; cell = stack.pop()) {
-    if (!cells[cell] || found[cell]) continue;
-    found[cell] = 1;
-    const column = cell % width;
-    if (column > 0) stack.push(cell - 1);
-    if (column < width - 1) stack.push(cell + 1);
-    stack.push(cell - width, cell + width); // what is outside has no value
-  }
-  return found;
 }
