@@ -11,17 +11,26 @@ import { type PageCommand, type TerminalView, terminalCommands } from "./command
 
 /** The traffic of a day would fill the memory. */
 const mostLines = 3000;
+const pace = 50;
 const longestLine = 20_000;
 
 /** A console for those who look for the cause of something. */
 export function createView(root: RootScope): View<"Terminal"> {
   const output = document.createElement("div");
   const input = document.createElement("input");
-  Object.assign(output, { className: "ov-terminal-lines", ariaLive: "polite", tabIndex: 0 });
+  Object.assign(output, { className: "ov-terminal-lines", role: "log", ariaLabel: "Terminal", tabIndex: 0 });
   Object.assign(input, { id: "__terminal-input", ariaLabel: "Terminal", spellcheck: false, autocomplete: "off" });
 
+  /** Lines that come next: on a busy server they are hundreds in a second, and each scroll lays all of them out. */
+  let coming: HTMLElement[] = [];
   function add(line: HTMLElement): void {
-    output.append(line);
+    coming.push(line);
+    if (coming.length === 1) setTimeout(showComing, pace);
+  }
+
+  function showComing(): void {
+    output.append(...coming.slice(-mostLines));
+    coming = [];
     while (output.childElementCount > mostLines) output.firstElementChild?.remove();
     output.scrollTop = output.scrollHeight;
   }
@@ -32,7 +41,10 @@ export function createView(root: RootScope): View<"Terminal"> {
       line.textContent = withFewMarks(text.slice(0, longestLine));
       add(line);
     },
-    clear: () => output.replaceChildren(),
+    clear() {
+      coming = [];
+      output.replaceChildren();
+    },
     wrap: (on) => void output.toggleAttribute("data-wrap", on),
     showList() {
       const table = document.createElement("div");

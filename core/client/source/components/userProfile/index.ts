@@ -41,6 +41,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
   /** The question for the profile in view. */
   let asked: (AnswerCallback<Profile> & { uin: number }) | undefined;
   let shown: Shown | undefined;
+  let saving: AnswerCallback<ServerMessages[typeof CMD.sc_users_changeid_data]> | undefined;
   /** The page of the last new picture. That has no answer: the next error may be its refusal. */
   let sentFrom: Shown | undefined;
 
@@ -112,29 +113,27 @@ export function createView(root: RootScope): View<"UserProfile"> {
 
   function save(): void {
     if (!shown) return;
+    // It may have been refused.
+    if (saving) saving.cancelled = true;
     const page = shown;
     const { profile, changes } = page;
     const Birthday = plain(profile.Birthday);
     const record = Birthday ? { ...profile, Birthday: ovService.toNormalDate(Birthday) } : profile;
-    root.SendCMDToServer([
-      CMD.cs_set_uin_info,
-      ovConst.SessionID,
-      JSON.stringify(record),
-      (users) => {
-        const me = users.find(({ UIN }) => ovService.IM(UIN));
-        const name = me?.DisplayName;
-        if (name) {
-          page.name = name;
-          ovConst.UserInfo.Nick = name;
-          root.$broadcast("changeMyName", [name]);
-          root.$broadcast("confUpdateUserInfo", [me]);
-        }
-        // What was typed since is still to be saved.
-        if (page.changes === changes) page.changes = 0;
-        toast(ovService.Lang(117));
-        draw();
-      },
-    ]);
+    saving = (users) => {
+      const me = users.find(({ UIN }) => ovService.IM(UIN));
+      const name = me?.DisplayName;
+      if (name) {
+        page.name = name;
+        ovConst.UserInfo.Nick = name;
+        root.$broadcast("changeMyName", [name]);
+        root.$broadcast("confUpdateUserInfo", [me]);
+      }
+      // What was typed since is still to be saved.
+      if (page.changes === changes) page.changes = 0;
+      toast(ovService.Lang(117));
+      draw();
+    };
+    root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, JSON.stringify(record), saving]);
   }
 
   async function upload(input: HTMLInputElement): Promise<void> {
