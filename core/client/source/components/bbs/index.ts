@@ -14,6 +14,7 @@ import { drawFramePage } from "../../ui/framePage.ts";
 import { momentField, stillToCome } from "../../ui/momentField.ts";
 import { personPicture } from "../../ui/person.ts";
 import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { words } from "../../ui/texts.ts";
 
 type Notice = ServerMessages[typeof CMD.sc_bbs_body][number];
 
@@ -148,7 +149,7 @@ export function createView(root: RootScope): View<"BBS"> {
           isSticky = checked;
         })}
         <button type="button" id="publishNotice" class="ov-primary" ?disabled=${sending !== undefined} @click=${publish}>${ovService.Lang(558)}</button>
-        ${toolButton({ icon: "times", label: ovService.Lang(12), run: close })}
+        ${toolButton({ icon: "times", label: words.close, run: close })}
       </div>
     </section>`;
   }

@@ -11,6 +11,7 @@ import type { WindowView } from "../../service/views.ts";
 import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { toolButton } from "../../ui/pieces.ts";
+import { words } from "../../ui/texts.ts";
 
 /** The phone's client is registered for this address. */
 const phoneAddress = "orvane://login";
@@ -22,8 +23,8 @@ export function createWindow(root: RootScope): WindowView<"QrCode"> {
       title: ovService.Lang(718),
       label: ovService.Lang(753),
       secret: true,
-      confirm: ovService.Lang(13),
-      cancel: ovService.Lang(33),
+      confirm: words.ok,
+      cancel: words.cancel,
     });
     if (!password) return;
     try {
@@ -61,8 +62,8 @@ function show(code: string): void {
   const picture = drawQR(code, ovService.Lang(718)).text;
   box.draw({
     title: ovService.Lang(718),
-    tools: toolButton({ icon: "times", label: ovService.Lang(12), run: close }),
+    tools: toolButton({ icon: "times", label: words.close, run: close }),
     body: html`<div class="ov-phone-code">${unsafeHTML(picture)}</div>`,
-    buttons: html`<vaadin-button theme="primary" autofocus @click=${close}>${ovService.Lang(12)}</vaadin-button>`,
+    buttons: html`<vaadin-button theme="primary" autofocus @click=${close}>${words.close}</vaadin-button>`,
   });
 }

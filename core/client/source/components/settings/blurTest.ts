@@ -3,6 +3,7 @@ import { type BlurStats, canBlur, MediaBlur } from "../../../modules/ovtools/med
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
+import { words } from "../../ui/texts.ts";
 
 /** Frames per second, and what they are worth. */
 const verdicts = [
@@ -36,7 +37,7 @@ export function openBlurTest(signal: AbortSignal): void {
           <output>${strength} %</output>
         </label>
         <p id="blurVerdict" aria-live="polite">${verdict}</p>`,
-      buttons: html`<vaadin-button @click=${close}>${ovService.Lang(12)}</vaadin-button>`,
+      buttons: html`<vaadin-button @click=${close}>${words.close}</vaadin-button>`,
     });
   }
 

@@ -9,7 +9,7 @@ import { checkbox, textField } from "../../ui/fields.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { toolButton } from "../../ui/pieces.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 
 /** Asks for the old and the new password, and gives both to the server. What it refuses comes as its error. */
 export function changePassword(root: RootScope): void {
@@ -57,7 +57,7 @@ export function changePassword(root: RootScope): void {
           isShown = checked;
           draw();
         })}`,
-      buttons: html`<vaadin-button @click=${() => box.close()}>${ovService.Lang(33)}</vaadin-button>
+      buttons: html`<vaadin-button @click=${() => box.close()}>${words.cancel}</vaadin-button>
         <vaadin-button theme="primary" ?disabled=${!typed.old.trim() || !typed.new.trim()} @click=${submit}>
           ${ovService.Lang(77)}
         </vaadin-button>`,

@@ -13,6 +13,7 @@ import { drawFramePage } from "../../ui/framePage.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { readPictureFile } from "../../ui/pictureFile.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
+import { words } from "../../ui/texts.ts";
 import { changePassword } from "./changePassword.ts";
 import { accountFields, companyFields, labelOf, type ProfileField, personalFields } from "./fields.ts";
 
@@ -151,7 +152,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
 
   async function clearPicture(): Promise<void> {
     const page = shown;
-    const question = { message: ovService.Lang(553), confirm: ovService.Lang(519), cancel: ovService.Lang(33) };
+    const question = { message: ovService.Lang(553), confirm: words.delete, cancel: words.cancel };
     if (!page || !(await ask({ ...question, danger: true }))) return;
     sendPicture(page, "");
     toast(ovService.Lang(554));
