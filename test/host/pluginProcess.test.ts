@@ -28,7 +28,10 @@ test("a plugin's process starts for the first message, answers, and ends when it
   client.say(id, "just while it ends");
   assert.deepEqual(await client.hears(id, "heard"), ["just while it ends", undefined]);
 
-  await client.ask("manager.enable", { id, enabled: false, lang: "en" });
+  const enable = (enabled: boolean) => client.ask("manager.enable", { id, enabled, lang: "en" });
+  await Promise.all([enable(false), enable(true)]);
+  assert.equal(client.host.health.get(id)?.state, "active");
+  await enable(false);
   client.say(id, "the last word of its screen");
   assert.equal(client.host.health.get(id)?.state, "disabled");
 });

@@ -21,7 +21,7 @@ export const managerCalls: Handlers = {
     health.forget(String(id));
   },
   "manager.enable": async (host, { id, enabled, lang }) => {
-    await host.activator.setEnabled(String(id), Boolean(enabled), lang);
+    await host.packages.inTurn(() => host.activator.setEnabled(String(id), Boolean(enabled), lang));
     return managerRow(host, String(id));
   },
   "manager.keepAlive": (host, { id, keepAlive }) => {

@@ -26,10 +26,17 @@ export class PluginPackage {
   }
 
   /** A plugin that is installed already is replaced, and keeps its switches and its data. */
-  install = (zipPath: string): Promise<InstalledPackage> => this.#inTurn(() => this.#install(zipPath));
+  install = (zipPath: string): Promise<InstalledPackage> => this.inTurn(() => this.#install(zipPath));
 
   /** Deletes the plugin with all that it has stored. */
-  remove = (id: string): Promise<void> => this.#inTurn(() => this.#remove(id));
+  remove = (id: string): Promise<void> => this.inTurn(() => this.#remove(id));
+
+  /** Whatever changes a plugin waits for the change before it. */
+  inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const turn = this.#last.then(work);
+    this.#last = turn.catch(() => {});
+    return turn;
+  }
 
   async #install(zipPath: string): Promise<InstalledPackage> {
     const { paths, registry, activator } = this.#host;
@@ -98,12 +105,6 @@ export class PluginPackage {
     } catch (failure) {
       warn(`[plugins] The old code can't be deleted: ${messageOf(failure)}`);
     }
-  }
-
-  #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-    const turn = this.#last.then(work);
-    this.#last = turn.catch(() => {});
-    return turn;
   }
 }
 
