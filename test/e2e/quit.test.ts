@@ -33,6 +33,14 @@ test("a client that is ended during its login ends, though the page has just ask
   assert.equal(await client.quit(), 0);
 });
 
+test("a page that hangs keeps nobody from ending the program", async () => {
+  await using client = await startClient();
+  await client.page.locator("#loginField").waitFor();
+  await client.page.evaluate("void setTimeout(() => { for (;;); })");
+  client.order("tray", "Exit from Orvane");
+  assert.equal(await client.exited, 0);
+});
+
 test("a page that breaks down comes back, and its session with the server has ended meanwhile", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });

@@ -86,7 +86,7 @@ function liveLogin(): LiveLogin | undefined {
   return LoggedIn && UIN && host && port ? { uin: UIN, host, port } : undefined;
 }
 
-const trayItems = ({ showProgram }: Program, send: SendToPage) => [
+const trayItems = ({ showProgram, closeHungProgram }: Program, send: SendToPage) => [
   { label: ovLang(3), click: showProgram },
   { label: ovLang(2), click: () => send(CMD.ec_logout) },
   {
@@ -95,6 +95,7 @@ const trayItems = ({ showProgram }: Program, send: SendToPage) => [
     click: () => {
       showProgram();
       send(CMD.ec_close_program);
+      void closeHungProgram();
     },
   },
 ];

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { BrowserWindow } from "electron";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { hostState } from "../hostState.ts";
@@ -11,11 +12,16 @@ export interface Program {
   showProgram(): void;
   hideProgram(): void;
   closeProgram(): Promise<void>;
+  /** Ends the program for a page that hangs, and so can do nothing for the user who wants to leave. */
+  closeHungProgram(): Promise<void>;
   /** Restarts the program so that it installs the update that the page has fetched. */
   relaunch(): void;
   /** Maximises the window when asked to or when it isn't maximised; else gives it its size back. */
   maximizeMinimize(maximize?: boolean): void;
 }
+
+/** Busy pages take a second at most. */
+const patience = 5000;
 
 export function createProgram(shell: Shell, window: BrowserWindow, stopPlugins: () => Promise<void>): Program {
   let arePluginsStopped = false;
@@ -32,6 +38,10 @@ export function createProgram(shell: Shell, window: BrowserWindow, stopPlugins: 
 
   return {
     closeProgram,
+    async closeHungProgram() {
+      const answer = window.webContents.executeJavaScript("true").catch(() => true);
+      if (!(await Promise.race([answer, wait(patience, false)]))) await closeProgram();
+    },
     showProgram: () => bringForward(window),
     hideProgram() {
       hostState.closeNow = false;
