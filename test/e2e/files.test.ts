@@ -31,9 +31,10 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
 
   const saved = join(folder, "saved.bin");
   boris.order("dialog", { canceled: false, filePath: saved });
-  await link.click();
+  await link.dblclick();
   await boris.page.getByText("File downloaded").waitFor();
   assert.equal(sha1(readFileSync(saved)), sha1(content));
+  assert.equal(boris.calls.filter(({ call }) => call === "dialog.showSaveDialog").length, 1);
   await link.click();
   const message = boris.page.locator(".msgWrap", { has: link });
   await message.hover();

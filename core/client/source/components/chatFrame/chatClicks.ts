@@ -101,12 +101,21 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
   });
 }
 
+/** What opens something: outside the page, in a dialog, or in the place of what was clicked. */
+const openers =
+  "a, .bundleFilesDir, .downloadFile, .ovPlayer__download, .openInFolder, .bundleFilesDownloadAll, .bundleFilesShowInFolder";
+
 /** Does what a click in drawn messages means, wherever they are shown. */
 export function clickInMessages(
   { inChatClick }: Pick<RootScope, "inChatClick">,
   output: Element,
   event: MouseEvent,
 ): void {
+  // Many people double-click whatever they want to open, and want it once.
+  if (event.detail > 1 && (event.target as Element).closest(openers)) {
+    event.preventDefault();
+    return;
+  }
   for (let element = event.target as Element | null; element && element !== output; element = element.parentElement) {
     for (const name of element.classList) {
       const act = inChatClick[name];

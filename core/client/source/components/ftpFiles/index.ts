@@ -151,7 +151,10 @@ export function createView(root: RootScope): View<"CommonFiles"> {
       id="areaFile${index}"
       ?data-active=${index === active}
       title=${size ? `${name}, ${size}` : name}
-      @click=${() => open(entry)}
+      @click=${({ detail }: MouseEvent) => {
+        // The second half of a double click would meet what the folder shows by then.
+        if (detail < 2) open(entry);
+      }}
     >
       ${icon(isFolder(entry) ? "folder" : "file-o")}<span class="ov-cut">${name}</span>
       ${size ? html`<small>${size}</small>${icon("download")}` : nothing}
