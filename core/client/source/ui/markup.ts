@@ -39,6 +39,12 @@ export function withFewMarks(text: string): string {
   return mayHaveMarks.test(text) ? text.replace(manyMarks, "$1") : text;
 }
 
+/** The text, up to so many characters: a line of any length would take the page long to lay out. */
+export function shortened(text: string, most: number): string {
+  const whole = withFewMarks(text);
+  return whole.length > most ? `${whole.slice(0, most)}…` : whole;
+}
+
 export function escapeMarkup(text: string): string {
   return withFewMarks(text).replace(/[&<>"']/g, (char) => entities[char] as string);
 }

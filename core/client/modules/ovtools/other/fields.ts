@@ -2,7 +2,7 @@
  * Readers of what another client or the server wrote: each brings one field into form, so that whoever uses a record
  * meets texts where it expects texts. `recordOf` puts them together to the reader of a record.
  */
-import { withFewMarks } from "../../../source/ui/markup.ts";
+import { shortened } from "../../../source/ui/markup.ts";
 import { isObject, type PlainRecord, StringToObj } from "../ovService/base/data.ts";
 
 /** Numbers may arrive as texts, and texts as numbers; what is neither counts as missing. */
@@ -15,11 +15,8 @@ export const number = (value: unknown): number => {
 /** How many, or how large: never less than nothing. */
 export const amount = (value: unknown): number => Math.max(number(value), 0);
 export const flag = (value: unknown): boolean => value === true || value === 1 || value === "1" || value === "true";
-/** What stands in one line: names and titles. A longer one is none, and would take the page long to lay out. */
-export const name = (value: unknown): string => {
-  const whole = withFewMarks(text(value));
-  return whole.length > longestName ? `${whole.slice(0, longestName)}…` : whole;
-};
+/** What stands in one line: names and titles. A longer one is none. */
+export const name = (value: unknown): string => shortened(text(value), longestName);
 const longestName = 1000;
 
 /** Numbers with commas between. */

@@ -5,7 +5,7 @@ import { TerminalEngine } from "../../../modules/ovtools/ovTerminal/engine.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
-import { withFewMarks } from "../../ui/markup.ts";
+import { shortened } from "../../ui/markup.ts";
 import { toolButton } from "../../ui/pieces.ts";
 import { type PageCommand, type TerminalView, terminalCommands } from "./commands.ts";
 
@@ -38,7 +38,7 @@ export function createView(root: RootScope): View<"Terminal"> {
   const view: TerminalView = {
     print(text) {
       const line = document.createElement("pre");
-      line.textContent = withFewMarks(text.slice(0, longestLine));
+      line.textContent = shortened(text, longestLine);
       add(line);
     },
     clear() {
@@ -80,7 +80,7 @@ export function createView(root: RootScope): View<"Terminal"> {
     onUnknownCommand: (name) => view.print(`unknown command: ${name}`),
   });
 
-  const prompt = () => `${ovConst.UserInfo.Nick} >> `;
+  const prompt = () => `${shortened(ovConst.UserInfo.Nick, 40)} >> `;
 
   function run(line: string): void {
     if (!line.trim()) return;

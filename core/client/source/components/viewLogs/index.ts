@@ -8,7 +8,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { View } from "../../service/views.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { LongList } from "../../ui/longList.ts";
-import { withFewMarks } from "../../ui/markup.ts";
+import { shortened } from "../../ui/markup.ts";
 import { emptyState } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 
@@ -94,7 +94,9 @@ export function createView(root: RootScope): View<"ViewLogs"> {
   function add(piece: string, day?: Date): void {
     const first = list.items[0]?.number ?? 0;
     const texts = piece.replace(/\r?\n$/, "").split(/\r?\n/);
-    const lines = texts.map((text, index): Line => ({ number: first - texts.length + index, text: shortLine(text) }));
+    const lines = texts.map(
+      (text, index): Line => ({ number: first - texts.length + index, text: shortened(text, longestLine) }),
+    );
     if (day && lines[0]) lines[0].day = ovService.formatDate(day, "dd.mm.yyyy");
     const { scrollTop } = list.element;
     list.items = [...lines, ...list.items];
@@ -146,9 +148,6 @@ export function createView(root: RootScope): View<"ViewLogs"> {
     },
   };
 }
-
-/** What came from outside stands here, too, and a line is laid out whole. */
-const shortLine = (text: string) => withFewMarks(text.slice(0, longestLine));
 
 function dayOf(text: string): Date {
   const [year = 0, month = 1, day = 1] = text.split("-").map(Number);
