@@ -131,7 +131,8 @@ export function versionToInt(version: unknown, withPatch = false): number {
  */
 export function ovServerURL(link = ""): string {
   const port = OVServer.HTTPS ? "443" : "80";
-  const base = `${OVServer.HTTPS ? "https" : "http"}://${OVServer.ipNode}`;
+  const host = OVServer.ipNode?.includes(":") ? `[${OVServer.ipNode}]` : OVServer.ipNode;
+  const base = `${OVServer.HTTPS ? "https" : "http"}://${host}`;
   return String(OVServer.PortNode) === port && link.indexOf(`:${port}/`) < 1 ? base : `${base}:${OVServer.PortNode}`;
 }
 

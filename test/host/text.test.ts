@@ -36,6 +36,8 @@ test("the web service's address leaves out the usual port unless a link writes i
   assert.equal(ovServerURL("https://chat.lan:443/files/a"), "https://chat.lan:443");
   Object.assign(OVServer, { HTTPS: false, PortNode: 8080 });
   assert.equal(ovServerURL(), "http://chat.lan:8080");
+  Object.assign(OVServer, { ipNode: "fe80::1" });
+  assert.equal(ovServerURL(), "http://[fe80::1]:8080");
 });
 
 test("ciphers agree with those that earlier versions and the phone use", () => {

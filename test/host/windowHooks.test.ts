@@ -11,6 +11,8 @@ test("requests go to the chat server and to the few hosts that the client needs"
     ["http://chat.firm/files/a", "CHAT.firm", false, true],
     ["wss://chat.firm:9000/x", "chat.firm", false, true],
     ["http://[FE80::1]:8080/", "fe80::1", false, true],
+    ["http://[fe80::1]:8080/", "FE80:0::1", false, true],
+    ["http://сервер.lan:8080/", "Сервер.lan", false, true],
     ["http://chat.firm.evil.org/", "chat.firm", true, false],
     ["https://dl.google.com/edgedl/chrome/dict/en.bdic", "", false, true],
     ["https://dl.google.com/other", "", false, false],

@@ -1,3 +1,5 @@
+import { domainToASCII } from "node:url";
+
 /**
  * What the window may load from a network. Its decoders have to be kept from contents that could harm them, and a client
  * for closed networks has no business with any host but its chat server and the few named here.
@@ -61,8 +63,11 @@ export function responseVerdict(headers: ResponseHeaders): "br" | "svg" | "multi
   return undefined;
 }
 
-/** A host as texts of the server and of URLs can be compared: without the brackets of IPv6, in lower case. */
-export const stripHost = (host: string | undefined): string => (host ?? "").replace(/^\[|\]$/g, "").toLowerCase();
+/** A host as URLs write it, without the brackets of IPv6: people also write "сервер.lan" or "FE80:0::1". */
+export function stripHost(host = ""): string {
+  const bare = host.replace(/^\[|\]$/g, "");
+  return bare.includes(":") ? domainToASCII(`[${bare}]`).slice(1, -1) : domainToASCII(bare);
+}
 
 /** The suffix begins with a dot, so neither the bare domain nor a longer name that only holds it passes. */
 const hasSuffix = (host: string, suffix: string): boolean => host.length > suffix.length && host.endsWith(suffix);
