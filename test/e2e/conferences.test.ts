@@ -116,6 +116,28 @@ test("whoever stands in the spotlight sends a large picture, as long as somebody
   await Promise.all([isFree(ann), isFree(boris)]);
 });
 
+test("nobody is on air without a microphone, and whoever has one again is", async () => {
+  await using server = await startServer();
+  addConference(server.hub.store, { name: "Team", owner: server.uin("ann"), members: [] });
+  await using ann = await startClient({ server, env: withDevices });
+  await logIn(ann, "ann");
+  const { page } = ann;
+  await page.evaluate(() => {
+    const { mediaDevices } = navigator;
+    const open = mediaDevices.getUserMedia.bind(mediaDevices);
+    mediaDevices.getUserMedia = async () => Promise.reject(new DOMException("none", "NotFoundError"));
+    addEventListener("plugged", () => Object.assign(mediaDevices, { getUserMedia: open }));
+  });
+  await page.locator(".ov-rows .ov-item", { hasText: "Team" }).click();
+  await begin(ann, "Webinar");
+  const toggle = page.locator("#webinarVoiceToggleBtn");
+  await page.getByText("Microphone not found").waitFor();
+  await toggle.click();
+  await page.evaluate(() => dispatchEvent(new Event("plugged")));
+  await toggle.click();
+  await page.locator("#webinarStatusLabel").getByText("On air").waitFor();
+});
+
 test("in a webinar people ask for the word and the stage, and those who lead it give and take them", async () => {
   await using people = await team();
   const { server, ann, boris, olena } = people;
