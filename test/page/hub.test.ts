@@ -28,6 +28,9 @@ globalThis.orvaneHost = {
   fixZoom() {},
 } as unknown as HostBridge;
 
+// Nobody is writing.
+globalThis.document = { activeElement: null, getElementById: () => null } as unknown as Document;
+
 const connect = new OvConnect(root);
 const hub = new OvCmdParser(connect, root);
 Object.assign(root, commandRoad(root, hub), rightsHooks(), {
