@@ -1,8 +1,10 @@
-import { connect } from "node:net";
+import { connect, isIP } from "node:net";
 import { log, messageOf } from "../quorlConsole.ts";
 
 const greeting = "220 Welcome to OV FTP Server";
 const answerTime = 1000;
+/** No computer has more. A longer list would have this one search the network for the other side. */
+const mostAddresses = 32;
 
 /**
  * Finds the address at which a peer waits for this user's files. Of the addresses that it has named, most lead nowhere
@@ -10,7 +12,10 @@ const answerTime = 1000;
  */
 export async function checkInterfaces(addresses: string[], port: number, myUIN: number): Promise<string> {
   let last: unknown = new Error("The other side named no address");
-  for (const address of addresses) {
+  for (const address of addresses
+    .map((address) => address.trim())
+    .filter(isIP)
+    .slice(0, mostAddresses)) {
     try {
       await check(address, port, myUIN);
       return address;

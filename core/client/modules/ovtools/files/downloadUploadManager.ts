@@ -26,6 +26,8 @@ interface Options {
   takesOthers?: boolean;
   /** The strip has become empty, or is so no more. */
   changed?: () => void;
+  /** A row of the strip has gone while it had the focus. */
+  left?: () => void;
 }
 
 /**
@@ -42,10 +44,10 @@ export class DownloadUploadManager {
   readonly #downloads = new Map<string, { view: TransferView; again: (() => void) | undefined }>();
 
   constructor(root: RootScope, options: Options) {
-    const { name, done = () => {}, takesOthers = false, changed, unsent, nameOf = () => "" } = options;
+    const { name, done = () => {}, takesOthers = false, changed, left, unsent, nameOf = () => "" } = options;
     this.#name = name;
     this.#takesOthers = takesOthers;
-    this.strip = new OvVisualisation(changed);
+    this.strip = new OvVisualisation(changed, left);
     this.uploads = new OvUploaderViaServer(root, { name, strip: this.strip, done, unsent, nameOf });
     this.events = { ...this.uploads.events, ...this.#downloadEvents() };
   }

@@ -1,5 +1,6 @@
 import { html, render, type TemplateResult } from "lit";
 import { repeat } from "lit/directives/repeat.js";
+import { announce } from "../../../source/ui/announce.ts";
 import { drawSoon } from "../../../source/ui/drawSoon.ts";
 import { text, words } from "../../../source/ui/texts.ts";
 import { transferRow } from "../../../source/ui/transferRow.ts";
@@ -38,6 +39,7 @@ export class OvVisualisation {
   readonly element = document.createElement("div");
   readonly #rows = new Set<Row>();
   readonly #changed: () => void;
+  readonly #left: () => void;
   readonly #draw = drawSoon(() => {
     const rows = repeat(
       this.#rows,
@@ -47,11 +49,11 @@ export class OvVisualisation {
     render(html`${rows}`, this.element);
   });
 
-  /** `changed`: the strip has become empty, or is so no more. */
-  constructor(changed: () => void = () => {}) {
+  /** `changed`: the strip has become empty, or is so no more. `left`: a row with the focus has gone. */
+  constructor(changed: () => void = () => {}, left: () => void = () => {}) {
     this.element.className = "ov-transfers";
-    this.element.ariaLive = "polite";
     this.#changed = changed;
+    this.#left = left;
   }
 
   get isEmpty(): boolean {
@@ -71,6 +73,7 @@ export class OvVisualisation {
       end: () => this.#remove(row),
       fail: (problem, again, closed) => {
         Object.assign(row, { problem, again, closed });
+        announce(`${row.name}: ${problem}`);
         this.#draw();
       },
     };
@@ -86,6 +89,7 @@ export class OvVisualisation {
 
   #remove(row: Row): void {
     if (!this.#rows.delete(row)) return;
+    if (this.element.contains(document.activeElement)) this.#left();
     if (this.isEmpty) this.#changed();
     this.#draw();
   }

@@ -35,6 +35,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     takesOthers: true,
     done: ({ chatType, ID }, message) => root.sendMessage(`${chatType}-${ID}`, message),
     changed: () => strips.changed(),
+    left: () => root.$broadcast("focusToEnterChat"),
     unsent,
     nameOf,
   });
