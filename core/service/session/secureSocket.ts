@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import type { Socket } from "node:net";
 import type { TLSSocket } from "node:tls";
+import { domainToASCII } from "node:url";
 import { getProfilePath } from "../Profile.ts";
 
 /** Starts TLS on an open connection. The server is asked for by its own name and checked by the address that was dialled. */
@@ -10,7 +11,8 @@ export function secureSocket(socket: Socket, host: string): TLSSocket {
     socket,
     servername: "OrvaneServer",
     ca: trustedCertificates(),
-    checkServerIdentity: (_name, certificate) => checkServerIdentity(host, certificate),
+    // Certificates write names in ASCII alone; an IPv6 address is no name.
+    checkServerIdentity: (_name, certificate) => checkServerIdentity(domainToASCII(host) || host, certificate),
   });
 }
 
