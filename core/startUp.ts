@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { chmodSync, mkdirSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import type { Server } from "node:net";
 import { setImmediate as turn } from "node:timers/promises";
@@ -61,10 +61,13 @@ export function startUp(): void {
 
 /** What the page keeps belongs to the profile, like everything else. The shell asks for the folder before it is ready. */
 function keepPageDataInProfile(): void {
-  const folder = `${profileFolder(executable)}/browser`;
+  const profile = profileFolder(executable);
+  const folder = `${profile}/browser`;
   try {
     mkdirSync(folder, { recursive: true });
     app.setPath("userData", folder);
+    // Remembered logins lie in it, and many systems let everybody read the home folders of the others.
+    chmodSync(profile, 0o700);
   } catch (failure) {
     // A profile that can't be written ends the start later, with a message.
     error(`The page's data can't be kept in the profile: ${reason(failure)}`);

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { symlinkSync } from "node:fs";
+import { statSync, symlinkSync } from "node:fs";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -56,6 +56,7 @@ test("before a login, closing the window ends the client, and the next start fin
   await using client = await startClient();
   await client.closeWindow();
   assert.equal(await client.exited, 0);
+  assert.equal(statSync(client.profile).mode & 0o077, 0, "others can read the profile");
   // As a power cut leaves it, on a computer that has another name by now.
   symlinkSync("old-name-999999999", join(client.profile, "browser", "SingletonLock"));
   await using next = await startClient({ home: client.home });
