@@ -1,4 +1,6 @@
 import { html, render } from "lit";
+import { announce } from "../../ui/announce.ts";
+import { nextTabLeadsTo } from "../../ui/nextTab.ts";
 import { personPicture } from "../../ui/person.ts";
 import { icon } from "../../ui/pieces.ts";
 
@@ -18,10 +20,7 @@ interface CardContent {
   buttons: CardButton[];
 }
 
-/**
- * A call that rings, above everything. It comes by itself, so it takes no focus; but the next Tab leads to it, rather than
- * through the whole page. Not at once to a button: nobody answers a call by mistake.
- */
+/** A call that rings, above everything. */
 export function showCallCard({ id, uin, name, title, buttons }: CardContent, signal: AbortSignal): void {
   const card = document.createElement("div");
   card.id = id;
@@ -45,20 +44,7 @@ export function showCallCard({ id, uin, name, title, buttons }: CardContent, sig
   document.body.append(card);
   card.popover = "manual"; // over windows, too
   card.showPopover();
-  card.tabIndex = -1;
-  let before: Element | null | undefined;
-  const lead = (event: KeyboardEvent) => {
-    if (event.key !== "Tab" || event.ctrlKey || event.shiftKey || before !== undefined) return;
-    before = document.activeElement;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    card.focus();
-  };
-  addEventListener("keydown", lead, { signal, capture: true });
-  const close = () => {
-    const hasFocus = card.contains(document.activeElement);
-    card.remove();
-    if (hasFocus && before instanceof HTMLElement) before.focus();
-  };
-  signal.addEventListener("abort", close, { once: true });
+  announce(title);
+  nextTabLeadsTo(card, signal);
+  signal.addEventListener("abort", () => card.remove(), { once: true });
 }

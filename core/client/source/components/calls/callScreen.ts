@@ -7,6 +7,7 @@ import { canBlur } from "../../../modules/ovtools/media/mediaBlur.ts";
 import type { MediaCall } from "../../../modules/ovtools/media/mediaCall.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { nextTabLeadsTo } from "../../ui/nextTab.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { showCall } from "./callButtons.ts";
@@ -70,6 +71,8 @@ export class CallScreen {
       handlers,
     });
     this.#panel = panel;
+    Object.assign(panel.root, { role: "group", ariaLabel: ovService.Lang(675) });
+    nextTabLeadsTo(panel.root, signal);
     this.#place(panel, handlers);
 
     const timer = new ovService.MyTimer((time) => {
