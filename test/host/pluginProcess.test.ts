@@ -53,6 +53,31 @@ test("a process that has to stay, or says that it is busy, is not stopped as idl
   assert.equal((await endOf(client, id))?.state, "inactive");
 });
 
+test("a process whose message the user has not yet closed is not idle", async (t) => {
+  const client = startPluginHost(t, { idleMs: 100 });
+  const { host, told, say, hears } = client;
+  const id = await client.install(
+    backgroundPlugin("asking", `return { onMessage: () => host.alert("Look!").then(() => send("closed")) }`),
+  );
+  const ask = async (): Promise<string> => {
+    host.activator.setKeepAlive(id, true);
+    say(id, "ask");
+    while (!told.some(({ type }) => type === "alert")) await wait(5);
+    host.activator.setKeepAlive(id, false);
+    await wait(300);
+    return told.splice(0).find(({ type }) => type === "alert")?.reqId ?? "";
+  };
+  host.onRenderMessage({ pluginId: id, src: "ui", dst: "bg", type: "ack", reqId: await ask() });
+  await hears(id, "closed");
+  assert.equal((await endOf(client, id))?.state, "inactive");
+
+  // A window that was loaded anew has no such message any more.
+  await ask();
+  assert.ok(host.processes.get(id));
+  await client.ask("manager.activateEnabled", { lang: "en" });
+  assert.equal((await endOf(client, id))?.state, "inactive");
+});
+
 test("a plugin that does harm is ended, and its health says why", async (t) => {
   const cases: [harm: string, code: string, reason: RegExp][] = [
     ["crash", `setTimeout(() => { throw new Error("no such printer") }, 50)`, /^ exit 1 Error: no such printer$/],

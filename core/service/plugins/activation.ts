@@ -45,7 +45,11 @@ export class PluginActivator {
     const texts = resolveTexts(manifest, codePath, this.#language);
     this.#host.toWindow(id, "activate", { id, codePath, manifest: texts, messageStream } satisfies PluginActivation);
     // The reasons of earlier failures have gone with them.
-    health.set(id, { state: processes.get(id) ? "running" : "active", reason: "", lastError: "" });
+    const running = processes.get(id);
+    health.set(id, { state: running ? "running" : "active", reason: "", lastError: "" });
+    // The window was loaded anew, and has no open question any more.
+    running?.asksUser.clear();
+    processes.touchIdle(id);
     if (manifest.kind === "ui+bg" && meta.keepAlive) processes.ensure(id, gate);
   }
 

@@ -3,7 +3,13 @@
  * Arguments: the plugin's id, and the path of the module.
  */
 import { createRequire } from "node:module";
-import { answerTime, floodLimit, ovPluginMsg, type PluginEnvelope } from "../../client/modules/cmd/pluginMsg.ts";
+import {
+  answerTime,
+  floodLimit,
+  ovPluginMsg,
+  type PluginEnvelope,
+  patientCalls,
+} from "../../client/modules/cmd/pluginMsg.ts";
 import { PluginRequests } from "../../client/modules/cmd/pluginRequests.ts";
 import { createHostApi, type HostApi } from "./hostApi.ts";
 
@@ -25,8 +31,6 @@ interface PluginProgram {
 }
 
 const { ack, diagnostics, health, lifecycle, shutdown } = ovPluginMsg.std;
-/** The user answers these, and may take any time. */
-const patientCalls = ["alert", "client.reload"];
 
 const [pluginId = "", modulePath = ""] = process.argv.slice(2);
 const requests = new PluginRequests();

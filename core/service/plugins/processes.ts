@@ -23,6 +23,8 @@ interface Running {
   watchTimer: NodeJS.Timeout;
   startedAt: number;
   isBusy: boolean;
+  /** The requests that wait for the user. */
+  asksUser: Set<string>;
   /** It wants to know of each change of the dialog on the screen. */
   followsContext: boolean;
   /** It has said itself how it does. */
@@ -80,6 +82,7 @@ export class PluginProcesses {
       ).unref(),
       startedAt: Date.now(),
       isBusy: false,
+      asksUser: new Set(),
       followsContext: false,
       hasReported: false,
       late: [],
@@ -136,7 +139,7 @@ export class PluginProcesses {
     if (!running) return;
     clearTimeout(running.idleTimer);
     const { keepAlive = true } = this.#host.registry.get(id) ?? {};
-    if (running.isBusy || keepAlive) return;
+    if (running.isBusy || running.asksUser.size || keepAlive) return;
     running.idleTimer = setTimeout(() => {
       info(`[plugin:${id}] idle timeout — stopping bg`, logLevel.L_Extended);
       void this.stop(id, stopGrace);

@@ -1,4 +1,4 @@
-import { ovPluginMsg, type PluginEnvelope, windowServed } from "../../client/modules/cmd/pluginMsg.ts";
+import { ovPluginMsg, type PluginEnvelope, patientCalls, windowServed } from "../../client/modules/cmd/pluginMsg.ts";
 import { info, logLevel, messageOf, warn } from "../quorlConsole.ts";
 import { isObject } from "../text.ts";
 import { CAP_CHAT_MESSAGES, canRun, hasCapability } from "./gate.ts";
@@ -33,6 +33,7 @@ export class PluginRouting {
     if (type === messageRendered && !this.#mayRead(pluginId)) {
       info(`[plugin:${pluginId}] message.rendered dropped`, logLevel.L_Extended);
     } else if (dst === "bg") {
+      if (type === ack) this.#host.processes.get(pluginId)?.asksUser.delete(String(envelope.reqId));
       this.deliver(pluginId, envelope);
     } else {
       void this.#answer(envelope, this.#workForWindow(pluginId, envelope), (answer) =>
@@ -103,6 +104,7 @@ export class PluginRouting {
     if (!windowServed.has(type)) return reqId === undefined ? undefined : refusal(`unsupported BG envelope: ${type}`);
     try {
       if (type.startsWith("message.")) this.#requireReader(id);
+      if (patientCalls.includes(type)) this.#host.processes.get(id)?.asksUser.add(String(reqId));
       this.#host.options.toRender(envelope);
       return undefined;
     } catch (failure) {

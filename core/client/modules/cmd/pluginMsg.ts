@@ -50,6 +50,8 @@ export const ovPluginMsg = {
 
 /** How long a request waits for its answer. */
 export const answerTime = 15_000;
+/** The user answers these, and may take any time. */
+export const patientCalls: readonly string[] = ["alert", "client.reload"] satisfies (keyof WindowServedCalls)[];
 
 /** A plugin that says more than this at once, or within a few seconds, is out of control. */
 export const floodLimit = 5000;
