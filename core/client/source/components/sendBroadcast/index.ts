@@ -61,14 +61,11 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     const entry: Source = { name: ovService.Lang(text), nodes: [] };
     const take = (nodes: ContactNode[]) => {
       entry.nodes = nodes;
+      // A list that was refused, or lost with the connection, is asked for again.
+      if (nodes.length) delete entry.load;
       recipients.refresh();
     };
-    if (load) {
-      entry.load = () => {
-        delete entry.load;
-        load(take);
-      };
-    }
+    if (load) entry.load = () => load(take);
     sources.push(entry);
     return take;
   }

@@ -143,8 +143,10 @@ export class Recipients {
       this.#changed();
       return;
     }
-    if (!this.#open.delete(id)) this.#open.add(id);
-    this.#sources.find(({ name }) => name === id)?.load?.();
+    if (!this.#open.delete(id)) {
+      this.#open.add(id);
+      this.#sources.find(({ name }) => name === id)?.load?.();
+    }
     this.refresh();
   }
 
