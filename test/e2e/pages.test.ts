@@ -39,7 +39,12 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
 
   await openPage(client, "SendBroadcast");
   await page.getByText("All registered").click();
-  await page.locator(".ov-recipient", { hasText: "Борис" }).click();
+  // Nobody else than those who were found gets it.
+  await page.locator("#filterRecipients input").fill("борис");
+  await page.locator(".ov-recipient", { hasText: "Олена" }).waitFor({ state: "detached" });
+  await page.locator(".ov-recipient", { hasText: "Борис" }).first().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Select all" }).click();
+  await page.getByRole("button", { name: "Send broadcast (1)" }).waitFor();
   await page.locator("#broadcastKind").selectOption("2");
   await page.locator("#broadcastText").fill(hostile);
   // What the server refuses is still there, and can be sent again.

@@ -5,7 +5,7 @@ import { LongList } from "../../ui/longList.ts";
 import { openMenu } from "../../ui/overlays.ts";
 import { icon } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
-import { filterContacts } from "../contacts/contactLists.ts";
+import { type Filtered, filterContacts } from "../contacts/contactLists.ts";
 
 /** A list of people from which recipients are chosen. Long ones are fetched when they are first opened. */
 export interface Source {
@@ -81,9 +81,8 @@ export class Recipients {
   #rows(): Row[] {
     const rows: Row[] = [];
     const isFiltered = this.#wanted !== "" || this.#onlyChosen;
-    const isShown = ({ UIN }: ContactUser) => !this.#onlyChosen || this.chosen.has(Number(UIN));
     for (const { name, nodes, load } of this.#sources) {
-      const { left } = filterContacts(nodes, { words: this.#wanted.split(/\s+/).filter(Boolean), isShown });
+      const left = this.#filter(nodes);
       const found = left.get(undefined) ?? [];
       if (isFiltered && !found.length) continue;
       const isOpen = isFiltered || this.#open.has(name);
@@ -93,11 +92,16 @@ export class Recipients {
     return rows;
   }
 
+  #filter(nodes: readonly ContactNode[]): Filtered["left"] {
+    const isShown = ({ UIN }: ContactUser) => !this.#onlyChosen || this.chosen.has(Number(UIN));
+    return filterContacts(nodes, { words: this.#wanted.split(/\s+/).filter(Boolean), isShown }).left;
+  }
+
   #add(
     rows: Row[],
     path: string,
     nodes: readonly ContactNode[],
-    left: ReturnType<typeof filterContacts>["left"],
+    left: Filtered["left"],
     level: number,
     isFiltered: boolean,
   ): void {
@@ -164,24 +168,24 @@ export class Recipients {
     event.preventDefault();
   }
 
-  /** All that are there, wherever they stand. */
-  #everybody(): number[] {
+  /** All that are there, wherever they stand; of a search all that were found. */
+  #everybody(): Set<number> {
     const uins = new Set<number>();
-    const collect = (nodes: readonly ContactNode[]) => {
-      for (const node of nodes)
-        if (node.IsGroup) collect(node.data);
-        else uins.add(Number(node.UIN));
-    };
-    for (const { nodes } of this.#sources) collect(nodes);
-    return [...uins];
+    for (const { nodes } of this.#sources) {
+      for (const found of this.#filter(nodes).values())
+        for (const node of found) if (!node.IsGroup) uins.add(Number(node.UIN));
+    }
+    return uins;
   }
 
   #menu(place: { x: number; y: number }): void {
+    const meant = this.#everybody();
     const list = {
-      all: () => this.#everybody(),
-      selected: () => [...this.chosen],
+      all: () => [...meant],
+      selected: () => [...this.chosen].filter((uin) => meant.has(uin)),
       select: (uins: readonly number[]) => {
-        this.chosen.clear();
+        // Whom a search leaves out stays as he is.
+        for (const uin of meant) this.chosen.delete(uin);
         for (const uin of uins) this.chosen.add(uin);
         this.refresh();
         this.#changed();
