@@ -9,6 +9,7 @@ import { can, isOfKind, type TypesOf } from "../../../modules/ovtools/ovRenderer
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
 import { isLookingAt, isWriting } from "../looking.ts";
 import { type MessageFrame, OvFramesList } from "../ovFramesList.ts";
 import { changeReactions, deletedMessage, editMessage } from "./changes.ts";
@@ -53,6 +54,12 @@ export class OvMessageRender {
   };
   /** Messages of history that are deleted for this user alone, and are still to come: history begins with the newest. */
   readonly #deleted = new Set<string>();
+  /** Frames in which messages have another size now. To scroll has the page laid out, so it waits for the last change. */
+  readonly #resized = new Set<string>();
+  readonly #follow = drawSoon(() => {
+    for (const id of this.#resized) this.scrollDown?.(id, { smooth: true });
+    this.#resized.clear();
+  });
 
   constructor(root: RootScope) {
     this.#root = root;
@@ -216,14 +223,17 @@ export class OvMessageRender {
     const node = editMessage(frame, message, this.#getDisplayName);
     if (!node) return;
     this.#tellPlugins("edited", frame, node);
-    this.scrollDown?.(frame.id, { smooth: true });
+    this.#resized.add(frame.id);
+    this.#follow();
   }
 
   #react(frame: MessageFrame, message: ChatMessageRecord): void {
     this.#queue.flush();
     changeReactions(frame, message, this.#surroundings(frame));
+    if (!frame.isShown) return;
     // The first one takes a line of its own.
-    if (frame.isShown) this.scrollDown?.(frame.id, { smooth: true });
+    this.#resized.add(frame.id);
+    this.#follow();
   }
 
   #delete(frame: MessageFrame, message: ChatMessageRecord): void {
