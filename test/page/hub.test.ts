@@ -275,6 +275,17 @@ test("neither an update that can't be installed nor a refused side question keep
   }
 });
 
+test("a refused password or nickname leaves the session as it is", () => {
+  root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
+  for (const step of loginSteps) step();
+  root.SendCMDToServer([CMD.cs_set_account_password, "S", "old", "new", () => assert.fail("nothing was changed")]);
+  push(CMD.sc_error, { ErrNum: CMD.Errors.WrongPassword });
+  root.SendCMDToServer([CMD.cs_set_uin_info, "S", "{}", () => assert.fail("nothing was changed")]);
+  push(CMD.sc_error, { ErrNum: 21 });
+  assert.equal(ovConst.LoggedIn, true);
+  assert.equal(raised("ErrorMsg").length, 2);
+});
+
 test("a session that an error ends takes its connection along, and leaves nothing to the next user", (t) => {
   const reload = t.mock.fn();
   Object.assign(globalThis, { location: { reload } });

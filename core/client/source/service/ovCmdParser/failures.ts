@@ -13,6 +13,13 @@ const { NetworkError, Disconnected, WrongPassword, WrongServerVersion, Connectio
 /** Errors that end a session that is under way; before the login is accepted, every error does. */
 const fatalErrors = new Set([3, 4, 14, 15, 21, 23, 24, 44, 60, 71, 79, 80, 81, 82, 92]);
 
+/** Some of them only refuse what the user wants to change of himself: his old password is wrong, or the nickname taken. */
+const refusedChanges = new Map<number, string>([
+  [WrongPassword, CMD.cs_set_account_password],
+  [21, CMD.cs_set_uin_info],
+  [23, CMD.cs_set_uin_info],
+]);
+
 /** Told in passing: a message was not forwarded, or the update that the server offers can't be installed here. */
 const isPassingError = (number: number) => number === 147 || (number >= 412 && number <= 416);
 
@@ -33,8 +40,8 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       return;
     }
 
-    // Who mistypes his old password while he changes it stays where he is.
-    if (number === WrongPassword && context.callbacks.takeFirst(CMD.cs_set_account_password, () => true)) {
+    const change = refusedChanges.get(number);
+    if (change && context.callbacks.takeFirst(change, () => true)) {
       root.$broadcast("ErrorMsg", [number, text, params]);
       return;
     }
