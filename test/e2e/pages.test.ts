@@ -44,6 +44,9 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await page.locator(".ov-recipient", { hasText: "Олена" }).waitFor({ state: "detached" });
   await page.locator(".ov-recipient", { hasText: "Борис" }).first().click({ button: "right" });
   await page.getByRole("menuitem", { name: "Select all" }).click();
+  // Nor does a look at another page change who was chosen.
+  await openPage(client, "UserProfile");
+  await page.locator("#UserProfile #closePage").click();
   await page.getByRole("button", { name: "Send broadcast (1)" }).waitFor();
   await page.locator("#broadcastKind").selectOption("2");
   await page.locator("#broadcastText").fill(hostile);

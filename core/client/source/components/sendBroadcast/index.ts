@@ -54,6 +54,8 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   let expires: Date | undefined;
   let files: Attached[] = [];
   let sent: Sent | undefined;
+  /** Another page lies over this one: its user comes back to the people whom he has chosen. */
+  let isCovered = false;
   const sources: Source[] = [];
 
   /** Adds a list of people, and gives the function that fills it. */
@@ -267,10 +269,17 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     show(element) {
       place = element;
       field ??= ovService.FilterFiled({ id: "filterRecipients", filter: (text) => recipients.filter(text) }).element;
-      loadPeople();
+      if (!isCovered) {
+        onlyChosen = false;
+        recipients.showChosen(false);
+        loadPeople();
+      }
       void draft.load().then(draw);
       draw();
       element.querySelector("textarea")?.focus();
+    },
+    hide() {
+      isCovered = root.visibleFrame() === "SendBroadcast";
     },
   };
 }
