@@ -36,7 +36,9 @@ export class UserDownloads {
 
   /** Fetches the file into a place that the user is asked for, unless `automatic`. Ends quietly when he cancels. */
   async download(url: string, file: DownloadFile, automatic = false): Promise<void> {
-    const { dialogs, downloads, freshLink, loginKey } = this.#around;
+    const { dialogs, downloads, freshLink } = this.#around;
+    // Whoever is logged in at its end may be somebody else.
+    const user = this.#around.loginKey();
     const name = nameOf(url, file);
     log(`Start download file: ${name}`);
     const folder = (await this.folderOf(file.uin, file.displayName)) ?? "";
@@ -44,13 +46,13 @@ export class UserDownloads {
       ? folder && join(folder, await freeName(folder, name))
       : await dialogs.openDialogDownload(folder, name);
     if (!path) return;
-    DbWork.do.userPath.set([...loginKey(), file.uin], { path: ExtractPath(path) });
+    DbWork.do.userPath.set([...user, file.uin], { path: ExtractPath(path) });
     // The dialog may have stayed open across a new login.
     const fetched = await downloads.download(freshLink(url), path, file.owner);
     if (!fetched || !file.hash) return;
     if (fetched.hash !== file.hash.toLowerCase()) error(`Hash not match, file size: ${fetched.received}`);
     const row = { FullPathWithName: path, sTimeStamp: file.fileDT ?? "" };
-    DbWork.do.userFiles.set([...loginKey(), file.hash], row);
+    DbWork.do.userFiles.set([...user, file.hash], row);
   }
 
   /** Fetches the client's own update, and tells once how that ended. */
