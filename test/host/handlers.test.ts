@@ -7,7 +7,7 @@ import type { ClientSettings, ServerEntry } from "../../core/client/modules/cmd/
 import type { HostCommand, HostMessage } from "../../core/client/modules/cmd/channels.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { DbWork, run } from "../../core/service/DbWork.ts";
-import { loadClientSettings } from "../../core/service/host/clientSettings.ts";
+import { loadClientSettings, startMode } from "../../core/service/host/clientSettings.ts";
 import { type HostContext, runHostCommand } from "../../core/service/host/handlers.ts";
 import { serverHandlers } from "../../core/service/host/serverHandlers.ts";
 import { settingsHandlers } from "../../core/service/host/settingsHandlers.ts";
@@ -132,6 +132,20 @@ test("a login is remembered as far as the user wants it", async () => {
   await save("", false);
   assert.deepEqual(await load(), ["", 0, ""]);
   assert.deepEqual(reconnectToken.get(), []);
+});
+
+test("the window hides at the start only from a user whose login is kept", async () => {
+  const { reconnectToken, system } = DbWork.do;
+  await ask(CMD.ce_set_client_settings, { GeneralMainWindow: 1 });
+  assert.equal(startMode(), "normal");
+  await ask(CMD.ce_save_autoconnect_server, "secret", true, "", 12, "ann");
+  assert.equal(startMode(), "hidden");
+  reconnectToken.set(["server", 12], { token: "t", expired: "", enc: "safe" });
+  system.clearPwd();
+  assert.equal(startMode(), "hidden");
+  // The server has refused the token.
+  reconnectToken.dropAll();
+  assert.equal(startMode(), "normal");
 });
 
 test("settings survive a restart, and the download folder with them", async () => {

@@ -5,7 +5,7 @@ import { defaultWebServices } from "../../client/modules/cmd/webServices.ts";
 import { DbWork, type SystemRow } from "../DbWork.ts";
 import { hostState } from "../hostState.ts";
 import { getProfilePath } from "../Profile.ts";
-import { error, log, reason } from "../quorlConsole.ts";
+import { error, log, messageOf, reason } from "../quorlConsole.ts";
 import { HOME_DIR, OVServer } from "../records.ts";
 import { StringToObj } from "../text.ts";
 
@@ -31,11 +31,22 @@ export function loadClientSettings(): ClientSettings {
   return settings;
 }
 
-/** How the window opens: after an automatic login, as the user has set it. */
+/** How the window opens: for an automatic login, as the user has set it. Who has to type his password needs to see it. */
 export function startMode(): "hidden" | "maximized" | "normal" {
-  const { autoconnect, client_settings } = readRow();
-  const mode = autoconnect ? Number(parseSettings(client_settings).GeneralMainWindow) : 0;
+  const { autoconnect, client_settings, pwd } = readRow();
+  const logsIn = autoconnect && (pwd || hasToken());
+  const mode = logsIn ? Number(parseSettings(client_settings).GeneralMainWindow) : 0;
   return mode === 1 ? "hidden" : mode === 2 ? "maximized" : "normal";
+}
+
+/** Whether a login by token is kept, which takes the place of a password. */
+export function hasToken(): boolean {
+  try {
+    return DbWork.do.reconnectToken.get().length > 0;
+  } catch (failure) {
+    error(`(token) can't read reconnect_token, falling back to password: ${messageOf(failure)}`);
+    return false;
+  }
 }
 
 function readRow(): Partial<SystemRow> {

@@ -2,11 +2,12 @@ import type { AutoconnectRecord, WindowSettings } from "../../client/modules/cmd
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { Decrypt, Encrypt } from "../crypto.ts";
 import { atomic, DbWork } from "../DbWork.ts";
-import { error, info, log, messageOf, reason } from "../quorlConsole.ts";
+import { error, info, log, reason } from "../quorlConsole.ts";
 import { keys, OVServer } from "../records.ts";
 import * as tokenStore from "../session/tokenStore.ts";
 import { convertToEntities } from "../session/wireLine.ts";
 import { StringToObj } from "../text.ts";
+import { hasToken } from "./clientSettings.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 
 /** The client's settings, its language and the remembered login. */
@@ -74,15 +75,6 @@ function loadLogin(): AutoconnectRecord {
   if (pwd !== undefined) return { pwd, autoconnect, srvpwd, uin, nick };
   info("(token) no token and no stored password - autoconnect disabled, login form expected");
   return { pwd: "", autoconnect: 0, srvpwd, uin, nick };
-}
-
-function hasToken(): boolean {
-  try {
-    return DbWork.do.reconnectToken.get().length > 0;
-  } catch (failure) {
-    error(`(token) can't read reconnect_token, falling back to password: ${messageOf(failure)}`);
-    return false;
-  }
 }
 
 /** Nothing when no password is stored, or none that can be read. A stored empty password is the empty text. */
