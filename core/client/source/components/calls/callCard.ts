@@ -17,11 +17,16 @@ interface CardContent {
   uin: number;
   name: string;
   title: string;
+  /** Stands in place of the name. */
+  heading?: string;
   buttons: CardButton[];
 }
 
-/** A call that rings, above everything. */
-export function showCallCard({ id, uin, name, title, buttons }: CardContent, signal: AbortSignal): void {
+/** A call that rings, or whoever else wants an answer soon. It stands above everything, and leaves the keyboard alone. */
+export function showCallCard(
+  { id, uin, name, title, heading = name, buttons }: CardContent,
+  signal: AbortSignal,
+): void {
   const card = document.createElement("div");
   card.id = id;
   card.className = "ov-call-card";
@@ -29,7 +34,7 @@ export function showCallCard({ id, uin, name, title, buttons }: CardContent, sig
   card.ariaLabel = title;
   render(
     html`${personPicture(uin, name, undefined, "large")}
-      <div class="ov-call-card-text"><b class="ov-cut" title=${name}>${name}</b><span>${title}</span></div>
+      <div class="ov-call-card-text"><b class="ov-cut" title=${heading}>${heading}</b><span>${title}</span></div>
       <div class="ov-call-card-buttons">
         ${buttons.map(
           (

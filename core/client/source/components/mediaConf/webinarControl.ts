@@ -21,8 +21,9 @@ import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComp
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { ask, toast } from "../../ui/overlays.ts";
+import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
+import { showCallCard } from "../calls/callCard.ts";
 import { captureScreen, pickScreen } from "../calls/screenPicker.ts";
 import { tellFailure } from "./failures.ts";
 
@@ -259,24 +260,27 @@ export class WebinarControl {
     if (invite?.inviteId === this.#prompt?.id) return;
     this.#prompt?.over.abort();
     this.#prompt = undefined;
-    if (invite) void this.#prompted(invite);
+    if (invite) this.#showInvitation(invite);
   }
 
-  async #prompted({ inviteId, createdAt, expiresAt }: WebinarInvite): Promise<void> {
+  #showInvitation({ inviteId, fromUIN, createdAt, expiresAt }: WebinarInvite): void {
     const over = new AbortController();
     this.#prompt = { id: inviteId, over };
     // Both times are of the organizer's clock, and that of this computer may be minutes away from it.
     const timer = setTimeout(() => this.act("webinar.invite.expire", { inviteId }), expiresAt - createdAt);
-    const isAccepted = await ask({
-      title: ovService.Lang(930),
-      message: ovService.Lang(931),
-      confirm: ovService.Lang(913),
-      cancel: ovService.Lang(932),
-      signal: over.signal,
+    over.signal.addEventListener("abort", () => {
+      clearTimeout(timer);
+      if (document.activeElement?.closest("#webinarInvitation")) this.#options.root.$broadcast("focusToEnterChat");
     });
-    clearTimeout(timer);
-    if (over.signal.aborted) return;
-    if (isAccepted) this.act("webinar.invite.accept", { inviteId, acceptedCID: this.#cid });
-    else this.act("webinar.invite.reject", { inviteId });
+    const accept = () => this.act("webinar.invite.accept", { inviteId, acceptedCID: this.#cid });
+    const decline = () => this.act("webinar.invite.reject", { inviteId });
+    const { Lang } = ovService;
+    const from = Number(fromUIN);
+    const about = { id: "webinarInvitation", uin: from, name: this.#options.root.getDisplayName(from) };
+    const buttons = [
+      { id: "acceptWebinarInvitation", icon: "microphone", label: Lang(913), kind: "accept", run: accept } as const,
+      { id: "declineWebinarInvitation", icon: "times", label: Lang(932), kind: "refuse", run: decline } as const,
+    ];
+    showCallCard({ ...about, heading: Lang(930), title: Lang(931), buttons }, over.signal);
   }
 }
