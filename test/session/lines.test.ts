@@ -127,6 +127,7 @@ test("arguments take their places in the payload", () => {
     [CMD.cs_set_user_online_notify, ["7", false], '{"UIN":"7","On":false}'],
     [CMD.cs_media_call, ["7", "0", "linux"], '{"UIN":"7","CallType":"0","ClientType":"linux"}'],
     [CMD.cs_find_users, ["ann", "UIN", "30"], '{"GoogleStyle":true,"SeachSt":"ann","Fields":"UIN","Limit":"30"}'],
+    [CMD.cs_create_txt_channel, [true, false], '{"Name":"true","Topic":"false"}'],
     [CMD.cs_get_user_computer_info, ["42"], '{"UIN":42}'],
     [CMD.cs_get_user_computer_info, [""], '{"UIN":null}'],
     [CMD.cs_private_request, ["17", "ru"], '{"UIN":17,"Task":0,"Lang":"RU"}'],

@@ -10,7 +10,7 @@ export const admUserRows = {
   cs_adm_create_user: 'Nick=1 Email=2 Pass=3 Filters=""',
   cs_adm_remove_user: "UINS=1",
   cs_adm_set_user_password: "UIN=1 Pass=2",
-  cs_adm_check_user_pwd: "UIN=1 Pwd=2",
+  cs_adm_check_user_pwd: "UIN=1 Pwd=2$",
   cs_adm_clear_user_foto: "UIN=1",
   cs_adm_import_users: "1",
   cs_adm_export_users_to_csv: "UINS=1 Fields=2",

@@ -3,9 +3,9 @@ import { type CommandRows, fill } from "./rows.ts";
 /** Text conferences. */
 export const conferenceRows = {
   cs_get_channels_list: "",
-  cs_join_txt_channel: "UID=1 Pass=2",
+  cs_join_txt_channel: "UID=1 Pass=2$",
   cs_leave_txt_channel: "UID=1",
-  cs_create_txt_channel: "Name=1 Topic=2 Pass=3 ConfType=4 JoinUsers=5",
+  cs_create_txt_channel: "Name=1$ Topic=2$ Pass=3$ ConfType=4 JoinUsers=5",
   cs_put_msg2txt_channel: (args) => (args.length === 1 ? fill("1", args) : fill("UIN=1 UID=2 Msg=3 MsgType=4", args)),
   cs_try_to_change_conf_message: "1",
   cs_conf_got_message: "UID=1 ID=2",

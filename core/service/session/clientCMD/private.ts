@@ -25,7 +25,7 @@ export const privateRows = {
   cs_get_users_for_redirect_dialog: "UIN=1",
   cs_search_history: ([context, query, language, source, mode, limit, cursor, withSnippet, scope, tags]) => ({
     Context: context,
-    Query: query,
+    Query: query?.toString(),
     QueryLang: language,
     QueryLangSource: source,
     Mode: mode,

@@ -11,6 +11,7 @@ export type Argument = string | boolean | number | undefined;
  *     Name=2          the argument as it came; a missing one leaves the member out
  *     Name=2?         left out when empty
  *     Name=2#         as a whole number
+ *     Name=2$         as a text, for what people type: "true" may be a name or a password
  *     Name=2|false    this JSON value in place of an empty, missing or false argument
  *     Name=true       always this JSON value
  *
@@ -29,11 +30,12 @@ export function fill(row: string, args: readonly Argument[]): string {
 }
 
 function member(text: string, args: readonly Argument[]): [name: string, value: unknown] {
-  const [, name = "", place = "", conversion = "", value = ""] = /^(\w+)=(\d*)([?#|]?)(.*)$/.exec(text) ?? [];
+  const [, name = "", place = "", conversion = "", value = ""] = /^(\w+)=(\d*)([?#$|]?)(.*)$/.exec(text) ?? [];
   if (!place) return [name, JSON.parse(value)];
   const argument = args[Number(place) - 1];
   if (conversion === "?") return [name, argument || undefined];
   if (conversion === "#") return [name, wholeNumber(argument)];
+  if (conversion === "$") return [name, argument?.toString()];
   if (conversion === "|") return [name, argument || JSON.parse(value)];
   return [name, argument];
 }

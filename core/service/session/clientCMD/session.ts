@@ -15,7 +15,7 @@ export const sessionRows = {
     return "";
   },
   cs_set_state: "State=1",
-  cs_set_account_password: "OldPass=1 NewPass=2",
+  cs_set_account_password: "OldPass=1$ NewPass=2$",
   cs_get_random_uin: "",
   cs_create_token: ([where, link, type, expired, bindIP, bindCID]) => ({
     Where: where ?? "",

@@ -6,8 +6,8 @@ export const userRows = {
   cs_get_fresh_users_data: "UsersID=1",
   cs_get_users_changeid_data: "UINS=1",
   cs_get_user_avatars: "UINS=1 Width=2 Height=3",
-  cs_users_live_search: "Mask=1 Limit=2 What=3 State=4 From=5",
-  cs_find_users: "GoogleStyle=true SeachSt=1 Fields=2 Limit=3",
+  cs_users_live_search: "Mask=1$ Limit=2 What=3 State=4 From=5",
+  cs_find_users: "GoogleStyle=true SeachSt=1$ Fields=2 Limit=3",
   cs_get_users_list: "ListType=1 Num=2 UINS=3 PresetID=4",
   cs_get_uin_info: "UIN=1",
   cs_set_uin_info: "1",
@@ -32,10 +32,10 @@ export const userRows = {
   cs_get_contacts_list: "",
   cs_get_common_contacts_list: "",
   cs_add_new_contact: "UIN=1 GroupID=2",
-  cs_add_personal_contact_group: "Name=1",
+  cs_add_personal_contact_group: "Name=1$",
   cs_delete_id_from_personal_contacts: "ID=1",
   cs_move_personal_contact: "UIN=1 GroupIDX=2",
-  cs_rename_contacts_group: "GroupIDX=1 NewName=2",
+  cs_rename_contacts_group: "GroupIDX=1 NewName=2$",
 
   // Ignore lists
   cs_get_ignores_list: "",
