@@ -259,6 +259,15 @@ test("an automatic login is forgotten when the server refuses it, not when the n
   }
 });
 
+test("whoever makes a conference gets his own, and not the one that others bring him into meanwhile", () => {
+  const made: (number | undefined)[] = [];
+  const take = Object.assign(({ UID }: { UID?: number }) => void made.push(UID), { confName: "Mine " });
+  root.SendCMDToServer([CMD.cs_create_txt_channel, "S", "Mine ", "", "", 1, "", take]);
+  push(CMD.sc_join_txt_channel, { UID: 5, ConfName: "Other" });
+  push(CMD.sc_join_txt_channel, { UID: 6, ConfName: "Mine" });
+  assert.deepEqual(made, [6]);
+});
+
 test("neither an update that can't be installed nor a refused side question keeps anybody from logging in", () => {
   const accessDenied = 279;
   for (const restoreConnection of [false, true]) {
