@@ -58,10 +58,13 @@ export function createView(root: RootScope): View<"BBS"> {
           .map(([, notice]) => notice);
         const isSent = ({ UIN, Msg }: Notice) => ovService.IM(UIN) && Msg.replace(lineEnds, "\n") === sent.text;
         if (sent.text && list.some(isSent)) {
-          if (draft.text.trim() === sent.text) draft.keep("");
+          // What was typed since is the next one.
+          if (draft.text.trim() === sent.text) {
+            draft.keep("");
+            close();
+          }
           sent.keep("");
           allowNext();
-          close();
         }
         draw();
       },
@@ -80,8 +83,10 @@ export function createView(root: RootScope): View<"BBS"> {
   }
 
   function close(): void {
+    const hasFocus = place?.contains(document.activeElement);
     isWriting = false;
-    draw();
+    drawNow();
+    if (hasFocus) place?.querySelector<HTMLElement>("#newNotice")?.focus();
   }
 
   function publish(): void {
