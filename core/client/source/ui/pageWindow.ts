@@ -36,7 +36,8 @@ export class PageWindow {
     dialog.noCloseOnOutsideClick = true;
     dialog.noCloseOnEsc = true;
     dialog.addEventListener("keydown", (event) => {
-      if (event.defaultPrevented || event.isComposing) return;
+      // A window that is still fading away has had its answer.
+      if (!dialog.opened || event.defaultPrevented || event.isComposing) return;
       const isField = event.target instanceof HTMLInputElement && event.target.type !== "checkbox";
       if (event.key === "Escape") leave();
       else if (event.key === "Enter" && isField) submit?.();
