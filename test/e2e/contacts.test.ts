@@ -44,6 +44,19 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   await page.locator("#treeContactsCommonContacts input").press("Escape");
   await row(page, "Hanna Weber").waitFor();
   assert.equal(await row(page, "Noah Fischer").count(), 0);
+
+  // Enter never means somebody who was found for an earlier text.
+  const found = (name: string) => page.locator("#Search .ov-item").filter({ hasText: name });
+  await page.locator("#btn_Search").click();
+  await page.keyboard.type("noah");
+  await found("Noah Fischer").waitFor();
+  await page.keyboard.press("Control+A");
+  await page.keyboard.type("hanna");
+  await page.keyboard.press("Enter");
+  await found("Hanna Weber").waitFor();
+  assert.ok(await dialog(page, "Priya Nair").isVisible());
+  await page.keyboard.press("Enter");
+  await dialog(page, "Hanna Weber").waitFor();
 });
 
 test("among thousands of people only those in view are drawn, and the keys reach the last one", async () => {

@@ -37,6 +37,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
   let form = { ...empty };
   let members: Member[] = [];
   let wanted = "";
+  let foundFor = "";
   let found: FoundUser[] | undefined;
   let current = 0;
   let typing: ReturnType<typeof setTimeout> | undefined;
@@ -65,6 +66,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
       search(asked, (users) => {
         if (wanted.trim() !== asked) return;
         found = users;
+        foundFor = asked;
         current = 0;
         draw();
       });
@@ -103,8 +105,10 @@ export function createView(root: RootScope): View<"CreateConf"> {
     const count = found?.length ?? 0;
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (by && count) current = (current + by + count) % count;
-    else if (event.key === "Enter") addFound(found?.[current]);
-    else if (event.key === "Escape" && wanted) clearSearch();
+    else if (event.key === "Enter") {
+      // Who is still seen may belong to an earlier text.
+      if (foundFor === wanted.trim()) addFound(found?.[current]);
+    } else if (event.key === "Escape" && wanted) clearSearch();
     else return;
     event.preventDefault();
     event.stopPropagation();

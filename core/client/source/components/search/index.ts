@@ -17,6 +17,8 @@ export function createView(root: RootScope): View<"Search"> {
   /** Nothing until the first answer. */
   let found: FoundUser[] | undefined;
   let current = 0;
+  /** These were found for a text that is no longer the wanted one: nobody means them. */
+  let isOutdated = false;
 
   function draw(): void {
     if (place?.hidden !== false) return;
@@ -47,14 +49,14 @@ export function createView(root: RootScope): View<"Search"> {
   }
 
   const step = (by: number) => () => {
-    if (!found?.length || place?.hidden) return;
+    if (!found?.length || isOutdated || place?.hidden) return;
     current = (current + by + found.length) % found.length;
     draw();
   };
   root.$on("nextUser", step(1));
   root.$on("prevUser", step(-1));
   root.$on("openCurrent", () => {
-    const user = place?.hidden === false ? found?.[current] : undefined;
+    const user = place?.hidden === false && !isOutdated ? found?.[current] : undefined;
     if (user) root.$broadcast("OpenPrivate", [user.UIN]);
   });
 
@@ -63,7 +65,9 @@ export function createView(root: RootScope): View<"Search"> {
       place = element;
       if (text === wanted) return draw();
       wanted = text;
+      isOutdated = true;
       search(text, (users) => {
+        isOutdated = false;
         found = users;
         current = 0;
         draw();
