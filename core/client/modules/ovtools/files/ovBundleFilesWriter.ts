@@ -100,7 +100,11 @@ function redraw(message: Element, key: string): void {
   const body = message.querySelector(".bundleFilesBody");
   const open = bundles.get(key);
   if (!body || !open) return;
+  // Who goes through the folders with keys stays among the same buttons, or goes on to the files.
+  const kind = body.querySelector(":focus-visible")?.classList.item(0);
   body.innerHTML = drawBody(key).text;
+  const next = kind && [`.${kind}`, ".openOrDownloadFile", "button"].map((one) => body.querySelector<HTMLElement>(one));
+  if (next) next.find(Boolean)?.focus();
   const list = body.querySelector(".expanded");
   list?.addEventListener("scroll", () => {
     const { scrollHeight, scrollTop, clientHeight, childElementCount } = list;
@@ -198,7 +202,7 @@ function crumbs(folder: string, caption: string): Markup {
 }
 
 function folderRow(path: string): Markup {
-  return markup`<button type="button" class="bundleFilesRow bundleFilesDir" dirpath="${path}"><i
+  return markup`<button type="button" class="bundleFilesDir bundleFilesRow" dirpath="${path}"><i
     class="fa fa-folder-o"></i><span class="bundleFilesName">${shown(lastPart(path))}</span><i
     class="fa fa-angle-right"></i></button>`;
 }
