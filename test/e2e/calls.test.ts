@@ -146,6 +146,8 @@ test("the settings show the own camera with a blurred background", async () => {
   await logIn(ann, "ann");
   await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]));
   await page.locator("#blurTestButton").click();
-  // Only pictures that went through the model get there.
-  await page.waitForFunction(() => document.querySelector<HTMLVideoElement>("#blurTest video")?.videoWidth);
+  // Only pictures that went through the model have their size.
+  await page.waitForFunction(
+    () => (document.querySelector<HTMLVideoElement>("#blurTest video")?.videoWidth ?? 0) > 100,
+  );
 });
