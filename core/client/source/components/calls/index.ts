@@ -79,7 +79,7 @@ export function createCalls(root: RootScope): CallUnit {
 
   const send = (code: ClientCommandCode, ...args: (string | number)[]) =>
     root.SendCMDToServer([code, ovConst.SessionID, ...args]);
-  const clientType = () => ovConst.UserInfo.ClientType ?? "web";
+  const clientType = () => root.clientSysInfo?.Client ?? "web";
 
   /** The call that a signal belongs to. Strangers, other calls and what comes too late have none. */
   const callOf = ({ UIN, MID }: Step, ...allowed: number[]) =>
