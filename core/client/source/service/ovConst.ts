@@ -210,9 +210,6 @@ const medium: ImageSize = { x: 150, y: 150, xy: "150x150" };
 const big: ImageSize = { x: 200, y: 200, xy: "200x200" };
 const large: ImageSize = { x: 400, y: 400, xy: "400x400" };
 
-// The page of the desktop client comes from local files, next to its folder of modules.
-const imageFolder = "modules/ovtools/chatImages/";
-
 const envelope = "M2 5h20v14H2zM2 5l10 8 10-8";
 const bubble = "M3 4h18v12H10l-5 4v-4H3zM8 10h.01M12 10h.01M16 10h.01";
 const loadIcon = Math.random() < 0.5 ? envelope : bubble;
@@ -292,20 +289,10 @@ const constants = {
   neverDate: "01.01.1900.00.00.00",
   oneDay: 86_400_000,
 
-  imagesPath: {
-    loading: `${imageFolder}loading.gif`,
-    all: imageFolder,
-    flags: `${imageFolder}flags/`,
-    noImage: `${imageFolder}noimage.png`,
-    nofile: `${imageFolder}nofile.gif`,
-  },
   defaultUserFields: clientSettingsDefaults.AdditionalPrivateInfoFields,
 
   // The built-in robot; its dialog is "UIN-0".
   VerlaUIN: 0,
-
-  /** The shared account of the server's common files. */
-  FTP: { CommonUser: "ovuser", CommonPWD: "ovuser" },
 
   keyCodes,
 } as const;

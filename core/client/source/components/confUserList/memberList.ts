@@ -106,13 +106,11 @@ export class MemberList<M extends Member> {
 
   #row(member: M, index: number): TemplateResult {
     const { rowId, row, isAbsent, openMenu } = this.#options;
-    const isActive = index === this.#active;
     return html`<div
       id="${rowId}-${member.UIN}"
       class="ov-item ov-person-row"
       role="option"
-      aria-selected=${isActive}
-      ?data-active=${isActive}
+      ?data-active=${index === this.#active}
       ?data-absent=${isAbsent?.(member)}
       @click=${({ target }: Event) => (target as Element).closest("button") || this.#talkTo(member)}
       @contextmenu=${(event: Event) => {
