@@ -36,6 +36,8 @@ export async function pauseInTyping(): Promise<void> {
 /** The user is writing, in whatever field. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
   if (Date.now() - lastTyped < thinking) return true;
+  // A voice message goes to the dialog that is open when it is sent.
+  if (document.getElementById("voiceMessage")) return true;
   // Whoever looks something up goes on in the conversation, wherever the focus is meanwhile.
   const fields = [document.activeElement, document.getElementById("enterChatTextChatFrame")];
   return fields.some(
