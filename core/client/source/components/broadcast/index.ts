@@ -188,7 +188,9 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     events: {
       onReceiveBroadcast: receive,
       // He has read them on another device.
-      closeReceiveBroadcast() {
+      async closeReceiveBroadcast() {
+        // The next words would go to the dialog behind.
+        await pauseInTyping();
         if (windowState) tellHost(CMD.ce_set_window_state, windowState);
         close();
       },
