@@ -93,7 +93,8 @@ export class Recipients {
   }
 
   #filter(nodes: readonly ContactNode[]): Filtered["left"] {
-    const isShown = ({ UIN }: ContactUser) => !this.#onlyChosen || this.chosen.has(Number(UIN));
+    // The robot, and whoever has no number, can't get any.
+    const isShown = ({ UIN = 0 }: ContactUser) => UIN > 0 && (!this.#onlyChosen || this.chosen.has(UIN));
     return filterContacts(nodes, { words: this.#wanted.split(/\s+/).filter(Boolean), isShown }).left;
   }
 
