@@ -48,6 +48,7 @@ test("a link leads where it belongs, and none runs what others have written", ()
     "FTP://host/dir": "ftp FTP://host/dir",
     "local://srv/share/doc.txt": "folder smb://srv/share/",
     "folder:/home/ann/%D0%B7%D0%B2%D1%96%D1%82/a.txt": "folder /home/ann/звіт/",
+    "folder:\\\\srv\\share\\doc.txt": "folder smb://srv/share/",
   };
   for (const [link, expected] of Object.entries(links)) assert.equal(route(link), expected, link);
   assert.equal(route("local://srv/share/doc.txt", "win32"), "folder \\\\srv\\share\\");

@@ -89,6 +89,8 @@ function placeOf(link: string, platform: string): string {
   }
   if (isShare) return `${ExtractPath(link.replace("local://", "smb://"))}/`;
   let folder = ExtractPath(decoded(link).replace("folder:", ""));
+  // As a colleague on Windows has copied it.
+  if (folder.startsWith("\\\\")) return `smb:${folder.replaceAll("\\", "/")}/`;
   while (platform === "darwin" && isProgram(folder)) folder = ExtractPath(folder);
   return `${folder}/`;
 }
