@@ -76,6 +76,8 @@ export function createCalls(root: RootScope): CallUnit {
   /** Whose last call the server has not confirmed yet: it would cross with a new one. */
   const closing = new Set<number>();
   let call: PrivateCall | undefined;
+  /** A second press, while the first one is being seen to, is none. */
+  let isPlacing = false;
 
   const send = (code: ClientCommandCode, ...args: (string | number)[]) =>
     root.SendCMDToServer([code, ovConst.SessionID, ...args]);
@@ -106,10 +108,11 @@ export function createCalls(root: RootScope): CallUnit {
   }
 
   async function place(uin: number, type: number): Promise<void> {
-    if (call || !ovConst.LoggedIn || uin === ovConst.VerlaUIN) return;
+    if (call || isPlacing || !ovConst.LoggedIn || uin === ovConst.VerlaUIN) return;
     if (ovMediaSession.current()) return void toast(ovService.Lang(1128));
     if (closing.has(uin)) return void toast(ovService.Lang(1129));
     const hadFocus = document.activeElement;
+    isPlacing = true;
     showCall({ isChecking: true });
     try {
       const screenId = type === SHARING ? await pickScreen() : undefined;
@@ -137,6 +140,7 @@ export function createCalls(root: RootScope): CallUnit {
         end("cancel");
       });
     } finally {
+      isPlacing = false;
       showCall({ isChecking: false });
       // The button that was pressed gives way to another one.
       if ([hadFocus, document.body].includes(document.activeElement)) root.$broadcast("focusToEnterChat");
