@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { once } from "node:events";
 import { type AddressInfo, createServer } from "node:net";
 import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
@@ -41,4 +42,17 @@ test("the window loads from its chat server only, and nothing that could harm it
   const link = `http://127.0.0.1:${server.webPort}/files/${file.hash}`;
   assert.equal((await fetch(`${link}?sid=old&uin=1&cid=2`)).ok, false);
   assert.equal(await load(`${link}?sid=old&uin=1&cid=2`), "hello");
+});
+
+test("a click on a folder of the network, or of the server, opens it outside of the window", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  await logIn(client, "ann");
+  server.say("boris", "ann", "local://srv/share/doc.txt");
+  server.say("boris", "ann", "", CMD.msgType.FTP_PUBLIC);
+  await client.page.evaluate((uin) => void ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("boris"));
+  await client.page.locator(".messageText a[href^='local:']").click();
+  assert.deepEqual((await client.called("shell.openExternal")).args, ["smb://srv/share/"]);
+  await client.page.locator(".messageText a[href^='ftp:']").click();
+  assert.match(String((await client.called("shell.openExternal", 2)).args[0]), /^ftp:\/\/ftp_public_token_/);
 });
