@@ -18,16 +18,15 @@ const rowHeight = 40;
 
 /** Hands the partner over to a colleague, with whom he goes on. */
 export function redirectPartner(root: RootScope, uin: number): void {
-  const { SessionID, lockInterface } = ovConst;
   root.SendCMDToServer([
-    lockInterface,
+    ovConst.lockInterface,
     CMD.cs_get_users_for_redirect_dialog,
-    SessionID,
+    ovConst.SessionID,
     uin,
     ({ Users, WebSupport }) => {
       const people = Users.map(({ UIN, DisplayName, Nick }) => ({ UIN, name: DisplayName || Nick || String(UIN) }));
       choose(people, ({ UIN }) => {
-        root.SendCMDToServer([CMD.cs_redirect_private_talk, SessionID, uin, UIN]);
+        root.SendCMDToServer([CMD.cs_redirect_private_talk, ovConst.SessionID, uin, UIN]);
         // A visitor of the web page is the colleague's guest from now on.
         if (WebSupport) root.$broadcast("removeDialogFromList", [uin]);
       });

@@ -79,7 +79,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     const users = (listType: number) => (take: TakePeople) =>
       root.SendCMDToServer([
         CMD.cs_get_users_list,
-        SessionID,
+        ovConst.SessionID,
         ...[listType, 1, "", -1],
         (found) => take(people(found.map(({ UIN, Nick, DisplayName }) => [UIN, Nick || DisplayName || String(UIN)]))),
       ]);

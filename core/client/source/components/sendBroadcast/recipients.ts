@@ -122,7 +122,7 @@ export class Recipients {
     const isChosen = user && this.chosen.has(Number(user.UIN));
     const sign = user ? (isChosen ? "check-square" : "square-o") : `angle-${isOpen ? "down" : "right"}`;
     return html`<div
-      id="recipient ${index}"
+      id="recipient-${index}"
       class="ov-item ov-recipient"
       role="treeitem"
       aria-level=${level + 1}
