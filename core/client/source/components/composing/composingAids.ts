@@ -1,5 +1,6 @@
 /** What helps to write: the user's own phrases, pieces of code, smiles. Their windows are loaded when they first open. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { name } from "../../../modules/ovtools/other/fields.ts";
 import { late } from "../../../modules/ovtools/other/late.ts";
 import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -33,7 +34,7 @@ export function composingAids(conversation: Conversation, { emojiList, drafts }:
 
   function phrases(): MenuEntry[] {
     const entries = phraseNumbers.map((number) => ({
-      label: ovConst.UserInfo.Templates[number] || "- - - - -",
+      label: name(ovConst.UserInfo.Templates[number]) || "- - - - -",
       dense: true,
       run: () => insertPhrase(number),
     }));
