@@ -4,7 +4,7 @@ import { drawMore } from "./changes.ts";
 
 /**
  * What a drawn message does by itself. One listener serves all, so that moved and redrawn parts need nothing. `hasGrown`
- * gets the frame in which a picture of unknown size has taken its room.
+ * gets the frame in which a picture or film of unknown size has taken its room.
  */
 export function listenToMessages(root: RootScope, hasGrown: (frameId: string) => void): void {
   document.addEventListener("pointerover", ({ target }) => {
@@ -18,10 +18,11 @@ export function listenToMessages(root: RootScope, hasGrown: (frameId: string) =>
     const more = (target as Element).closest?.(".ov-more");
     if (more) drawMore(more, root.getDisplayName);
   });
-  const growing = ":is(.chatImage, .ov-video) > img:not([width]), .thumbImage";
+  const growing = ":is(.chatImage, .ov-video) > img:not([width]), .thumbImage, video.ovPlayer__el";
   const load = ({ target }: Event) => {
     const frame = target instanceof Element && target.matches(growing) && target.closest(".ov-frame");
     if (frame) hasGrown(frame.id);
   };
   document.addEventListener("load", load, true);
+  document.addEventListener("loadedmetadata", load, true);
 }
