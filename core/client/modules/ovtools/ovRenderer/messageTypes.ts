@@ -38,7 +38,7 @@ interface Row {
 
 const atHand = ["copy", "reply", "react"] as const;
 const everywhere = [...atHand, "forward"] as const;
-/** A file or picture has no text to copy. */
+/** A file, picture or recording has no text to copy. */
 const filed = ["reply", "react", "forward"] as const;
 /** It has no menu here; who can draw it may have forwarded it. */
 const forwarded = ["forward"] as const;
@@ -70,8 +70,8 @@ const rows = {
   [types.FILE]: { kind: "message", preview: 568, can: atHand },
   [types.LOCATION]: { kind: "text line", preview: "text", can: forwarded },
   [types.CONTACT]: { kind: "text line", preview: "text", can: forwarded },
-  [types.AUDIO]: { kind: "message", preview: 766, can: everywhere },
-  [types.VIDEO]: { kind: "message", preview: 22, can: everywhere },
+  [types.AUDIO]: { kind: "message", preview: 766, can: filed },
+  [types.VIDEO]: { kind: "message", preview: 22, can: filed },
   [types.ADM_DELETE_MESSAGE]: { kind: "change", preview: "preview.deleted", can: [] },
   [types.FORUM_NOTIFY]: { kind: "notice", preview: 678, can: [] },
   // The lists of files are drawn by ovMessageRender/localNotices.ts: no server sends them.

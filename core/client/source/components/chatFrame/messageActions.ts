@@ -5,7 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
 import type { Drafts } from "../../service/outbox/drafts.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { mayEdit, pictureOf, textOf } from "../../service/ovMessageRender/drawnMessages.ts";
+import { mayEdit, pictureOf, textOf, titleOf } from "../../service/ovMessageRender/drawnMessages.ts";
 import { ask } from "../../ui/overlays.ts";
 import { words } from "../../ui/texts.ts";
 import type { Conversation } from "./openDialog.ts";
@@ -89,7 +89,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, d
 
   /** The message goes when the server says so, here and for everybody else. */
   async function remove({ dialog, message }: ChosenMessage): Promise<void> {
-    const text = textOf(message);
+    const text = titleOf(message);
     const shown = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text;
     const [before, after] = ovService.Lang(587).replaceAll("<br>", "\n").split("%s");
     const isMeant = await ask({

@@ -3,7 +3,13 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readDeletion } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { Change, Drafts } from "../../service/outbox/drafts.ts";
 import type { Manner } from "../../service/outbox/sentMessages.ts";
-import { type DrawnMessage, drawnMessage, pictureOf, textOf } from "../../service/ovMessageRender/drawnMessages.ts";
+import {
+  type DrawnMessage,
+  drawnMessage,
+  pictureOf,
+  textOf,
+  titleOf,
+} from "../../service/ovMessageRender/drawnMessages.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /** The message above the input that is answered or changed. */
@@ -116,5 +122,5 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
 }
 
 function summary(root: RootScope, message: DrawnMessage): Pick<Quoted, "author" | "text" | "picture"> {
-  return { author: root.getDisplayName(message.uin), text: textOf(message), picture: pictureOf(message) };
+  return { author: root.getDisplayName(message.uin), text: titleOf(message), picture: pictureOf(message) };
 }

@@ -1,6 +1,6 @@
 /** What can be read off a message in the page: the models keep messages as they came, without what has changed since. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+import { aboutType, can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { Markup } from "../../ui/markup.ts";
@@ -41,11 +41,21 @@ function describe(element: Element | null | undefined): DrawnMessage | undefined
   return { element, index: number("Idx"), type: number("type"), uin: number("uin"), reaction };
 }
 
+/** What stands beside the text of a message, or is there to be clicked. */
+const extras =
+  ".quoteMessage, .fwdBadge, .ov-more, .ovPlayer, .ov-file > .fileLink + span, .bundleFilesTotalSize, .bundleFilesBody";
+
 /** What it says itself, without what it answers to. */
 export function textOf({ element }: DrawnMessage): string {
   const text = element.querySelector(".messageText")?.cloneNode(true) as Element | undefined;
-  for (const other of text?.querySelectorAll(".quoteMessage, .fwdBadge, .ov-more") ?? []) other.remove();
+  for (const other of text?.querySelectorAll(extras) ?? []) other.remove();
   return text ? plainText(new Markup(text.innerHTML)) : "";
+}
+
+/** By what people know it again: its text, or what it is. */
+export function titleOf(message: DrawnMessage): string {
+  const { preview } = aboutType(message.type);
+  return textOf(message) || (typeof preview === "number" ? ovService.Lang(preview) : "");
 }
 
 /** A copy of the picture that it shows, if any. */
