@@ -18,7 +18,7 @@ import { PageSession } from "./pageSession.ts";
 const { root } = ovComponents;
 const page = new PageSession();
 ovDialogsList(root);
-const { drafts, sendText } = outbox(root);
+const { drafts, sendText, forward } = outbox(root);
 Object.assign(root, { getDisplayName: () => "somebody", visibleFrame: () => "ChatFrame" });
 afterEach(() => page.end());
 
@@ -167,6 +167,39 @@ test("what nobody typed is sent again by itself, once", async () => {
     texts(server).sort(),
     ["A1", "B2", "C3"].map((Hash) => JSON.stringify({ Hash })),
   );
+});
+
+test("a forwarded message and its comment reach each dialog once, or the comment comes back", async () => {
+  await using server = await startServer();
+  const { dialog } = await begin(server);
+  const [ann, olena] = [server.uin("ann"), server.uin("olena")];
+  const { id } = addConference(server.hub.store, { name: "Team", owner: olena, members: [ann] });
+  server.say("boris", "ann", "news");
+  const place = `UIN-${olena}`;
+  const found = () => {
+    const sql = "SELECT type, text FROM messages WHERE author = ? AND type IN (1, 31) ORDER BY dialog, idx";
+    const rows = server.hub.store.rows<{ type: number; text: string }>(sql, ann);
+    return rows.map(({ type, text }) => (type === 31 ? JSON.parse(text).Original.Msg : text)).join();
+  };
+  let arrivals = 0;
+  const pass = (index: number, comment: string, ...dialogs: string[]) =>
+    forward(dialog, index, dialogs, comment, () => arrivals++);
+  server.lose(CMD.cs_make_forward);
+  pass(1, "lost", place);
+  await met(server);
+  deafen(server);
+  pass(2, "taken", place);
+  await page.until(() => found() === "news,taken", found);
+  await reconnect(server);
+  await page.until(() => found() === "news,taken,hello,lost", found);
+  await page.until(() => arrivals > 0);
+
+  server.refuse(CMD.cs_make_forward, 412);
+  pass(1, "refused", place, `UID-${id}`);
+  await hold(dialog, "refused");
+  await met(server);
+  await hold(dialog, "refused");
+  assert.equal(found(), "news,taken,hello,lost");
 });
 
 test("whether a text reached a conference that was left is found out when the user is back in it", async () => {

@@ -158,7 +158,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     draw();
   });
 
-  addMessageActions(conversation, writing.quotes, outbox.drafts);
+  addMessageActions(conversation, writing.quotes, outbox);
   addDialogActions(root, background);
   addAttachMenu();
   addVoiceMessages(root, () => dialog);

@@ -3,7 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
-import type { Drafts } from "../../service/outbox/drafts.ts";
+import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { mayEdit, pictureOf, textOf, titleOf } from "../../service/ovMessageRender/drawnMessages.ts";
 import { ask } from "../../ui/overlays.ts";
@@ -15,7 +15,7 @@ const { RS } = CMD;
 const previewLength = 20;
 
 /** What can be done with every message. Other units add what they can do with theirs. */
-export function addMessageActions(conversation: Conversation, quotes: Quoting, drafts: Drafts): void {
+export function addMessageActions(conversation: Conversation, quotes: Quoting, outbox: Outbox): void {
   const { root } = conversation;
 
   function copy(text: string): void {
@@ -66,7 +66,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, d
     label: () => ovService.Lang(986),
     fits: ({ message }) => can(message.type, "forward"),
     run: ({ message, dialog }) =>
-      void root.$broadcast("showForwardPicker", [{ dialog: dialog.id, index: message.index, drafts }]),
+      void root.$broadcast("showForwardPicker", [{ dialog: dialog.id, index: message.index, outbox }]),
   });
   messageActions.add({
     id: "editMessage",

@@ -1,9 +1,9 @@
-import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
 import { type Body, bodyOf, plainBody, replyTo } from "../../service/outbox/bodies.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import type { Manner } from "../../service/outbox/sentMessages.ts";
+import { heldMessage } from "../../service/outbox/serverCopy.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /** Sends what was written to the open dialog; false when it can't be sent now. */
@@ -18,7 +18,7 @@ export function sender(
 
   function bodyFor(dialog: OpenDialog, text: string, { reply, edit }: Manner): Body {
     if (edit) return plainBody(text);
-    const answered = reply ? heldMessage(root, dialog, reply) : undefined;
+    const answered = reply ? heldMessage(root, dialog.id, reply) : undefined;
     return answered ? replyTo(answered, text) : bodyOf(text);
   }
 
@@ -29,10 +29,4 @@ export function sender(
     root.$broadcast("playSound", ["EnterBtn"]);
     return true;
   };
-}
-
-/** The message as the dialog has it; nothing when it is gone. */
-function heldMessage(root: Conversation["root"], dialog: OpenDialog, index: number): ChatMessageRecord | undefined {
-  const question = dialog.isConference ? "getConfHistoryMsg" : "getPrivatHistoryMsg";
-  return root.$broadcast(question, [dialog.number, index]) ?? undefined;
 }

@@ -4,7 +4,8 @@ import { html, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { type Drafts, joined } from "../../service/outbox/drafts.ts";
+import { joined } from "../../service/outbox/drafts.ts";
+import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { WindowView } from "../../service/views.ts";
 import { LongList } from "../../ui/longList.ts";
@@ -14,7 +15,6 @@ import { conferencePicture, personPicture } from "../../ui/person.ts";
 import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import { userSearch } from "../search/findUsers.ts";
-import { commentDraft, forwarding } from "./forwarding.ts";
 import { mayForward, ownDialogs, type Target, targetsAmong } from "./targets.ts";
 
 export interface ForwardRequest {
@@ -22,7 +22,7 @@ export interface ForwardRequest {
   dialog: string;
   index: number;
   /** What the user was writing there becomes the comment. */
-  drafts: Drafts;
+  outbox: Outbox;
 }
 
 declare module "../../service/views.ts" {
@@ -36,9 +36,11 @@ const mostFound = 15;
 const typingPause = 400;
 const rowHeight = 44;
 
+/** The draft that holds the comment until the message is on its way, whatever happens to the window or the program. */
+const commentDraft = (dialog: string) => `${dialog}-forward`;
+
 /** Asks where a message is to be forwarded to. */
 export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
-  const forward = forwarding(root);
   const findUsers = userSearch(root, mostFound);
   const search = document.createElement("vaadin-text-field");
   const comment = document.createElement("textarea");
@@ -70,7 +72,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     typing = setTimeout(find, typingPause);
   });
 
-  comment.addEventListener("input", () => request?.drafts.keep(commentDraft(request.dialog), comment.value));
+  comment.addEventListener("input", () => request?.outbox.drafts.keep(commentDraft(request.dialog), comment.value));
 
   search.addEventListener("keydown", (event) => {
     if (event.key !== "ArrowDown") return;
@@ -98,6 +100,18 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     forward(request, targets, comment.value.trim());
     close();
     if (targets.length === 1) root.$broadcast(first.isConference ? "OpenConf" : "OpenPrivate", [first.number]);
+  }
+
+  function forward({ dialog, index, outbox }: ForwardRequest, targets: readonly Target[], written: string): void {
+    const { drafts } = outbox;
+    drafts.keep(commentDraft(dialog), "");
+    // What the user was writing is sent with it, unless he has put something else in its place.
+    const draft = drafts.text(dialog);
+    if (draft && written.includes(draft.trim())) drafts.takeOut(dialog, draft);
+    const dialogs = targets.map(({ id }) => id);
+    outbox.forward(dialog, index, dialogs, written, () => {
+      if (targets.length > 1) toast(ovService.myReplace(ovService.Lang(990), [targets.length], "%d"));
+    });
   }
 
   function close(): void {
@@ -170,7 +184,8 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   }
 
   async function open(wanted: ForwardRequest): Promise<void> {
-    const { drafts, dialog: source } = wanted;
+    const { dialog: source } = wanted;
+    const { drafts } = wanted.outbox;
     close();
     request = wanted;
     drafts.text(commentDraft(source));

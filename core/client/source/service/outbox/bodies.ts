@@ -52,6 +52,11 @@ function quote(message: ChatMessageRecord): object {
   return answer ? { UIN, Msg: answer.Msg, Idx, MsgType: TEXT, dtUTC } : { UIN, Msg, Idx, MsgType, dtUTC };
 }
 
+/** The index of a message where its author wrote it. */
+export function originalIndex({ Idx, Msg, MsgType }: ChatMessageRecord): number {
+  return (MsgType === FORWARD && ovService.parseForwardContainer(Msg)?.Original.Idx) || Idx;
+}
+
 /** The text that was written to make this message. */
 export function writtenText({ Msg, MsgType }: Body): string {
   switch (MsgType) {

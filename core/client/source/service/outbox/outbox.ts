@@ -8,10 +8,10 @@ import { authorOf, type ChatMessageRecord, dialogOf } from "../../../modules/ovt
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
-import type { Body } from "./bodies.ts";
+import { type Body, originalIndex, withReturns } from "./bodies.ts";
 import { Drafts, joined } from "./drafts.ts";
-import { type Manner, type SentMessage, SentMessages } from "./sentMessages.ts";
-import { isHeld, newestOf, ownMessages, transmit } from "./serverCopy.ts";
+import { type Forwarded, type Manner, type SentMessage, SentMessages } from "./sentMessages.ts";
+import { heldMessage, isHeld, newestOf, ownMessages, transmit, transmitForwarded } from "./serverCopy.ts";
 import { Stored } from "./stored.ts";
 import { unsentNews } from "./unsentNews.ts";
 
@@ -35,11 +35,13 @@ export interface Outbox {
   readonly drafts: Drafts;
   /** Sends what was written in a dialog, and takes it out of the input. Without a connection it stays there: false. */
   sendText(dialog: string, text: string, body: Body, manner: Manner): boolean;
+  /** Has the server forward a message to dialogs, with a comment or without. `arrived`: all of them have it. */
+  forward(from: string, index: number, dialogs: readonly string[], comment: string, arrived: () => void): void;
   /** The user sees what stands in the input of the dialog. */
   see(dialog: string): void;
 }
 
-type Unsent = Pick<SentMessage, "dialog" | "body" | "text" | "reply" | "edit">;
+type Unsent = Pick<SentMessage, "dialog" | "body" | "text" | "reply" | "edit" | "forwarded">;
 
 /** What outlives the page. */
 interface Kept {
@@ -66,6 +68,8 @@ export function outbox(root: RootScope): Outbox {
   const newestOwn = new Map<string, number>();
   /** Sent in this session, and doubtful nevertheless: the server has refused something since, or is late. */
   const doubted = new WeakSet<SentMessage>();
+  /** Who waits for a message to be forwarded to all its dialogs. */
+  const forwarding = new WeakMap<Forwarded, () => void>();
   /** The session in which the server is being asked about a dialog. */
   const checking = new Map<string, string>();
   /** The session whose dialogs are up to date. Before that the page still believes in conferences that are gone. */
@@ -102,6 +106,12 @@ export function outbox(root: RootScope): Outbox {
   }
 
   function send(unsent: Unsent): void {
+    const message = take(unsent);
+    if (message.session) transmit(root, message);
+  }
+
+  /** From now on it is in the outbox, and it may go. */
+  function take(unsent: Unsent): SentMessage {
     const { dialog } = unsent;
     const message: SentMessage = {
       ...unsent,
@@ -114,7 +124,6 @@ export function outbox(root: RootScope): Outbox {
     // The host takes both in this order, so the disk has it before the server: whatever ends the program now, the next
     // start knows of it.
     void stored.write();
-    if (message.session) transmit(root, message);
     setTimeout(() => {
       const late = sent.onTheWay(dialog);
       if (!late.includes(message)) return;
@@ -122,12 +131,13 @@ export function outbox(root: RootScope): Outbox {
       for (const other of late) doubted.add(other);
       void check(dialog);
     }, patience);
+    return message;
   }
 
   function sendAgain(message: SentMessage): void {
-    const { dialog, body } = message;
+    const { dialog, body, text, forwarded } = message;
     sent.remove(message);
-    send({ dialog, body });
+    send({ dialog, body, text, forwarded });
   }
 
   /** A message of the user's own has arrived, which he has sent here or with another client. */
@@ -137,7 +147,8 @@ export function outbox(root: RootScope): Outbox {
     newestOwn.set(dialog, Math.max(newestOwn.get(dialog) ?? 0, message.Idx));
     const confirmed = sent.confirm(dialog, message, ovConst.SessionID);
     if (!confirmed) return;
-    const { isBack, edit, text = "" } = confirmed;
+    const { isBack, edit, text = "", forwarded } = confirmed;
+    if (forwarded && !sent.list.some((other) => other.forwarded === forwarded)) forwarding.get(forwarded)?.();
     // It came later than anybody could wait for.
     if (isBack && edit) drafts.takeChange(dialog, { index: edit, text });
     else if (isBack) drafts.takeOut(dialog, text);
@@ -171,14 +182,16 @@ export function outbox(root: RootScope): Outbox {
   function giveBack(dialog: string, lost: readonly SentMessage[], history: readonly ChatMessageRecord[]): void {
     const texts: SentMessage[] = [];
     for (const message of lost) {
-      const { text, edit, session } = message;
-      if (text === undefined) {
+      const { text, edit, session, forwarded } = message;
+      if (text === undefined || forwarded) {
         // Nobody typed it, so there is no input that it could return to.
         if (session !== ovConst.SessionID) {
           sendAgain(message);
         } else {
           sent.remove(message);
           news.refused(dialog);
+          if (forwarded) forwarding.delete(forwarded);
+          if (forwarded && text) returnComment(forwarded.from, text);
         }
         continue;
       }
@@ -199,6 +212,11 @@ export function outbox(root: RootScope): Outbox {
     if (isClosed) root.$broadcast("AddPrivate", [readDialogId(dialog)?.id ?? 0]);
     keep();
     void stored.write();
+  }
+
+  /** Once, however many dialogs did not get it. */
+  function returnComment(dialog: string, text: string): void {
+    if (!`\n${drafts.text(dialog)}\n`.includes(`\n${text}\n`)) drafts.putBefore(dialog, text);
   }
 
   function checkAll(): void {
@@ -241,6 +259,14 @@ export function outbox(root: RootScope): Outbox {
       if (!manner.edit) drafts.keep(dialog, "");
       send({ dialog, body, text, ...manner });
       return true;
+    },
+    forward(from, index, dialogs, comment, arrived) {
+      const message = heldMessage(root, from, index);
+      const forwarded = { from, index, original: message ? originalIndex(message) : index };
+      const body = { Msg: withReturns(comment), MsgType: CMD.msgType.FORWARD };
+      forwarding.set(forwarded, arrived);
+      const messages = dialogs.map((dialog) => take({ dialog, body, forwarded, text: comment || undefined }));
+      if (ovConst.LoggedIn) transmitForwarded(root, forwarded, messages);
     },
     see(dialog) {
       if (news.see(dialog)) keep();

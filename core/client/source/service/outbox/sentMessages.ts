@@ -3,12 +3,21 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { readTextModify } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
-import { type Body, writtenText } from "./bodies.ts";
+import { type Body, originalIndex, writtenText } from "./bodies.ts";
 
 /** How a text was sent: as a message of its own, as an answer to one, or in the place of one. */
 export interface Manner {
   reply?: number | undefined;
   edit?: number | undefined;
+}
+
+/** The message of another dialog that the server copies into this one. */
+export interface Forwarded {
+  /** Where it stands: "UIN-12", "UID-3". */
+  from: string;
+  index: number;
+  /** What was forwarded to the user keeps the index that it had at its author's. */
+  original: number;
 }
 
 export interface SentMessage extends Manner {
@@ -18,6 +27,8 @@ export interface SentMessage extends Manner {
   body: Body;
   /** What was typed for it. A file or a place was not typed: it can't come back into the hands that sent it. */
   text?: string | undefined;
+  /** What was typed is the comment to it. */
+  forwarded?: Forwarded | undefined;
   /** The session in which it was sent; empty while it waits for one. */
   session: string;
   /** In the server's time, in milliseconds. */
@@ -35,7 +46,7 @@ const earliest = -60_000;
 const latest = 300_000;
 
 const { DELETED, MODIFIED } = CMD.msgMods;
-const { TEXT_MODIFY } = CMD.msgType;
+const { FORWARD, TEXT_MODIFY } = CMD.msgType;
 
 export class SentMessages {
   list: readonly SentMessage[] = [];
@@ -113,7 +124,8 @@ function rank({ isBack, session }: SentMessage, current?: string): number {
   return isBack ? 2 : session === current || current === undefined ? 0 : 1;
 }
 
-function isSame({ edit, body }: SentMessage, message: ChatMessageRecord): boolean {
+function isSame({ edit, body, forwarded }: SentMessage, message: ChatMessageRecord): boolean {
+  if (forwarded) return message.MsgType === FORWARD && originalIndex(message) === forwarded.original;
   if (message.MsgType !== TEXT_MODIFY) return !edit && sameText(writtenText(message), writtenText(body));
   const change = edit ? readTextModify(message.Msg) : null;
   return change !== null && change.Idx === edit && sameText(change.MsgNew, body.Msg);

@@ -7,9 +7,14 @@ import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRen
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type DialogType, readDialogId } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
-import type { SentMessage } from "./sentMessages.ts";
+import type { Forwarded, SentMessage } from "./sentMessages.ts";
 
-export function transmit(root: RootScope, { dialog, body, edit }: SentMessage): void {
+export function transmit(root: RootScope, message: SentMessage): void {
+  const { dialog, body, edit, forwarded } = message;
+  if (forwarded) {
+    transmitForwarded(root, forwarded, [message]);
+    return;
+  }
   const { type, id } = partsOf(dialog);
   const isConference = type === "UID";
   const place = isConference ? { UID: id } : { UIN: id };
@@ -21,6 +26,27 @@ export function transmit(root: RootScope, { dialog, body, edit }: SentMessage): 
     const author = isConference ? { UIN: ovConst.UserInfo.UIN } : {};
     root.SendCMDToServer([command, ovConst.SessionID, JSON.stringify({ ...author, ...place, ...body })]);
   }
+}
+
+/** Has the server forward a message to the dialogs of these, with the comment that is their body. */
+export function transmitForwarded(root: RootScope, { from, index }: Forwarded, messages: readonly SentMessage[]): void {
+  const placeOf = (dialog: string) => {
+    const { type, id } = partsOf(dialog);
+    return { Place: CMD.whereType[type === "UID" ? "CONFERENCE" : "PRIVATE"], ID: id };
+  };
+  const order = {
+    ...placeOf(from),
+    IDList: String(index),
+    Comment: messages[0]?.body.Msg ?? "",
+    To: messages.map(({ dialog }) => placeOf(dialog)),
+  };
+  root.SendCMDToServer([CMD.cs_make_forward, ovConst.SessionID, JSON.stringify(order)]);
+}
+
+/** A message as its dialog has it; nothing when it is gone. */
+export function heldMessage(root: RootScope, dialog: string, index: number): ChatMessageRecord | undefined {
+  const { type, id } = partsOf(dialog);
+  return root.$broadcast(type === "UID" ? "getConfHistoryMsg" : "getPrivatHistoryMsg", [id, index]) ?? undefined;
 }
 
 /** The index of the newest message that is known of the dialog. */
