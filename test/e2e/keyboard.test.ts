@@ -104,6 +104,20 @@ test("the keyboard reacts to a message, and a screen reader hears the answer and
   await page.keyboard.press("Enter");
   await message(ann, "Hello!").locator(`.emjBlock.mine [code="${chosen}"]`).waitFor();
 
+  // A key that is held down asks for the menu again before it has come up.
+  await page.keyboard.press("Control+ArrowUp");
+  await page.evaluate(() => {
+    const held = { key: "Enter", bubbles: true, cancelable: true };
+    const { activeElement } = document;
+    for (let i = 0; i < 2; i++) activeElement?.dispatchEvent(new KeyboardEvent("keydown", held));
+  });
+  await page.locator("vaadin-context-menu-item:focus").waitFor();
+  await page.keyboard.press("Escape");
+  await page.locator("vaadin-context-menu-item").first().waitFor({ state: "detached" });
+  await page.keyboard.press("Control+f");
+  await page.locator("#searchChatTextChatFrame input:focus").waitFor();
+  await page.keyboard.press("Escape");
+
   server.say("boris", "ann", "Are you there?");
   await page
     .locator("#announcements")

@@ -44,6 +44,8 @@ export function openMenu(
   closed?: () => void,
 ): () => void {
   if (!entries.length) return () => {};
+  // A key that is held down opens the next one before the first has come up.
+  closeOpened();
   // The one before may still be fading away.
   document.querySelector("body > vaadin-context-menu:not([opened])")?.remove();
   const menu = document.createElement("vaadin-context-menu");
