@@ -4,7 +4,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { bodyOf, plainBody, replyTo } from "../../core/client/source/service/outbox/bodies.ts";
 import { Drafts } from "../../core/client/source/service/outbox/drafts.ts";
-import { outbox } from "../../core/client/source/service/outbox/outbox.ts";
+import { outbox, type RefusedMessage } from "../../core/client/source/service/outbox/outbox.ts";
 import { Stored } from "../../core/client/source/service/outbox/stored.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
@@ -167,6 +167,27 @@ test("what nobody typed is sent again by itself, once", async () => {
     texts(server).sort(),
     ["A1", "B2", "C3"].map((Hash) => JSON.stringify({ Hash })),
   );
+});
+
+test("what nobody typed and the server refuses stays on the disk, and is offered to its user", async () => {
+  await using server = await startServer();
+  const { dialog, send } = await begin(server);
+  const body = { Msg: JSON.stringify({ Hash: "A1" }), MsgType: CMD.msgType.FILE_NEW };
+  const offers: RefusedMessage[] = [];
+  const end = new AbortController();
+  root.$on("messageRefused", (_event, [refused]) => void offers.push(refused), end);
+  server.refuse(CMD.cs_private_msg, 279);
+  root.sendMessage(dialog, body);
+  await page.until(() => offers.length === 1);
+  // A text that is sent meanwhile takes nothing with it.
+  send("well");
+  await page.until(() => texts(server).length === 1);
+  assert.match(JSON.stringify(await root.Storage.COMMON.read("outbox-")), /isRefused/);
+  offers[0]?.again();
+  offers[0]?.drop();
+  await page.until(() => texts(server).length === 2);
+  assert.deepEqual(texts(server), ["well", body.Msg]);
+  end.abort();
 });
 
 test("a forwarded message and its comment reach each dialog once, or the comment comes back", async () => {

@@ -42,6 +42,8 @@ export function chatFiles(root: RootScope): void {
     if (left.length && user === ovConst.UserInfo.UIN) withTransfers(({ files }) => files.uploads.offer(left));
   });
 
+  root.$on("messageRefused", (_event, [refused]) => withTransfers((transfers) => transfers.offer(refused)));
+
   for (const name of transferNews) {
     // The events of all transfers have the same form.
     const event = name as "on_file_download_complete";

@@ -11,9 +11,13 @@ import { BundleSender } from "../../../modules/ovtools/files/ovBundleFilesSender
 import type { PageFile, Target } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
 import type { UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { readBundle, readFileBody } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
+import { aboutType } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { strips } from "../../service/contributionPoints.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
+import type { Body } from "../../service/outbox/bodies.ts";
+import type { RefusedMessage } from "../../service/outbox/outbox.ts";
 import { dialogName } from "../../service/outbox/unsentNews.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { text } from "../../ui/texts.ts";
@@ -136,14 +140,36 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     });
   }
 
+  /** What the server did not take waits on the strip for its user. */
+  function offer({ dialog, body, again, drop, arrived }: RefusedMessage): void {
+    if (arrived.aborted) return;
+    const view = strip.begin("upload", titleOf(body), () => {});
+    view.fail(`${dialogName(root, dialog)}: ${text("transfer.refused")}`, again, drop);
+    arrived.addEventListener("abort", () => view.end());
+  }
+
   return {
     files: manager,
+    offer,
     choose,
     chooseFolder,
     drop,
     paste,
     sendPageFile: (source: PageFile, dialog: string) => void uploads.uploadPageFile(source, targetOf(dialog)),
   };
+}
+
+/** Files by their name, everything else by its kind. */
+function titleOf({ Msg, MsgType }: Body): string {
+  const { Folders, Files } = (MsgType === msgType.BUNDLE_FILES && readBundle(Msg)) || {};
+  const name = Folders?.[0]?.Path || Files?.[0]?.Name || readFileBody(Msg)?.FileName;
+  if (name) return ovService.extractFileName(name);
+  const { preview } = aboutType(MsgType);
+  return typeof preview === "number"
+    ? ovService.Lang(preview)
+    : preview === "text" || preview === "styled text"
+      ? Msg
+      : text(preview);
 }
 
 function targetOf(dialog: string): Target {

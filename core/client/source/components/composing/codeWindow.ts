@@ -44,8 +44,9 @@ export async function writeCode(
   function send(): void {
     const code = area.value.trim();
     if (code) {
-      root.sendMessage(id, { Msg: JSON.stringify({ Msg: code, Lang: language }), MsgType: CMD.msgType.SOURCE_CODE });
+      // In this order the disk learns of both at once.
       drafts.keep(draft, "");
+      root.sendMessage(id, { Msg: JSON.stringify({ Msg: code, Lang: language }), MsgType: CMD.msgType.SOURCE_CODE });
     }
     close();
   }

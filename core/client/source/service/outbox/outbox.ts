@@ -28,7 +28,18 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     restoreMessage(): void;
     /** A message was sent to the dialog that nobody wrote in its input: a file, a place. */
     messageSent(dialog: string): void;
+    /** The server did not take a message that nobody wrote in an input. It stays on the disk until the user has decided. */
+    messageRefused(message: RefusedMessage): void;
   }
+}
+
+export interface RefusedMessage {
+  dialog: string;
+  body: Body;
+  again(): void;
+  drop(): void;
+  /** It has arrived after all. */
+  arrived: AbortSignal;
 }
 
 export interface Outbox {
@@ -70,6 +81,7 @@ export function outbox(root: RootScope): Outbox {
   const doubted = new WeakSet<SentMessage>();
   /** Who waits for a message to be forwarded to all its dialogs. */
   const forwarding = new WeakMap<Forwarded, () => void>();
+  const offered = new WeakMap<SentMessage, AbortController>();
   /** The session in which the server is being asked about a dialog. */
   const checking = new Map<string, string>();
   /** The session whose dialogs are up to date. Before that the page still believes in conferences that are gone. */
@@ -147,6 +159,7 @@ export function outbox(root: RootScope): Outbox {
     newestOwn.set(dialog, Math.max(newestOwn.get(dialog) ?? 0, message.Idx));
     const confirmed = sent.confirm(dialog, message, ovConst.SessionID);
     if (!confirmed) return;
+    offered.get(confirmed)?.abort();
     const { isBack, edit, text = "", forwarded } = confirmed;
     if (forwarded && !sent.list.some((other) => other.forwarded === forwarded)) forwarding.get(forwarded)?.();
     // It came later than anybody could wait for.
@@ -188,10 +201,9 @@ export function outbox(root: RootScope): Outbox {
         if (session !== ovConst.SessionID) {
           sendAgain(message);
         } else {
-          sent.remove(message);
+          if (forwarded) giveUpForwarding(message, forwarded);
+          else offer(message);
           news.refused(dialog);
-          if (forwarded) forwarding.delete(forwarded);
-          if (forwarded && text) returnComment(forwarded.from, text);
         }
         continue;
       }
@@ -214,9 +226,26 @@ export function outbox(root: RootScope): Outbox {
     void stored.write();
   }
 
-  /** Once, however many dialogs did not get it. */
-  function returnComment(dialog: string, text: string): void {
-    if (!`\n${drafts.text(dialog)}\n`.includes(`\n${text}\n`)) drafts.putBefore(dialog, text);
+  /** The comment returns once, however many dialogs did not get it. */
+  function giveUpForwarding(message: SentMessage, forwarded: Forwarded): void {
+    const { from } = forwarded;
+    const { text } = message;
+    sent.remove(message);
+    forwarding.delete(forwarded);
+    if (text && !`\n${drafts.text(from)}\n`.includes(`\n${text}\n`)) drafts.putBefore(from, text);
+  }
+
+  function offer(message: SentMessage): void {
+    const { dialog, body } = message;
+    const end = new AbortController();
+    message.isRefused = true;
+    offered.set(message, end);
+    const drop = () => {
+      sent.remove(message);
+      keep();
+    };
+    const again = () => sent.list.includes(message) && sendAgain(message);
+    root.$broadcast("messageRefused", [{ dialog, body, again, drop, arrived: end.signal }]);
   }
 
   function checkAll(): void {
@@ -235,6 +264,8 @@ export function outbox(root: RootScope): Outbox {
     await loading;
     sent.forgetOld(now() - longestDelay);
     for (const message of sent.onTheWay()) if (!message.session) sendAgain(message);
+    // An earlier page has left them.
+    for (const message of sent.list) if (message.isRefused && !offered.has(message)) offer(message);
     checkAll();
   });
   // The server does not say what it has refused.

@@ -39,6 +39,8 @@ export interface SentMessage extends Manner {
   others?: number[];
   /** Its text stands in the input again. It may still arrive, on a line that was given up. */
   isBack?: boolean;
+  /** Nobody typed it, and the server has not taken it: the user is offered to send it again. */
+  isRefused?: boolean;
 }
 
 /** How far the server's time of a message may lie from that of its sending. */
@@ -71,7 +73,9 @@ export class SentMessages {
 
   /** Those that are awaited. */
   onTheWay(dialog?: string): SentMessage[] {
-    return this.list.filter((sent) => !sent.isBack && (dialog === undefined || sent.dialog === dialog));
+    return this.list.filter(
+      (sent) => !sent.isBack && !sent.isRefused && (dialog === undefined || sent.dialog === dialog),
+    );
   }
 
   /**
@@ -120,8 +124,8 @@ export class SentMessages {
 }
 
 /** The likeliest first: what was sent on this line, then what was sent before, then what was already given up. */
-function rank({ isBack, session }: SentMessage, current?: string): number {
-  return isBack ? 2 : session === current || current === undefined ? 0 : 1;
+function rank({ isBack, isRefused, session }: SentMessage, current?: string): number {
+  return isBack || isRefused ? 2 : session === current || current === undefined ? 0 : 1;
 }
 
 function isSame({ edit, body, forwarded }: SentMessage, message: ChatMessageRecord): boolean {
