@@ -41,6 +41,14 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     draw();
   });
 
+  /** Whether nobody has written yet: what stands on the server may still be on its way. */
+  function isEmpty(): boolean {
+    const { dialog } = conversation;
+    const last =
+      dialog && root.$broadcast("getFirstLastMsg", [dialog.number, false, dialog.isConference ? "UID" : "UIN"]);
+    return !last || last < 0;
+  }
+
   function scrollDown(): void {
     scroll.toEnd(true);
     conversation.focus();
@@ -87,7 +95,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     scrollDown,
     wantOlder: scroll.wantOlder,
     draw(over) {
-      output.style.setProperty("--ov-no-messages", JSON.stringify(text("conversation.empty")));
+      output.style.setProperty("--ov-no-messages", JSON.stringify(isEmpty() ? text("conversation.empty") : ""));
       return html`<div class="ov-output">
         ${output}
         <button

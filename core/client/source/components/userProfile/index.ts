@@ -66,7 +66,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
     const isOwn = ovService.IM(uin);
     const page: Shown = {
       profile,
-      name: shortName(profile.DisplayNick) || ovConst.UserInfo.Nick,
+      name: shortName(profile.DisplayNick) || (isOwn ? ovConst.UserInfo.Nick : shortName(profile.Nick)),
       isEditable: isOwn && ovService.checkRights(RS.QUserDetailsChange),
       computers: [],
       picture: "",
