@@ -17,6 +17,7 @@ import { checkbox } from "../../ui/fields.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { icon, itemContent } from "../../ui/pieces.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
+import { words } from "../../ui/texts.ts";
 
 type Broadcast = ServerMessages[typeof CMD.sc_broadcast][number];
 
@@ -144,7 +145,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
             })
           : nothing
       }<span class="ov-space"></span>
-        <vaadin-button id="closeBroadcast" theme="primary" @click=${leave}>${ovService.Lang(12)}</vaadin-button>`,
+        <vaadin-button id="closeBroadcast" theme="primary" @click=${leave}>${words.close}</vaadin-button>`,
     });
   }
 

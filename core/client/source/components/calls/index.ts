@@ -15,7 +15,7 @@ import type { JoinReply } from "../../../modules/ovtools/ovService/base/addresse
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { type CallUnit, showCall } from "./callButtons.ts";
 import { showCallCard } from "./callCard.ts";
 import { CallScreen } from "./callScreen.ts";
@@ -214,7 +214,7 @@ export function createCalls(root: RootScope): CallUnit {
     const refusal = {
       id: "refuseCall",
       icon: "phone",
-      label: ovService.Lang(33),
+      label: words.cancel,
       kind: "refuse",
       run: refuse,
     } as const;

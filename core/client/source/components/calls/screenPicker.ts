@@ -1,6 +1,7 @@
 import { html } from "lit";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
+import { words } from "../../ui/texts.ts";
 
 /** Asks which screen to share, if there are several; nothing when the user has changed his mind. */
 export async function pickScreen(): Promise<string | undefined> {
@@ -21,7 +22,7 @@ export async function pickScreen(): Promise<string | undefined> {
           </button>`,
         )}
       </div>`,
-      buttons: html`<vaadin-button @click=${() => choose()}>${ovService.Lang(12)}</vaadin-button>`,
+      buttons: html`<vaadin-button @click=${() => choose()}>${words.close}</vaadin-button>`,
     });
   });
 }

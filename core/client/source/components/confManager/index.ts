@@ -10,6 +10,7 @@ import { LongList } from "../../ui/longList.ts";
 import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { emptyState, icon, itemContent, toolButton } from "../../ui/pieces.ts";
+import { words } from "../../ui/texts.ts";
 import { makeConference } from "../createConf/makeConference.ts";
 
 type Conference = ServerMessages[typeof CMD.sc_get_channels_list][number];
@@ -72,7 +73,7 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
         label: ovService.Lang(2),
         secret: true,
         confirm: ovService.Lang(5),
-        cancel: ovService.Lang(33),
+        cancel: words.cancel,
       });
       if (password !== null) root.$broadcast("OpenConf", [UID, password]);
     }
@@ -93,7 +94,7 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
       list.items = (conferences ?? []).filter(({ Name, Topic }) => `${Name}\n${Topic}`.toLowerCase().includes(wanted));
       box.draw({
         title: ovService.Lang(686),
-        tools: toolButton({ icon: "times", label: ovService.Lang(12), run: close }),
+        tools: toolButton({ icon: "times", label: words.close, run: close }),
         body: html`<span class="ov-input">${icon("search")}${field}</span>
           <div class="ov-short-list">
             ${list.items.length || !conferences ? list.element : emptyState("users", ovService.Lang(660))}

@@ -11,6 +11,7 @@ import { drawFramePage } from "../../ui/framePage.ts";
 import { ask } from "../../ui/overlays.ts";
 import { personItem } from "../../ui/person.ts";
 import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { words } from "../../ui/texts.ts";
 import { type FoundUser, userSearch } from "../search/findUsers.ts";
 import { makeConference } from "./makeConference.ts";
 
@@ -121,7 +122,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
     const password = kind === PASSWORD ? form.password : "";
     const isSafe = kind !== PASSWORD || password !== "";
     if (!name.trim() || !isSafe) {
-      await ask({ message: ovService.Lang(isSafe ? 700 : 701), confirm: ovService.Lang(13) });
+      await ask({ message: ovService.Lang(isSafe ? 700 : 701), confirm: words.ok });
       return;
     }
     makeConference(root, { name, topic, password, kind, uins: members.map(({ UIN }) => UIN) }, leave);
@@ -183,7 +184,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
           </div>
         </section>
         <div class="ov-page-buttons">
-          <button type="button" class="ov-plain" @click=${leave}>${ovService.Lang(33)}</button>
+          <button type="button" class="ov-plain" @click=${leave}>${words.cancel}</button>
           <button type="button" id="crtConfCreate" class="ov-primary" @click=${() => void create()}>${ovService.Lang(693)}</button>
         </div>`,
     });
@@ -203,7 +204,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
     };
     return html`<div class="ov-item" @dblclick=${remove}>
       ${personItem({ UIN, name, line: about(UIN, email) })}
-      ${toolButton({ icon: "trash-o", label: ovService.Lang(519), run: remove })}
+      ${toolButton({ icon: "trash-o", label: words.delete, run: remove })}
     </div>`;
   }
 

@@ -10,7 +10,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { closeMenu } from "../../ui/overlays.ts";
 import { toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { periods } from "./periods.ts";
 
 const smallest = 190;
@@ -122,7 +122,7 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
           period = Number(value);
         })}
         ${toolButton({ icon: "refresh", label: ovService.Lang(734), run: refresh })}
-        ${toolButton({ icon: "times", label: ovService.Lang(12), run: close })}
+        ${toolButton({ icon: "times", label: words.close, run: close })}
       </div>
       ${resizer({
         id: "mapsResizer",

@@ -7,7 +7,7 @@ import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { personPicture } from "../../ui/person.ts";
 import { emptyState } from "../../ui/pieces.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 
 interface Candidate {
   UIN: number;
@@ -73,7 +73,7 @@ function choose(people: readonly Candidate[], chosen: (person: Candidate) => voi
         <div class="ov-short-list">
           ${list.items.length ? list.element : emptyState("search", text("contacts.notFound"))}
         </div>`,
-      buttons: html`<vaadin-button @click=${close}>${ovService.Lang(33)}</vaadin-button>`,
+      buttons: html`<vaadin-button @click=${close}>${words.cancel}</vaadin-button>`,
     });
   draw();
 }

@@ -15,7 +15,7 @@ import { drawFramePage } from "../../ui/framePage.ts";
 import { momentField, stillToCome } from "../../ui/momentField.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { icon, toolButton } from "../../ui/pieces.ts";
-import { text } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { Recipients, type Source } from "./recipients.ts";
 
 interface Attached {
@@ -131,12 +131,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     event.preventDefault();
     if (!ovService.checkRights(RS.QAllowImagesInBroadcasts)) return;
     const names = pasted.map(({ name }) => name).join("\n");
-    const question = {
-      title: ovService.Lang(641),
-      message: names,
-      confirm: ovService.Lang(13),
-      cancel: ovService.Lang(33),
-    };
+    const question = { title: ovService.Lang(641), message: names, confirm: words.ok, cancel: words.cancel };
     if (await ask(question)) upload(pasted);
   }
 
