@@ -118,7 +118,11 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     {
       key: keys.gravis,
       ctrlKey: true,
-      func: () => void root.$broadcast("setChatViewAndTools", [{ frame: "Terminal" }]),
+      // Esc closes it with the menu.
+      func: () => {
+        root.$broadcast("showHideMenu", [true]);
+        root.$broadcast("setChatViewAndTools", [{ frame: "Terminal" }]);
+      },
     },
     // The browser would load the page anew.
     { key: keys.f5, func: () => {} },
