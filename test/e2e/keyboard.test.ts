@@ -40,6 +40,14 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await write(ann, "For Boris");
   await message(ann, "For Boris").waitFor();
   assert.equal(await title(ann), BORIS);
+
+  // Nor does undoing bring back in one dialog what was deleted in another.
+  await ann.page.keyboard.type("Only for Boris");
+  for (const key of ["Control+a", "Delete"]) await ann.page.keyboard.press(key);
+  await open(ann, OLENA);
+  await ann.page.keyboard.press("Control+z");
+  await ann.page.keyboard.type("Hm");
+  await holds(ann, "Hm");
 });
 
 test("nothing that opens by itself takes the keyboard from somebody who writes", async () => {

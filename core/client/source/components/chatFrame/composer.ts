@@ -12,6 +12,7 @@ import { resizer } from "../../ui/resizer.ts";
 import { text, words } from "../../ui/texts.ts";
 import { inputHeight } from "./inputHeight.ts";
 import type { Conversation } from "./openDialog.ts";
+import { ownUndo } from "./ownUndo.ts";
 import { type Quoted, quoting } from "./quoting.ts";
 import { RecalledTexts } from "./recalledTexts.ts";
 import { sender } from "./sendText.ts";
@@ -31,6 +32,8 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
   const quotes = quoting(conversation, drafts);
   const sendText = sender(conversation, outbox, emojiList);
   const height = inputHeight(root, draw);
+  // It comes before what is done with the text.
+  const forgetChanges = ownUndo(input);
 
   function send(): void {
     const { dialog } = conversation;
@@ -130,6 +133,7 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     /** Another dialog is open. */
     start(dialog: OpenDialog) {
       recalled.start();
+      forgetChanges();
       input.value = "";
       showDraft(dialog);
     },
