@@ -1,5 +1,5 @@
 import { html, render, type TemplateResult } from "lit";
-import { repeat } from "lit/directives/repeat.js";
+import { repeat } from "./repeat.ts";
 
 /** Rows drawn above and below those in view, for a quick turn of the wheel. */
 const spare = 8;

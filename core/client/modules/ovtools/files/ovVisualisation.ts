@@ -1,7 +1,7 @@
 import { html, render, type TemplateResult } from "lit";
-import { repeat } from "lit/directives/repeat.js";
 import { announce } from "../../../source/ui/announce.ts";
 import { drawSoon } from "../../../source/ui/drawSoon.ts";
+import { repeat } from "../../../source/ui/repeat.ts";
 import { text, words } from "../../../source/ui/texts.ts";
 import { transferRow } from "../../../source/ui/transferRow.ts";
 

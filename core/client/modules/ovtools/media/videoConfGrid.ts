@@ -1,10 +1,10 @@
 /** The tiles of a conference with pictures. One of them can stand in the spotlight, large above the others. */
 import { html, nothing, render, type TemplateResult } from "lit";
-import { repeat } from "lit/directives/repeat.js";
 import { styleMap } from "lit/directives/style-map.js";
 import { drawSoon } from "../../../source/ui/drawSoon.ts";
 import { personPicture } from "../../../source/ui/person.ts";
 import { icon } from "../../../source/ui/pieces.ts";
+import { repeat } from "../../../source/ui/repeat.ts";
 import { fitTiles, gap } from "./tilePlaces.ts";
 
 export interface TileUser {

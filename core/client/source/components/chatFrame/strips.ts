@@ -1,7 +1,7 @@
 import { html } from "lit";
-import { repeat } from "lit/directives/repeat.js";
 import { type Strip, strips } from "../../service/contributionPoints.ts";
 import type { Content } from "../../ui/pieces.ts";
+import { repeat } from "../../ui/repeat.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /** What units show around the messages of the open dialog, or over them. */

@@ -1,5 +1,4 @@
 import { html, nothing, render } from "lit";
-import { repeat } from "lit/directives/repeat.js";
 import type { PluginManagerRow } from "../../../modules/cmd/pluginRecords.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
@@ -11,6 +10,7 @@ import { drawSoon } from "../../ui/drawSoon.ts";
 import { trusted } from "../../ui/markup.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { emptyState, icon, panelHead, toolButton } from "../../ui/pieces.ts";
+import { repeat } from "../../ui/repeat.ts";
 import { text, words } from "../../ui/texts.ts";
 import { type CardActions, pluginCardView } from "./card.ts";
 import { showDiagnostics } from "./diagnostics.ts";
