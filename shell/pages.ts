@@ -1,4 +1,5 @@
 import { readlinkSync, rmSync } from "node:fs";
+import { hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { Browser, type BrowserSettings } from "./browser.ts";
@@ -79,13 +80,15 @@ function grantPermissions(browser: Browser): Promise<void> {
  */
 async function endOfPredecessor(dataFolder: string): Promise<void> {
   for (let tries = 0; tries < 100 && isAlive(ownerOf(dataFolder)); tries++) await wait(50);
-  rmSync(join(dataFolder, "SingletonLock"), { force: true });
+  if (!isAlive(ownerOf(dataFolder))) rmSync(join(dataFolder, "SingletonLock"), { force: true });
 }
 
-/** The browser that uses the data; 0 for none. */
+/** The browser of this computer that uses the data; 0 for none. */
 function ownerOf(dataFolder: string): number {
+  const computer = `${hostname()}-`;
   try {
-    return Number(readlinkSync(join(dataFolder, "SingletonLock")).split("-").at(-1));
+    const owner = readlinkSync(join(dataFolder, "SingletonLock"));
+    return owner.startsWith(computer) ? Number(owner.slice(computer.length)) : 0;
   } catch {
     return 0;
   }

@@ -57,8 +57,8 @@ test("before a login, closing the window ends the client, and the next start fin
   await client.closeWindow();
   assert.equal(await client.exited, 0);
   assert.equal(statSync(client.profile).mode & 0o077, 0, "others can read the profile");
-  // As a power cut leaves it, on a computer that has another name by now.
-  symlinkSync("old-name-999999999", join(client.profile, "browser", "SingletonLock"));
+  // As a power cut leaves it, on a computer that has another name by now, and another program with the browser's number.
+  symlinkSync(`old-name-${process.pid}`, join(client.profile, "browser", "SingletonLock"));
   await using next = await startClient({ home: client.home });
   assert.doesNotMatch(next.log, /Update DB/);
 });
