@@ -27,8 +27,6 @@ globalThis.orvaneHost = {
   },
   fixZoom() {},
 } as unknown as HostBridge;
-// Nobody writes here.
-Object.assign(globalThis, { document: { activeElement: null, getElementById: () => null } });
 
 // Nobody is writing.
 globalThis.document = { activeElement: null, getElementById: () => null } as unknown as Document;
