@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { FrameName } from "../../core/client/source/service/views.ts";
+import { broadcast } from "../../demo/news.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn, reconnect } from "./fixtures/session.ts";
@@ -68,6 +69,17 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   assert.equal(await colleague.page.evaluate(() => "hit" in window), false);
 
   await page.locator("#Dialogs").getByText("I do").waitFor();
+
+  // Half-written answers outlive the window, each of them.
+  const [ann, boris] = [server.uin("ann"), server.uin("boris")];
+  for (const text of ["Who?", "When?"]) broadcast(server.hub, ann, { people: [boris], type: 2, text });
+  await box.getByRole("option").last().click();
+  await box.locator("textarea").fill("Tomorrow");
+  await colleague.page.reload();
+  await logIn(colleague, "boris");
+  await box.locator("textarea").fill("Me");
+  await box.getByRole("option").last().click();
+  assert.equal(await box.locator("textarea").inputValue(), "Tomorrow");
 });
 
 test("pages get over refusals, doubled keys and broken connections", async () => {

@@ -1,5 +1,6 @@
 import "@vaadin/button";
 import { html, nothing, type TemplateResult } from "lit";
+import { live } from "lit/directives/live.js";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
@@ -67,8 +68,13 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   function select(broadcast: Broadcast): void {
     current = broadcast;
     const { ID } = broadcast;
-    if (!answers.has(ID)) answers.set(ID, { ReplyText: text(readRecord(typed.text)?.[ID]) });
+    if (!answers.has(ID)) answers.set(ID, { ReplyText: replyTo(ID) });
     draw();
+  }
+
+  /** Those that were not looked at again yet are only on the disk. */
+  function replyTo(ID: number): string {
+    return answers.get(ID)?.ReplyText ?? text(readRecord(typed.text)?.[ID]);
   }
 
   function isDone({ ID, msg_type }: Broadcast): boolean {
@@ -128,12 +134,10 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
                 rows="3"
                 placeholder=${ovService.Lang(621)}
                 aria-label=${ovService.Lang(621)}
-                .value=${answer.ReplyText}
+                .value=${live(answer.ReplyText)}
                 @input=${({ target }: Event) => {
                   answer.ReplyText = (target as HTMLTextAreaElement).value;
-                  typed.keep(
-                    JSON.stringify(Object.fromEntries([...answers].map(([ID, { ReplyText }]) => [ID, ReplyText]))),
-                  );
+                  typed.keep(JSON.stringify(Object.fromEntries([...broadcasts.keys()].map((ID) => [ID, replyTo(ID)]))));
                 }}
               ></textarea>`
             : nothing
