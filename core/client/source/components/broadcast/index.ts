@@ -194,8 +194,12 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
       onReceiveBroadcast: receive,
       // He has read them on another device.
       async closeReceiveBroadcast() {
+        const read = [...broadcasts.keys()];
         // The next words would go to the dialog behind.
         await pauseInTyping();
+        for (const ID of read) broadcasts.delete(ID);
+        current = undefined;
+        if (broadcasts.size) return open();
         if (windowState) tellHost(CMD.ce_set_window_state, windowState);
         close();
       },
