@@ -5,6 +5,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { drawPlainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { KeptText } from "../../service/keptText.ts";
+import { withReturns } from "../../service/outbox/bodies.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
@@ -19,7 +20,6 @@ import { words } from "../../ui/texts.ts";
 type Notice = ServerMessages[typeof CMD.sc_bbs_body][number];
 
 const { QBBSPost } = CMD.RS;
-const lineEnds = /\r?\n/g;
 /** So many notices are drawn at first, and again so many whenever their reader comes near to the end. */
 const pageSize = 50;
 const edge = 600;
@@ -56,7 +56,7 @@ export function createView(root: RootScope): View<"BBS"> {
           .map((notice) => [order(notice), notice] as const)
           .sort(([a], [b]) => (a < b ? 1 : a > b ? -1 : 0))
           .map(([, notice]) => notice);
-        const isSent = ({ UIN, Msg }: Notice) => ovService.IM(UIN) && Msg.replace(lineEnds, "\n") === sent.text;
+        const isSent = ({ UIN, Msg }: Notice) => ovService.IM(UIN) && withReturns(Msg) === withReturns(sent.text);
         if (sent.text && list.some(isSent)) {
           // What was typed since is the next one.
           if (draft.text.trim() === sent.text) {
@@ -93,10 +93,10 @@ export function createView(root: RootScope): View<"BBS"> {
     const text = draft.text.trim();
     root.$broadcast("playSound", ["EnterBtn"]);
     if (!text || sending || !ovConst.LoggedIn) return;
-    sent.keep(text.replace(lineEnds, "\n"));
+    sent.keep(text);
     sending = setTimeout(allowNext, patience);
     const Expired = ovService.formatDate(stillToCome(expires, 23, 59), "dd.mm.yyyy.hh.nn.ss.zzz", true);
-    const notice = { Expired, Sticky: isSticky, Msg: text.replace(lineEnds, "\r\n") };
+    const notice = { Expired, Sticky: isSticky, Msg: withReturns(text) };
     root.SendCMDToServer([CMD.cs_add_new_bbs, ovConst.SessionID, JSON.stringify(notice)]);
     draw();
   }
@@ -160,7 +160,7 @@ export function createView(root: RootScope): View<"BBS"> {
   }
 
   function card({ UIN, DisplayName, Msg, dtCreated, Top }: Notice): TemplateResult {
-    const text = drawPlainText(Msg.replaceAll(oldSign, "").replace(lineEnds, "\r\n"));
+    const text = drawPlainText(withReturns(Msg.replaceAll(oldSign, "")));
     const time = dtCreated && ovService.formatDate(ovService.utcTime(dtCreated), "hh:nn dd.mm.yyyy");
     return html`<article class="ov-card ov-notice-card" ?data-top=${Top}>
       <header>

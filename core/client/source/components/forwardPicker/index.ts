@@ -188,7 +188,6 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     const { drafts } = wanted.outbox;
     close();
     request = wanted;
-    drafts.text(commentDraft(source));
     await drafts.loaded(commentDraft(source));
     if (request !== wanted) return;
     searched = "";
