@@ -17,7 +17,7 @@ import { text, words } from "../../ui/texts.ts";
 import { userSearch } from "../search/findUsers.ts";
 import { mayForward, ownDialogs, type Target, targetsAmong } from "./targets.ts";
 
-export interface ForwardRequest {
+interface ForwardRequest {
   /** Where the message stands: "UIN-12" or "UID-3". */
   dialog: string;
   index: number;
