@@ -53,6 +53,20 @@ test("a binding silences the ones before it, and a modal preset everything below
   assert.deepEqual(ran, ["second", "first", "dialog", "first"]);
 });
 
+test("what is registered behind an open window silences nothing when that has closed", () => {
+  keys.addPreset("field", bind("field", enter), field);
+  keys.addPreset("window", [], page, true);
+  keys.addPreset("view", bind("view"), page);
+  press(enter);
+  keys.removePreset("window");
+  press(enter);
+  press(esc);
+  keys.addPreset("next", [], page, true);
+  press(enter);
+  press(esc);
+  assert.deepEqual(ran, ["field", "view"]);
+});
+
 test("what a handler adds and removes counts from the next key on", () => {
   const reopen = () => {
     ran.push("old");

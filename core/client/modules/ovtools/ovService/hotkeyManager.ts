@@ -42,6 +42,7 @@ interface Preset {
   /** The bindings of others that this preset silences. */
   locks: Binding[];
   level: number;
+  modal: boolean;
   /** Its removal is asked for and waits for the end of the key. */
   inactive: boolean;
 }
@@ -185,18 +186,16 @@ export class HotkeyManager {
       if (change.kind === "add") {
         this.#add(change);
       } else {
-        for (const preset of [...this.#presets.values()]) {
-          if (change.kind === "remove" ? preset.name === change.name : preset.level >= change.level) {
-            this.#remove(preset);
-          }
-        }
+        const concerns = ({ name, level }: Preset) =>
+          change.kind === "remove" ? name === change.name : level >= change.level;
+        for (const preset of [...this.#presets.values()].filter(concerns)) this.#remove(preset);
       }
     }
   }
 
   #add({ name, bindings, target, modal }: Extract<Change, { kind: "add" }>): void {
     const level = modal ? ++this.#levels : this.#topLevel;
-    const preset: Preset = { name, target, bindings, locks: [], level, inactive: false };
+    const preset: Preset = { name, target, bindings, locks: [], level, modal, inactive: false };
     for (const binding of bindings) {
       const entries = this.#byCombination.get(binding.combination) ?? [];
       if (binding.lockPrev) preset.locks.push(...entries.map((entry) => entry.binding));
@@ -218,6 +217,7 @@ export class HotkeyManager {
     }
     for (const binding of preset.locks) binding.locked--;
     this.#presets.delete(preset.name);
+    if (preset.modal) this.#lower(preset.level);
     this.#findTopLevel();
     const record = this.#listeners.get(preset.target);
     if (record && --record.presets === 0) {
@@ -240,6 +240,13 @@ export class HotkeyManager {
   #silence(concerns: (preset: Preset) => boolean): void {
     for (const preset of this.#presets.values()) if (concerns(preset)) preset.inactive = true;
     this.#findTopLevel();
+  }
+
+  /** A view that came up behind an open window must not silence the others once that has closed. */
+  #lower(level: number): void {
+    const presets = [...this.#presets.values()];
+    const below = Math.max(0, ...presets.map((preset) => preset.level).filter((other) => other < level));
+    for (const preset of presets) if (preset.level === level) preset.level = below;
   }
 
   #findTopLevel(): void {
