@@ -123,6 +123,7 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     recalled,
     send,
     keepDraft,
+    isSending: () => conversation.dialog !== undefined && outbox.isSending(conversation.dialog.id),
     /** The user's rights, and with them his options, are known. */
     loadHeight: height.load,
     /** The dialog is about to leave the view. */

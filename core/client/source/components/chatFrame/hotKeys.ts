@@ -16,6 +16,8 @@ interface Parts {
   recalled: RecalledTexts;
   quotes: Quoting;
   send(): void;
+  /** What was sent last is not among the messages yet. */
+  isSending(): boolean;
   scrollDown(): void;
   wantOlder(): void;
   search(): void;
@@ -32,11 +34,12 @@ const letPass = true;
 /** The keys of the conversation: those in the input, and those that work from anywhere in the window. */
 export function registerHotKeys(conversation: Conversation, parts: Parts): void {
   const { root, input } = conversation;
-  const { send, search, scrollDown, wantOlder, toMessages, keepDraft, quotes, recalled } = parts;
+  const { send, isSending, search, scrollDown, wantOlder, toMessages, keepDraft, quotes, recalled } = parts;
 
   function editLast(): boolean {
     const { dialog, frame } = conversation;
-    const last = input.value.trim() ? undefined : lastOwnText(frame);
+    // The last one in view may be an older one than is meant.
+    const last = input.value.trim() || isSending() ? undefined : lastOwnText(frame);
     if (!dialog || !last || !mayEdit(last, dialog.isConference)) return letPass;
     quotes.edit(last);
     return !letPass;

@@ -48,6 +48,8 @@ export interface Outbox {
   sendText(dialog: string, text: string, body: Body, manner: Manner): boolean;
   /** Has the server forward a message to dialogs, with a comment or without. `arrived`: all of them have it. */
   forward(from: string, index: number, dialogs: readonly string[], comment: string, arrived: () => void): void;
+  /** The newest words of the user are not in the dialog yet. */
+  isSending(dialog: string): boolean;
   /** The user sees what stands in the input of the dialog. */
   see(dialog: string): void;
 }
@@ -299,6 +301,7 @@ export function outbox(root: RootScope): Outbox {
       const messages = dialogs.map((dialog) => take({ dialog, body, forwarded, text: comment || undefined }));
       if (ovConst.LoggedIn) transmitForwarded(root, forwarded, messages);
     },
+    isSending: (dialog) => sent.onTheWay(dialog).some(({ text }) => text !== undefined),
     see(dialog) {
       if (news.see(dialog)) keep();
     },
