@@ -33,6 +33,8 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   ]);
   await page.keyboard.press("Enter");
   await dialog(page, "Noah Fischer").waitFor();
+  // The key has opened the dialog, and writes nothing in it.
+  assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "");
   // The arrow goes past the groups, to the first person who was found.
   await page.locator("#treeContactsCommonContacts input").fill("priya");
   await page.keyboard.press("ArrowDown");

@@ -75,7 +75,8 @@ function FilterFiled(options: FilterOptions): FilterField {
     if (!act) return;
     // It acts on what the typed text finds, not on what stood there before.
     if (timer) apply();
-    if (act() === true) event.preventDefault();
+    // Enter may have led to another field, which is not to get a new line from it.
+    if (act() === true || event.key === "Enter") event.preventDefault();
   });
   /** In an empty field Esc means the window around it, if there is one. */
   const giveUp = () => {

@@ -97,6 +97,7 @@ export function createView(root: RootScope): View<"ConfUserList"> {
   return {
     show(element) {
       place = element;
+      if (uid !== Number(root.GetChatID())) people.showAll();
       people.restart();
       load();
     },

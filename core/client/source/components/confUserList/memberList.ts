@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
 import { LongList } from "../../ui/longList.ts";
 
 interface Member {
@@ -23,6 +24,7 @@ interface MemberListOptions<M extends Member> {
 }
 
 const rowHeight = 40;
+const { adown, enter } = ovConst.keyCodes;
 
 /**
  * The members of a conference, by name, with a field to find them; a click or Enter opens the dialog with one. The whole
@@ -30,6 +32,8 @@ const rowHeight = 40;
  */
 export class MemberList<M extends Member> {
   readonly field: HTMLElement;
+  /** Empties the field: what was looked for in one conference hides the members of the next. */
+  readonly showAll: () => void;
   readonly #options: MemberListOptions<M>;
   readonly #list: LongList<M>;
   readonly #members = new Map<number, M>();
@@ -48,7 +52,7 @@ export class MemberList<M extends Member> {
     this.element.role = "listbox";
     this.element.ariaLabel = options.label;
     this.element.addEventListener("keydown", (event) => this.#key(event));
-    this.field = ovService.FilterFiled({
+    const { element: field, clearFilter } = ovService.FilterFiled({
       id: options.fieldId,
       filter: (typed) => {
         this.#wanted = typed;
@@ -56,7 +60,17 @@ export class MemberList<M extends Member> {
         options.changed();
       },
       noClearBtn: true,
-    }).element;
+      keyEvents: {
+        [adown]: () => {
+          this.element.focus();
+          return true;
+        },
+        // Those who were found are drawn first.
+        [enter]: () => queueMicrotask(() => this.#talkToChosen()),
+      },
+    });
+    this.field = field;
+    this.showAll = clearFilter;
   }
 
   get element(): HTMLElement {
@@ -126,6 +140,11 @@ export class MemberList<M extends Member> {
     if (!ovService.IM(UIN)) this.#options.root.$broadcast("OpenPrivate", [UIN]);
   }
 
+  #talkToChosen(): void {
+    const member = this.#list.items[this.#active];
+    if (member) this.#talkTo(member);
+  }
+
   #key(event: KeyboardEvent): void {
     // The buttons in the rows have keys of their own.
     if (event.target !== this.element) return;
@@ -134,8 +153,8 @@ export class MemberList<M extends Member> {
     if (next !== undefined) {
       this.#active = next;
       this.#list.reveal(next);
-    } else if (event.key === "Enter" && member) {
-      this.#talkTo(member);
+    } else if (event.key === "Enter") {
+      this.#talkToChosen();
     } else if ((event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey)) && member) {
       this.#options.openMenu?.(member, this.element.querySelector("[data-active]") ?? this.element);
     } else {

@@ -8,12 +8,14 @@ import { drawSoon } from "../../ui/drawSoon.ts";
 import { LongList } from "../../ui/longList.ts";
 import { personItem } from "../../ui/person.ts";
 import { emptyState } from "../../ui/pieces.ts";
+import { gridKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
 
 /** A day, or somebody with whom the user has last talked on it. */
 type Row = string | HistoryDialog;
 
 const rowHeight = 40;
+const { adown, enter } = ovConst.keyCodes;
 
 /** With whom the user has talked, by days, the last one first. */
 export function createView(root: RootScope): View<"HistoryDialogs"> {
@@ -21,6 +23,15 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
   let field: HTMLElement | undefined;
   let wanted = "";
   const list = new LongList<Row>(rowHeight, row, (item) => (typeof item === "string" ? item : item.UIN));
+  list.element.addEventListener("keydown", gridKeys);
+  /** Does something with the first of those who were found, once they are drawn. */
+  const withFirst = (act: (row: HTMLElement) => void) => () => {
+    queueMicrotask(() => {
+      const first = list.element.querySelector("button");
+      if (first) act(first);
+    });
+    return true;
+  };
 
   const draw = drawSoon(() => {
     if (place?.hidden !== false) return;
@@ -68,6 +79,7 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
           draw();
         },
         noClearBtn: true,
+        keyEvents: { [enter]: withFirst((row) => row.click()), [adown]: withFirst((row) => row.focus()) },
       }).element;
       draw();
     },
