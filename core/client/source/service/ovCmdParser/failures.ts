@@ -55,6 +55,8 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
 
     // A login that the server has accepted does not fail with what it asks for on its way, only with its connection.
     const inSession = ovConst.LoggedIn || (isAccepted() && number !== NetworkError);
+    // Nor does it wait for what may have been refused: the directory also takes people who come later.
+    if (inSession && !ovConst.LoggedIn) context.callbacks.takeFirst(CMD.cs_get_fresh_users_data, () => true)?.([]);
     const isTheEnd = act() || !inSession || fatalErrors.has(number);
     if (isTheEnd) root.$broadcast("StopPingTimer");
     const show = (closed: () => void) => root.$broadcast("ErrorMsg", [number, text, params, closed]);
