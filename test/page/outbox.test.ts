@@ -149,15 +149,15 @@ test("what nobody typed is sent again by itself, once", async () => {
   const { dialog } = await begin(server);
   const file = (Hash: string) => ({ Msg: JSON.stringify({ Hash }), MsgType: CMD.msgType.FILE_NEW });
   server.lose(CMD.cs_private_msg);
-  root.sendMessage(dialog, file("B2"));
+  void root.sendMessage(dialog, file("B2"));
   await met(server);
   deafen(server);
-  root.sendMessage(dialog, file("A1"));
+  void root.sendMessage(dialog, file("A1"));
   await page.until(() => texts(server).length === 1);
   page.lose(server);
   await page.until(() => !ovConst.LoggedIn);
   // An upload has ended meanwhile.
-  root.sendMessage(dialog, file("C3"));
+  void root.sendMessage(dialog, file("C3"));
   await page.event("restoreMessage");
   await page.until(
     () => texts(server).length === 3,
@@ -177,7 +177,9 @@ test("what nobody typed and the server refuses stays on the disk, and is offered
   const end = new AbortController();
   root.$on("messageRefused", (_event, [refused]) => void offers.push(refused), end);
   server.refuse(CMD.cs_private_msg, 279);
-  root.sendMessage(dialog, body);
+  await root.sendMessage(dialog, body, "batch plan.bin");
+  // Whatever ends the program now, the file is not offered as an unsent one as well.
+  assert.match(JSON.stringify(await root.Storage.COMMON.read("outbox-")), /"origins":\["batch plan.bin"\]/);
   await page.until(() => offers.length === 1);
   // A text that is sent meanwhile takes nothing with it.
   send("well");

@@ -41,7 +41,7 @@ export function startSessionUnits(root: RootScope): void {
   usersCustomOptions(root);
   directFiles(root);
   chatFrameController(root, { renderer, emojiList, outbox: sent });
-  chatFiles(root);
+  chatFiles(root, sent);
   addPrivateCalls(root);
   addMediaConferences(root);
   addHistorySearch(root);

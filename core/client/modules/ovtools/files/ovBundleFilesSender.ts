@@ -57,6 +57,7 @@ export class BundleSender {
     dialog: string,
     onProgress: (progress: BundleProgress) => void,
     signal: AbortSignal,
+    origin?: string,
   ): Promise<void> {
     const bundle = buildBundleFiles(collected);
     // An empty file has no content to move.
@@ -87,7 +88,7 @@ export class BundleSender {
 
     bundle.FailedFileCount = bundle.Files.filter(({ Failed }) => Failed).length;
     if (bundle.FailedFileCount === bundle.Files.length) throw new Error(text("bundle.nothingSent"));
-    this.#root.sendMessage(dialog, { Msg: JSON.stringify(bundle), MsgType: CMD.msgType.BUNDLE_FILES });
+    await this.#root.sendMessage(dialog, { Msg: JSON.stringify(bundle), MsgType: CMD.msgType.BUNDLE_FILES }, origin);
   }
 
   /** Has the host and the page do something with their contents, and gives what became of each. */

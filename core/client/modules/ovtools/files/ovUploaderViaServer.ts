@@ -12,7 +12,7 @@ import { askIsThere } from "./fileQuestions.ts";
 import { hashContent, uploadContent } from "./ovFileUploading.ts";
 import type { OvVisualisation, TransferView } from "./ovVisualisation.ts";
 import type { uploadNews } from "./transferNews.ts";
-import type { KeptFile, UnsentFiles } from "./unsentFiles.ts";
+import { type KeptFile, originOf, type UnsentFiles } from "./unsentFiles.ts";
 
 /** Where a file is to appear: a dialog ("UIN", 12), or a view by its name. */
 export interface Target {
@@ -20,8 +20,8 @@ export interface Target {
   ID: number;
 }
 
-/** A file is on the server: this is what its message says. */
-export type Done = (target: Target, message: FileMessage) => void;
+/** A file is on the server: this is what its message says. Until whoever takes it is done, the file is kept. */
+export type Done = (target: Target, message: FileMessage, origin: string) => unknown;
 
 /** A file that only the page holds: a pasted picture, a recording. */
 export interface PageFile extends FileWords {
@@ -86,7 +86,9 @@ export class OvUploaderViaServer {
     const drop = () => this.#drop(batch);
     unsent?.add([{ batch, name, target, source }]);
     const view = strip.begin("upload", name, () => stop.abort());
-    const sent = this.#road.then(() => this.#sendFromPage(source, target, view, stop.signal));
+    const origin = originOf({ batch, name });
+    const done = (message: FileMessage) => this.#owner.done(target, message, origin);
+    const sent = this.#road.then(async () => done(await this.#sendFromPage(source, target, view, stop.signal)));
     this.#road = sent.catch(() => {});
     try {
       await sent;
@@ -129,7 +131,7 @@ export class OvUploaderViaServer {
     if (batch.startsWith(this.#mark())) this.#owner.unsent?.remove(batch, name);
   }
 
-  async #sendFromPage(source: PageFile, target: Target, view: TransferView, signal: AbortSignal): Promise<void> {
+  async #sendFromPage(source: PageFile, target: Target, view: TransferView, signal: AbortSignal): Promise<FileMessage> {
     const { file, Type, resolution, ...words } = source;
     const { name: FileName, size: fileSize, lastModified: lastModifiedDate } = file;
     const prepared = (percent: number) => view.show({ percent, state: text("transfer.preparing") });
@@ -145,7 +147,7 @@ export class OvUploaderViaServer {
       const onPercent = (percent: number) => view.show({ percent, state: size });
       await uploadContent(Hash, file, target.chatType, { signal, onPercent });
     }
-    this.#owner.done(target, fileMessage({ ...options, FileName: answer.FileName || FileName }, words));
+    return fileMessage({ ...options, FileName: answer.FileName || FileName }, words);
   }
 
   #giveHost(paths: string[], options: UploadOptions): void {
@@ -175,8 +177,10 @@ export class OvUploaderViaServer {
   }
 
   #arrived(file: UploadOptions, batch: Batch): void {
-    this.#owner.done(targetOf(file), fileMessage(file));
-    this.#drop(file.owner ?? "", file.FileName);
+    const { owner = "", FileName = "" } = file;
+    const origin = originOf({ batch: owner, name: FileName });
+    const taken = Promise.resolve(this.#owner.done(targetOf(file), fileMessage(file), origin));
+    void taken.then(() => this.#drop(owner, FileName));
     batch.left--;
     if (batch.left <= 0) this.#end(file);
   }

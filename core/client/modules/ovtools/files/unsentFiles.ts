@@ -15,6 +15,9 @@ export interface KeptFile {
   source?: PageFile;
 }
 
+/** What the outbox knows the message of the file by. */
+export const originOf = ({ batch, name }: Pick<KeptFile, "batch" | "name">): string => `${batch} ${name}`;
+
 interface Stored extends KeptFile {
   user: string;
   order: number;
@@ -44,15 +47,18 @@ export class UnsentFiles {
     this.#change((store) => void store.delete(key));
   }
 
-  /** What earlier pages have left of the present user's files, by batch. */
-  async left(): Promise<KeptFile[][]> {
+  /** What earlier pages have left of the present user's files, by batch. What they have `sent` may still lie here. */
+  async left(sent: readonly string[]): Promise<KeptFile[][]> {
     const user = currentUser();
     const reading = (await this.#store("readonly")).getAll() as IDBRequest<Stored[]>;
     const all = await new Promise<typeof reading.result>((resolve, reject) => {
       reading.onsuccess = () => resolve(reading.result);
       reading.onerror = () => reject(reading.error);
     });
-    const left = all.filter((file) => file.user === user && !this.#own.has(file.batch));
+    const mine = all.filter((file) => file.user === user && !this.#own.has(file.batch));
+    const isSent = (file: KeptFile) => sent.includes(originOf(file));
+    const left = mine.filter((file) => !isSent(file));
+    for (const { batch, name } of mine.filter(isSent)) this.remove(batch, name);
     left.sort((a, b) => a.order - b.order);
     return [...Map.groupBy(left, ({ batch }) => batch).values()];
   }

@@ -7,6 +7,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { attachActions } from "../../service/contributionPoints.ts";
 import { type OpenDialog, readDialogId } from "../../service/dialogIds.ts";
+import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ChatTransfers } from "./chatTransfers.ts";
 import { addMediaActions } from "./mediaActions.ts";
@@ -27,7 +28,7 @@ const pictureRight = ({ isConference }: OpenDialog) => (isConference ? RS.QSendI
  * Files in the conversation: the ways to send them, and what can be done with those that came. What moves them is loaded
  * with the first one.
  */
-export function chatFiles(root: RootScope): void {
+export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): void {
   const unsent = new UnsentFiles();
   const withTransfers = late<ChatTransfers>(async () =>
     (await import("./chatTransfers.ts")).chatTransfers(root, unsent),
@@ -38,7 +39,7 @@ export function chatFiles(root: RootScope): void {
     // After a lost connection the page still has them.
     if (user === ovConst.UserInfo.UIN) return;
     user = ovConst.UserInfo.UIN;
-    const left = await unsent.left().catch(() => []);
+    const left = await unsent.left(await outbox.sentLast()).catch(() => []);
     if (left.length && user === ovConst.UserInfo.UIN) withTransfers(({ files }) => files.uploads.offer(left));
   });
 

@@ -9,7 +9,7 @@ import {
 } from "../../../modules/ovtools/files/ovBundleFilesAssembler.ts";
 import { BundleSender } from "../../../modules/ovtools/files/ovBundleFilesSender.ts";
 import type { PageFile, Target } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
-import type { UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
+import { originOf, type UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readBundle, readFileBody } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import { aboutType } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
@@ -37,7 +37,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   const manager = new DownloadUploadManager(root, {
     name: "ChatFrame",
     takesOthers: true,
-    done: ({ chatType, ID }, message) => root.sendMessage(`${chatType}-${ID}`, message),
+    done: ({ chatType, ID }, message, origin) => root.sendMessage(`${chatType}-${ID}`, message, origin),
     changed: () => strips.changed(),
     left: () => root.$broadcast("focusToEnterChat"),
     unsent,
@@ -129,6 +129,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
         view.show({ state, percent: total ? (done * 100) / total : 100 });
       },
       stop.signal,
+      originOf({ batch, name }),
     );
     const end = () => {
       drop();

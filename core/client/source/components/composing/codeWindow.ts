@@ -46,7 +46,10 @@ export async function writeCode(
     if (code) {
       // In this order the disk learns of both at once.
       drafts.keep(draft, "");
-      root.sendMessage(id, { Msg: JSON.stringify({ Msg: code, Lang: language }), MsgType: CMD.msgType.SOURCE_CODE });
+      void root.sendMessage(id, {
+        Msg: JSON.stringify({ Msg: code, Lang: language }),
+        MsgType: CMD.msgType.SOURCE_CODE,
+      });
     }
     close();
   }

@@ -19,9 +19,10 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
     /**
      * Sends a message of any type to a dialog ("UIN-12", "UID-3"), which need not be open. Without a connection it waits
-     * for the next one.
+     * for the next one. Resolves when the disk has it: whoever keeps it until then finds its `origin` after a new start
+     * among those of `sentLast`.
      */
-    sendMessage(dialog: string, body: Body): void;
+    sendMessage(dialog: string, body: Body, origin?: string): Promise<void>;
   }
   interface PageEvents {
     /** A login is through, the first one or after a lost connection: the dialogs are up to date. */
@@ -50,6 +51,8 @@ export interface Outbox {
   forward(from: string, index: number, dialogs: readonly string[], comment: string, arrived: () => void): void;
   /** The newest words of the user are not in the dialog yet. */
   isSending(dialog: string): boolean;
+  /** The origins of the newest messages that had one. */
+  sentLast(): Promise<readonly string[]>;
   /** The user sees what stands in the input of the dialog. */
   see(dialog: string): void;
 }
@@ -61,9 +64,12 @@ interface Kept {
   sent: readonly SentMessage[];
   /** Dialogs to which something came back that the user has not seen yet. */
   unseen: readonly string[];
+  origins?: readonly string[];
 }
 
 const storedName = "outbox-";
+/** Nobody needs longer to let go of what he has sent. */
+const mostOrigins = 50;
 /** A server that works has sent a message back by then. */
 const patience = 20_000;
 /** Nothing that came back arrives later than this. */
@@ -91,6 +97,7 @@ export function outbox(root: RootScope): Outbox {
   let owner = "";
   let loading: Promise<void> | undefined;
   let isLoaded = false;
+  let origins: readonly string[] = [];
 
   // A login has begun. Nobody meets the words of another user.
   root.$on("setPrivatDialogsIdx", () => {
@@ -101,6 +108,7 @@ export function outbox(root: RootScope): Outbox {
     isLoaded = false;
     for (const part of [stored, drafts, sent, news]) part.forget();
     newestOwn.clear();
+    origins = [];
     loading = load(user);
   });
 
@@ -108,6 +116,7 @@ export function outbox(root: RootScope): Outbox {
     const kept = (await stored.read(storedName)) as Kept | null;
     if (user !== owner) return;
     sent.list = [...(kept?.sent ?? []), ...sent.list];
+    origins = [...(kept?.origins ?? []), ...origins];
     for (const dialog of kept?.unseen ?? []) news.add(dialog);
     isLoaded = true;
     keep();
@@ -115,16 +124,20 @@ export function outbox(root: RootScope): Outbox {
 
   /** What is stored must be known first, or it would be overwritten. */
   function keep(): void {
-    const kept: Kept = { sent: sent.list, unseen: [...news.dialogs] };
-    if (isLoaded) stored.change(storedName, kept.sent.length || kept.unseen.length ? kept : "");
+    const kept: Kept = { sent: sent.list, unseen: [...news.dialogs], origins };
+    const isEmpty = Object.values(kept).every(({ length }) => !length);
+    if (isLoaded) stored.change(storedName, isEmpty ? "" : kept);
   }
 
-  function send(unsent: Unsent): void {
+  function send(unsent: Unsent): Promise<void> {
     const message = take(unsent);
+    // The host takes both in this order, so the disk has it before the server: whatever ends the program now, the next
+    // start knows of it.
+    const written = stored.write();
     if (message.session) transmit(root, message);
+    return written;
   }
 
-  /** From now on it is in the outbox, and it may go. */
   function take(unsent: Unsent): SentMessage {
     const { dialog } = unsent;
     const message: SentMessage = {
@@ -135,9 +148,6 @@ export function outbox(root: RootScope): Outbox {
     };
     sent.add(message);
     keep();
-    // The host takes both in this order, so the disk has it before the server: whatever ends the program now, the next
-    // start knows of it.
-    void stored.write();
     setTimeout(() => {
       const late = sent.onTheWay(dialog);
       if (!late.includes(message)) return;
@@ -151,7 +161,7 @@ export function outbox(root: RootScope): Outbox {
   function sendAgain(message: SentMessage): void {
     const { dialog, body, text, forwarded } = message;
     sent.remove(message);
-    send({ dialog, body, text, forwarded });
+    void send({ dialog, body, text, forwarded });
   }
 
   /** A message of the user's own has arrived, which he has sent here or with another client. */
@@ -275,10 +285,12 @@ export function outbox(root: RootScope): Outbox {
   root.$on("shortErrorMsg", doubt);
   // Whoever is back in a conference can learn what has arrived there.
   root.$on("addNewConfData", (_event, [{ UID }]) => void check(`UID-${UID}`));
-  root.sendMessage = (dialog, body) => {
+  root.sendMessage = async (dialog, body, origin) => {
     if (!readDialogId(dialog)) return;
-    send({ dialog, body });
+    if (origin) origins = [...origins, origin].slice(-mostOrigins);
+    const written = send({ dialog, body });
     root.$broadcast("messageSent", [dialog]);
+    await written;
   };
 
   return {
@@ -290,7 +302,7 @@ export function outbox(root: RootScope): Outbox {
         ...sent.list.filter((other) => other.isBack && other.dialog === dialog && other.edit === manner.edit),
       );
       if (!manner.edit) drafts.keep(dialog, "");
-      send({ dialog, body, text, ...manner });
+      void send({ dialog, body, text, ...manner });
       return true;
     },
     forward(from, index, dialogs, comment, arrived) {
@@ -299,9 +311,14 @@ export function outbox(root: RootScope): Outbox {
       const body = { Msg: withReturns(comment), MsgType: CMD.msgType.FORWARD };
       forwarding.set(forwarded, arrived);
       const messages = dialogs.map((dialog) => take({ dialog, body, forwarded, text: comment || undefined }));
+      void stored.write();
       if (ovConst.LoggedIn) transmitForwarded(root, forwarded, messages);
     },
     isSending: (dialog) => sent.onTheWay(dialog).some(({ text }) => text !== undefined),
+    async sentLast() {
+      await loading;
+      return origins;
+    },
     see(dialog) {
       if (news.see(dialog)) keep();
     },
