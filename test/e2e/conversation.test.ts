@@ -134,6 +134,9 @@ test("older messages come in above what is read, each once", async () => {
   await page.locator("#btn_MainMenu").click();
   await page.locator("#menuSettings").click();
   await page.locator("#ChatFrame").waitFor({ state: "hidden" });
+  const change = { Idx: 120, Type: 0, MsgNew: "the last number." };
+  server.say("boris", "ann", JSON.stringify(change), CMD.msgType.TEXT_MODIFY);
+  await page.locator(".msgWrap", { hasText: "the last number." }).waitFor({ state: "attached" });
   await page.locator("#btn_MainMenu").click();
   await page.locator("#ChatFrame").waitFor();
   assert.equal(await page.evaluate(atEnd), false);

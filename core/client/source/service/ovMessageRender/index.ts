@@ -223,16 +223,20 @@ export class OvMessageRender {
     const node = editMessage(frame, message, this.#getDisplayName);
     if (!node) return;
     this.#tellPlugins("edited", frame, node);
-    this.#resized.add(frame.id);
-    this.#follow();
+    this.#keepEnd(frame);
   }
 
   #react(frame: MessageFrame, message: ChatMessageRecord): void {
     this.#queue.flush();
     changeReactions(frame, message, this.#surroundings(frame));
-    if (!frame.isShown) return;
     // The first one takes a line of its own.
-    this.#resized.add(frame.id);
+    this.#keepEnd(frame);
+  }
+
+  /** Whoever reads at the end stays there. A frame out of view knows its place by itself. */
+  #keepEnd({ id, isShown }: MessageFrame): void {
+    if (!isShown) return;
+    this.#resized.add(id);
     this.#follow();
   }
 

@@ -20,7 +20,9 @@ export function listenToMessages(root: RootScope, hasGrown: (frameId: string) =>
   });
   const growing = ":is(.chatImage, .ov-video) > img:not([width]), .thumbImage, video.ovPlayer__el";
   const load = ({ target }: Event) => {
-    const frame = target instanceof Element && target.matches(growing) && target.closest(".ov-frame");
+    // One that was left knows its place by itself.
+    const frame =
+      target instanceof Element && target.matches(growing) && target.closest('.ov-frame:not([data-away=""])');
     if (frame) hasGrown(frame.id);
   };
   document.addEventListener("load", load, true);
