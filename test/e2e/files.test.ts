@@ -159,11 +159,15 @@ test("what was on its way when the program ended is offered again at the next lo
   await logIn(ann, "ann");
   await open(ann, "Борис");
   const strip = ann.page.locator("#chatTransfers");
-  for (const name of ["plan.bin", "voice.mp3"]) {
-    const row = strip.locator(".ov-transfer", { hasText: name });
-    await row.getByText("Борис Левченко: Left unsent the last time").waitFor();
-    await row.getByRole("button", { name: "Try again" }).click();
-  }
+  const again = (name: string) => {
+    const row = strip.locator(".ov-transfer", { hasText: "Борис Левченко: Left unsent the last time" });
+    return row.filter({ hasText: name }).getByRole("button", { name: "Try again" });
+  };
+  // Whoever is at one file with his keys stays there while another one goes.
+  await again("voice.mp3").focus();
+  await again("plan.bin").dispatchEvent("click");
+  await again("plan.bin").waitFor({ state: "detached" });
+  await ann.page.keyboard.press("Enter");
   await strip.waitFor({ state: "detached" });
   const frame = ann.page.locator(".ov-frame:not([data-away])");
   await frame.locator(".ovPlayer").waitFor();

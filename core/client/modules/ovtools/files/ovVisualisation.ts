@@ -46,7 +46,11 @@ export class OvVisualisation {
       (row) => row,
       (row) => (row.problem === undefined ? this.#running(row) : this.#failed(row, row.problem)),
     );
+    const focused = this.element.querySelector<HTMLElement>(":focus");
     render(html`${rows}`, this.element);
+    // Also a row that was only moved has lost it.
+    if (focused?.isConnected) focused.focus();
+    else if (focused) this.#left();
   });
 
   /** `changed`: the strip has become empty, or is so no more. `left`: a row with the focus has gone. */
@@ -89,9 +93,8 @@ export class OvVisualisation {
 
   #remove(row: Row): void {
     if (!this.#rows.delete(row)) return;
-    if (this.element.contains(document.activeElement)) this.#left();
-    if (this.isEmpty) this.#changed();
     this.#draw();
+    if (this.isEmpty) this.#changed();
   }
 
   #running({ icon, name: title, state: note, percent, cancel }: Row): TemplateResult {
