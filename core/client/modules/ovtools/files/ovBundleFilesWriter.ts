@@ -106,10 +106,12 @@ function redraw(message: Element, key: string): void {
   const next = kind && [`.${kind}`, ".openOrDownloadFile", "button"].map((one) => body.querySelector<HTMLElement>(one));
   if (next) next.find(Boolean)?.focus();
   const list = body.querySelector(".expanded");
-  list?.addEventListener("scroll", () => {
+  if (!list) return;
+  const content = contentOf(open);
+  list.addEventListener("scroll", () => {
     const { scrollHeight, scrollTop, clientHeight, childElementCount } = list;
     if (scrollHeight - scrollTop > 3 * clientHeight) return;
-    const rows = rowsOf(open, contentOf(open), childElementCount, childElementCount + portion);
+    const rows = rowsOf(open, content, childElementCount, childElementCount + portion);
     list.insertAdjacentHTML("beforeend", markup`${rows}`.text);
   });
 }
