@@ -47,10 +47,10 @@ export class MediaBlur {
 
   /** The stream with a blurred background and its own sound. Its tracks go on belonging to the caller. */
   async wrap(stream: MediaStream): Promise<MediaStream> {
-    this.#run?.stop();
     const model = await this.#load();
     // Stopped meanwhile: nobody waits for the pictures.
     if (model !== this.#model) return new MediaStream();
+    this.#run?.stop();
     const run = new BlurRun(stream, {
       blur: (image) => model.ask({ image, radius: this.#radius, isSinglePerson: this.isSinglePerson }),
       tell: (stats) => this.onStats?.(stats),
