@@ -123,13 +123,10 @@ export class WebinarControl {
 
   /** Only the user himself ever turns his microphone on. One that could not be opened before is tried again. */
   async setMic(isOn: boolean): Promise<void> {
-    const { media } = this.#options;
+    const { media, changed } = this.#options;
+    if (isOn && !media.hasMicrophone && !(await this.#openMicrophone())) return changed();
+    // Only now: whatever others did while it was being opened has muted it again.
     media.muteLocalMic(!isOn);
-    if (isOn && !media.hasMicrophone && !(await this.#openMicrophone())) {
-      media.muteLocalMic(true);
-      this.#options.changed();
-      return;
-    }
     this.act("webinar.mic.stateChange", { micState: isOn ? "unmuted" : "muted" });
   }
 
