@@ -16,7 +16,7 @@ export interface Forwarded {
   /** Where it stands: "UIN-12", "UID-3". */
   from: string;
   index: number;
-  /** What was forwarded to the user keeps the index that it had at its author's. */
+  /** What was forwarded to the user may keep the index that it had at its author's. */
   original: number;
 }
 
@@ -129,7 +129,10 @@ function rank({ isBack, isRefused, session }: SentMessage, current?: string): nu
 }
 
 function isSame({ edit, body, forwarded }: SentMessage, message: ChatMessageRecord): boolean {
-  if (forwarded) return message.MsgType === FORWARD && originalIndex(message) === forwarded.original;
+  if (forwarded) {
+    const { index, original } = forwarded;
+    return message.MsgType === FORWARD && [index, original].includes(originalIndex(message));
+  }
   if (message.MsgType !== TEXT_MODIFY) return !edit && sameText(writtenText(message), writtenText(body));
   const change = edit ? readTextModify(message.Msg) : null;
   return change !== null && change.Idx === edit && sameText(change.MsgNew, body.Msg);
