@@ -11,6 +11,7 @@ import { tabs } from "../../ui/fields.ts";
 import { personPicture } from "../../ui/person.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
 import { switchField } from "../../ui/settingFields.ts";
+import { text } from "../../ui/texts.ts";
 import { canOpenProfile } from "../main/userActions.ts";
 import { signOf, valueOfFact } from "./facts.ts";
 import { redirectPartner } from "./redirect.ts";
@@ -158,10 +159,10 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     const app = active?.AppName.includes(".") ? active.AppName.replace(/\.[^.]*$/, "") : "";
     return html`<ul class="ov-facts">
       ${fact("UIN", uin)} ${profile ? facts : nothing} ${isIgnored ? fact("IGNORE", ovService.Lang(50)) : nothing}
-      ${time ? html`<li id="userCurrentTime-${uin}">${icon("clock-o fa-fw")}<span>${time}</span></li>` : nothing}
+      ${time ? html`<li id="userCurrentTime-${uin}" title=${text("person.time")}>${icon("clock-o fa-fw")}<span>${time}</span></li>` : nothing}
       ${
         ovService.checkRights(RS.QAllowViewRemoteUserActiveProcess)
-          ? html`<li id="userActiveProcess-${uin}">
+          ? html`<li id="userActiveProcess-${uin}" title=${text("person.activeWindow")}>
               <button
                 type="button"
                 title=${ovService.Lang(734)}
@@ -173,7 +174,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
               >
                 ${icon("refresh fa-fw")}
               </button>
-              <span>${app ? html`<b>${app}</b>: ` : nothing}${active?.Caption}</span>
+              <span>${app ? html`<b>${app}</b>: ` : nothing}${active?.Caption || (app ? "" : text("person.activeWindow"))}</span>
             </li>`
           : nothing
       }
