@@ -11,7 +11,7 @@ import { drawFramePage } from "../../ui/framePage.ts";
 import { ask } from "../../ui/overlays.ts";
 import { personItem } from "../../ui/person.ts";
 import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
-import { words } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 import { type FoundUser, userSearch } from "../search/findUsers.ts";
 import { makeConference } from "./makeConference.ts";
 
@@ -180,7 +180,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
           })}
           ${found ? html`<div id="findList" class="ov-found">${found.length ? found.map(foundRow) : ovService.Lang(696)}</div>` : nothing}
           <div id="crtConfUsersList">
-            ${members.length ? members.map(memberRow) : emptyState("user-plus", ovService.Lang(695))}
+            ${members.length ? members.map(memberRow) : emptyState("user-plus", text("members.empty"))}
           </div>
         </section>
         <div class="ov-page-buttons">
