@@ -153,8 +153,10 @@ export function createView(root: RootScope): View<"BBS"> {
         ${checkbox("sticky", ovService.Lang(560), isSticky, (checked) => {
           isSticky = checked;
         })}
-        <button type="button" id="publishNotice" class="ov-primary" ?disabled=${sending !== undefined} @click=${publish}>${ovService.Lang(558)}</button>
-        ${toolButton({ icon: "times", label: words.close, run: close })}
+        <div class="ov-page-buttons">
+          <button type="button" id="publishNotice" class="ov-primary" ?disabled=${sending !== undefined} @click=${publish}>${ovService.Lang(558)}</button>
+          ${toolButton({ icon: "times", label: words.close, run: close })}
+        </div>
       </div>
     </section>`;
   }
