@@ -7,6 +7,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
+import { BORIS, holds, open } from "./fixtures/talk.ts";
 
 test("a wrong password is told, and the next try may be right", async () => {
   await using server = await startServer();
@@ -33,21 +34,29 @@ test("a login to a server that keeps silent can be cancelled, and another server
 });
 
 test("a lost server is found again, and who breaks it off logs in by hand", async (t) => {
-  const server = await startServer();
+  const file = join(homeFolder(t), "server.db");
+  const server = await startServer({ file });
   t.after(() => server.close());
   await using client = await startClient({ server });
   const { page } = client;
+  server.say("boris", "ann", "Hello");
   await logIn(client, "ann");
   await hurry(client);
   const lost = page.getByText("Restoring connection!");
 
+  await open(client, BORIS);
+  await page.keyboard.type("Half a sen");
   await server.close();
   await lost.waitFor();
   await client.logged("Reconnect!");
+  // Who was about to send his message doesn't log out with the same key.
+  await page.keyboard.press("Enter");
   {
-    await using _again = await startServer({ port: server.port });
+    await using _again = await startServer({ file, port: server.port });
     await loggedIn(client);
     await lost.waitFor({ state: "detached" });
+    await page.keyboard.type("tence");
+    await holds(client, "Half a sentence");
     assert.equal(await page.locator("vaadin-confirm-dialog, vaadin-dialog").count(), 0);
   }
 

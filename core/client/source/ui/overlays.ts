@@ -133,7 +133,7 @@ interface Question {
   /** Without it the box only tells something. */
   cancel?: string;
   danger?: boolean;
-  /** Esc does not answer it. */
+  /** Neither Esc answers it nor Enter, before somebody has gone to its button. */
   insist?: boolean;
   /** Takes the question back; the answer is then false. */
   signal?: AbortSignal;
@@ -154,7 +154,16 @@ export async function ask(question: Question): Promise<boolean> {
       box.header = question.title ?? "";
     }
     box.confirmText = question.confirm;
-    box.noCloseOnEsc = question.insist === true;
+    if (question.insist) {
+      box.noCloseOnEsc = true;
+      // It gives its button the focus, once it is there.
+      const toBox = ({ target }: FocusEvent) => {
+        if (target === box) return;
+        box.removeEventListener("focusin", toBox);
+        setTimeout(() => box.focus());
+      };
+      box.addEventListener("focusin", toBox);
+    }
     if (question.danger) box.confirmTheme = "error primary";
     if (question.cancel !== undefined) {
       box.cancelButtonVisible = true;
