@@ -164,7 +164,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
           @click=${() => select(broadcast)}
         >
           ${itemContent({
-            picture: icon(isDone(broadcast) ? "check" : (signs[broadcast.msg_type] ?? "eye")),
+            picture: icon(`${isDone(broadcast) ? "check" : (signs[broadcast.msg_type] ?? "eye")} fa-fw`),
             title: broadcast.DisplayName,
             line: timeOf(broadcast),
           })}

@@ -46,7 +46,7 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
     });
     render(
       html`<div class="ov-panel">
-        ${field}${list.items.length ? list.element : emptyState("history", wanted ? ovService.Lang(660) : text("dialogs.noPrivates"))}
+        ${field}${list.items.length ? list.element : emptyState("history", wanted ? ovService.Lang(660) : text("dialogs.noHistory"))}
       </div>`,
       place,
     );
