@@ -20,7 +20,7 @@ export const drawReply: Drawer = ({ Msg }, context, drawInside) => {
   const time = dtUTC && ovService.utcTime(dtUTC, false, "hh:nn");
   const author = markup`<b>${nameInText(UIN, context.getDisplayName)}</b> <time>${time}</time>`;
   const quote = markup`<div class="quoteMessage">
-    <div class="quoteUserName finger" uin="${UIN}" Idx="${Idx}">${author}</div>
+    <div class="quoteUserName finger" role="button" tabindex="0" uin="${UIN}" Idx="${Idx}">${author}</div>
     <div class="ov-quoted">${quoted(Original, context, drawInside)}</div></div>`;
   return { html: markup`${quote}${answer}`, notifyText: answer, quote: () => beginningOf(answer) };
 };

@@ -7,6 +7,7 @@ import { drawnMessage, messageAround } from "../../service/ovMessageRender/drawn
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
+import { focusMessage } from "./messageKeys.ts";
 import type { MessageMenu } from "./messageMenu.ts";
 import type { Conversation } from "./openDialog.ts";
 
@@ -44,12 +45,14 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
       conversation.focus();
     },
     _messageUserName: (name) => root.userActions.userMenu?.(name),
-    quoteUserName(author) {
+    quoteUserName(author, { detail }) {
       // A forwarded answer quotes what was said where it comes from.
       if (author.closest(".messageText")?.querySelector(".fwdBadge")) return;
       const quoted = drawnMessage(conversation.frame, Number(author.getAttribute("Idx")))?.element;
       quoted?.scrollIntoView({ behavior: "smooth", block: "center" });
       quoted?.classList.add("quotedMsgHighlight");
+      // Whoever came with the keys goes on from there.
+      if (quoted && !detail) focusMessage(quoted, { preventScroll: true });
       setTimeout(() => quoted?.classList.remove("quotedMsgHighlight"), highlightTime);
     },
     fwdBadge(badge) {

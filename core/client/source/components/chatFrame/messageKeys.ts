@@ -18,15 +18,22 @@ export function messageKeys(
       wantOlder();
       return;
     }
-    message.tabIndex = -1;
-    message.focus();
+    focusMessage(message);
   }
 
   output.addEventListener("keydown", (event) => {
-    const message = event.target as HTMLElement;
-    // A file of several that were sent together.
-    if (event.key === "Enter" && message.matches(".openOrDownloadFile")) message.click();
-    if (!message.matches(".msgWrap")) return;
+    const target = event.target as HTMLElement;
+    const message = target.closest<HTMLElement>(".msgWrap");
+    // A file of several that were sent together, or the way to a quoted message.
+    if (event.key === "Enter" && target.matches(".openOrDownloadFile, .quoteUserName")) target.click();
+    if (!message) return;
+    if (target !== message) {
+      // Back from what stands in it.
+      if (event.key !== "Escape") return;
+      event.stopPropagation();
+      focusMessage(message);
+      return;
+    }
     const all = messages();
     const at = all.indexOf(message);
     if (event.key === "ArrowUp") choose(all[at - 1]);
@@ -38,4 +45,9 @@ export function messageKeys(
     event.stopPropagation();
   });
   return () => choose(messages().at(-1));
+}
+
+export function focusMessage(message: HTMLElement, options?: FocusOptions): void {
+  message.tabIndex = -1;
+  message.focus(options);
 }
