@@ -69,7 +69,10 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
     changed();
   });
   root.$on("on_mainWindowFocused", () => {
-    if (ovConst.LoggedIn) checkBadges();
+    if (!ovConst.LoggedIn) return;
+    checkBadges();
+    // A new day may have begun: a time of yesterday would read as one of today.
+    changed();
   });
   root.$on("clearNotificationBlink", () => tellHost(CMD.ce_break_blink));
 
