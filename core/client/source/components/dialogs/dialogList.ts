@@ -71,7 +71,9 @@ export class DialogList<T extends DialogItem> {
     element.addEventListener("dragstart", dragPerson);
     element.addEventListener("keydown", (event) => this.#press(event));
     // Whoever comes back begins at the open dialog.
-    element.addEventListener("focusout", () => {
+    element.addEventListener("focusout", ({ relatedTarget }) => {
+      // The menu of a row leads back to it.
+      if ((relatedTarget as Element | null)?.matches("vaadin-context-menu-item")) return;
       this.#wanted = "";
       this.draw(this.#state);
     });
