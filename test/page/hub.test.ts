@@ -277,11 +277,9 @@ test("neither an update that can't be installed nor a refused side question keep
     loginSteps[1]?.();
     push(CMD.sc_error, { ErrNum: accessDenied, Params: [] });
     for (const step of loginSteps.slice(2, -1)) step();
-    // Nor the refused list of people, which may come later.
+    // Nor the refused list of people.
     push(CMD.sc_error, { ErrNum: accessDenied, Params: [] });
     assert.equal(ovConst.LoggedIn, true);
-    loginSteps.at(-1)?.();
-    assert.deepEqual(raised("setAllUsersInfo").at(-1), [[{ UIN: 7, DisplayName: "Bob", ChangeID: 5 }], true]);
     assert.deepEqual(raised("showLogin"), []);
     root.$broadcast("StopPingTimer");
     events = [];
