@@ -7,7 +7,7 @@ import { privateDialog } from "../../demo/dialogs.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
-import { ANN, BORIS, holds, message, OLENA, open, row, write } from "./fixtures/talk.ts";
+import { ANN, BORIS, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
 
@@ -47,6 +47,16 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await open(ann, OLENA);
   await ann.page.keyboard.press("Control+z");
   await ann.page.keyboard.type("Hm");
+  await holds(ann, "Hm");
+
+  // Whom one looks for isn't told to others: the list may be hidden, or the search still open.
+  await ann.page.locator("#hideMainMenu").click();
+  for (const name of ["bor", "ole"]) {
+    await ann.page.keyboard.press("Alt+Shift+F");
+    await ann.page.keyboard.type(name);
+    assert.equal(await ann.page.locator("#globalSearch input").inputValue(), name);
+    await input(ann).focus();
+  }
   await holds(ann, "Hm");
 });
 

@@ -16,12 +16,14 @@ export function conversationHead(conversation: Conversation): () => Content {
   let isLeftHidden = false;
   let unreadDialogs = 0;
 
-  function toggleLeft(): void {
-    isLeftHidden = !isLeftHidden;
-    root.$broadcast(isLeftHidden ? "hideLeftSide" : "showLeftSide");
+  const toggleLeft = () => void root.$broadcast(isLeftHidden ? "showLeftSide" : "hideLeftSide");
+  const tellLeft = (isHidden: boolean) => () => {
+    isLeftHidden = isHidden;
     draw();
-  }
+  };
 
+  root.$on("hideLeftSide", tellLeft(true));
+  root.$on("showLeftSide", tellLeft(false));
   root.$on("setUniBadge", (_event, [count]) => {
     unreadDialogs = count;
     draw();

@@ -43,13 +43,23 @@ export class LeftColumn {
   #toggleMenu(open: boolean): void {
     if (open === (this.shown === "MainMenu") || !canOpen(this.#root, "MainMenu")) return;
     this.#forgetSearch();
+    // A key opens it also while the column is hidden.
+    if (open) this.#root.$broadcast("showLeftSide");
     // What the menu has opened over the conversation goes with it.
     if (!open) this.#root.$broadcast("setChatViewAndTools", [{}]);
     this.#show(open ? "MainMenu" : "Dialogs");
   }
 
   #openSearch(): void {
-    if (this.#searchField || !canOpen(this.#root, "Search")) return;
+    if (!canOpen(this.#root, "Search")) return;
+    // Whoever presses the key types a name next, which must not go into the open dialog: the column may be hidden, or the
+    // search be open still from the last time.
+    this.#root.$broadcast("showLeftSide");
+    queueMicrotask(() => {
+      this.#searchField?.focus();
+      this.#searchField?.querySelector("input")?.select();
+    });
+    if (this.#searchField) return;
     this.#toggleMenu(false);
     const tell = (event: "nextUser" | "prevUser" | "openCurrent") => () => {
       this.#root.$broadcast(event);
@@ -64,7 +74,6 @@ export class LeftColumn {
     const close = () => this.#closeSearch();
     this.#root.hotKeyDispatcher.addPreset("SEARCH_USERS", [{ key: esc, func: close, lockPrev: true }], document);
     this.#changed();
-    queueMicrotask(() => this.#searchField?.focus());
   }
 
   #forgetSearch(): void {
