@@ -1,5 +1,6 @@
 import { ovConst } from "../service/ovConst.ts";
 
+/** To make one takes longer than to use it a hundred times. */
 const formats = new Map<string, Intl.DateTimeFormat>();
 
 function written(time: Date, name: string, options: Intl.DateTimeFormatOptions): string {
@@ -20,4 +21,9 @@ export function shortTime(time: Date, now = new Date()): string {
   if (days < 7) return written(time, "weekday", { weekday: "short" });
   if (time.getFullYear() === now.getFullYear()) return written(time, "day", { day: "numeric", month: "short" });
   return written(time, "date", { day: "2-digit", month: "2-digit", year: "2-digit" });
+}
+
+/** The day above what happened on it: "05 Mar 2026". */
+export function longDate(time: Date): string {
+  return written(time, "long date", { day: "2-digit", month: "short", year: "numeric" });
 }

@@ -1,5 +1,6 @@
 import { html, render, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { HistoryDialog } from "../../service/ovDialogsList/records.ts";
@@ -10,6 +11,7 @@ import { personItem } from "../../ui/person.ts";
 import { emptyState } from "../../ui/pieces.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
+import { longDate } from "../../ui/times.ts";
 
 /** A day, or somebody with whom the user has last talked on it. */
 type Row = string | HistoryDialog;
@@ -40,9 +42,8 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
       .map((dialog) => [ovService.sortableDate(dialog.dtLastMessage), dialog] as const)
       .sort(([a], [b]) => (a < b ? 1 : -1));
     list.items = dialogs.flatMap(([, dialog], index): Row[] => {
-      const day = dayOf(dialog);
       const before = dialogs[index - 1]?.[1];
-      return before && dayOf(before) === day ? [dialog] : [day, dialog];
+      return before && dayOf(before) === dayOf(dialog) ? [dialog] : [longDate(wireDate(dayOf(dialog), false)), dialog];
     });
     render(
       html`<div class="ov-panel">
@@ -86,8 +87,7 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
   };
 }
 
+/** "05.03.2026" */
 function dayOf({ dtLastMessage }: HistoryDialog): string {
-  const [day = 1, month = 1, year = 1970] = dtLastMessage.split(".").map(Number);
-  const format = new Intl.DateTimeFormat(ovConst.Lang, { day: "2-digit", month: "short", year: "numeric" });
-  return format.format(new Date(year, month - 1, day));
+  return dtLastMessage.slice(0, 10);
 }
