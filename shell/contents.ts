@@ -15,6 +15,9 @@ const codec = createCodec({
 
 const pageScript = fileURLToPath(new URL("../core/client/build/shell.js", import.meta.url));
 
+/** The browser takes a script in at one go. One with a directory of thousands would hold up the page for as long. */
+const partLength = 200_000;
+
 type OpenHandler = (details: { url: string; frameName: string; disposition: string }) => { action: string };
 type PageMessage = { [K in keyof FromPage]: [kind: K, ...data: FromPage[K]] }[keyof FromPage];
 
@@ -136,15 +139,22 @@ export class WebContents extends EventEmitter {
 
   #post(message: FromHost): void {
     if (!this.#browser) return;
-    this.#outbox.push(codec.encode(message));
     // One script for all messages of this turn: starting a script costs more than a message does.
-    if (this.#outbox.length === 1) setImmediate(() => this.#deliver());
+    if (!this.#outbox.length) setImmediate(() => this.#deliver());
+    this.#outbox.push(...inParts(codec.encode(message)));
   }
 
   #deliver(): void {
-    const expression = `window.orvaneShell?.receive(${JSON.stringify(this.#outbox)})`;
-    this.#outbox = [];
-    this.#browser?.send("Runtime.evaluate", { expression, silent: true }, this.#page).catch(() => {});
+    while (this.#outbox.length) {
+      let length = 0;
+      const end = this.#outbox.findIndex((text) => {
+        length += text.length;
+        return length >= partLength;
+      });
+      const texts = this.#outbox.splice(0, end < 0 ? this.#outbox.length : end + 1);
+      const expression = `window.orvaneShell?.receive(${JSON.stringify(texts)})`;
+      this.#browser?.send("Runtime.evaluate", { expression, silent: true }, this.#page).catch(() => {});
+    }
   }
 
   #take(message: PageMessage): void {
@@ -210,6 +220,16 @@ export class WebContents extends EventEmitter {
       port ? `Developer tools: open http://127.0.0.1:${port} in a browser` : "Set ORVANE_DEVTOOLS_PORT first.",
     );
   }
+}
+
+/** A long message is cut; `receive` of the page joins it by the marks before its parts. */
+function inParts(text: string): string[] {
+  if (text.length <= partLength) return [text];
+  const count = Math.ceil(text.length / partLength);
+  return Array.from({ length: count }, (_, part) => {
+    const mark = part === 0 ? "<" : part === count - 1 ? ">" : "+";
+    return mark + text.slice(part * partLength, (part + 1) * partLength);
+  });
 }
 
 Object.assign(WebContents.prototype, recorded("webContents", ["replaceMisspelling"]));

@@ -48,7 +48,8 @@ export interface BoxAnswer {
 
 /** What the host calls in the page, as `orvaneShell`. */
 export interface PageSide {
-  receive(messages: string[]): void;
+  /** Messages, or parts of a long one: the first begins with "<", the last with ">", those between with "+". */
+  receive(texts: string[]): void;
   menu(rows: MenuRow[], x: number, y: number): Promise<number>;
   box(box: Box): Promise<BoxAnswer>;
   file(question: number): File | undefined;

@@ -61,9 +61,22 @@ function start(callHost: (text: string) => void): void {
     else waiting?.resolve(message.answer);
   }
 
+  let parts: string[] = [];
+  /** The whole message with its last part. */
+  function join(text: string): string | undefined {
+    if (text[0] === "<") parts = [];
+    // The first ones may have gone to the page before a reload.
+    else if (!parts.length) return undefined;
+    parts.push(text.slice(1));
+    return text[0] === ">" ? parts.splice(0).join("") : undefined;
+  }
+
   const pageSide: PageSide = {
-    receive: (messages) => {
-      for (const text of messages) take(codec.decode(text) as FromHost);
+    receive: (texts) => {
+      for (const text of texts) {
+        const message = "<+>".includes(text[0] ?? "") ? join(text) : text;
+        if (message) take(codec.decode(message) as FromHost);
+      }
     },
     menu: showMenu,
     box: showBox,

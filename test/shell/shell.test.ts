@@ -40,6 +40,21 @@ test("messages between page and host keep what JSON would lose, and failures the
   assert.deepEqual(kinds, [1, true, 5, [0, 255], ["date", 1], true, "No such thing"]);
 });
 
+test("long messages come whole, and before those behind them", async () => {
+  await using client = await start();
+  const [last, isWhole] = await client.page.evaluate(async () => {
+    const long = `<"😀${"+😀".repeat(200_000)}`;
+    const order: string[] = [];
+    const answers = [long, "short"].map(async (text) => {
+      const [back] = (await host.invoke("echo", text)) as [string];
+      order.push(back);
+    });
+    await Promise.all(answers);
+    return [order[1], order[0] === long];
+  });
+  assert.deepEqual([last, isWhole], ["short", true]);
+});
+
 test("the host decides whether the window closes and where its links lead", async () => {
   await using client = await start();
   const { page } = client;
