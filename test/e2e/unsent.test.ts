@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import type { FrameName } from "../../core/client/source/service/views.ts";
 import { startServer } from "../../demo/server.ts";
-import { homeFolder, startClient } from "./fixtures/client.ts";
+import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { BORIS, holds, input, message, messages, OLENA, open, row, write } from "./fixtures/talk.ts";
 
@@ -97,4 +98,41 @@ test("a change that was lost goes on as a change, and takes no other text with i
     "Tea at five? Or six?",
     "Well",
   ]);
+});
+
+test("what a page has sent when the program ends is with the server, or in the page again", async (t) => {
+  await using server = await startServer();
+  const home = homeFolder(t);
+  server.say("boris", "ann", "Hello!");
+  const openPage = ({ page }: Client, frame: FrameName) =>
+    page.evaluate((frame) => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame }]), frame);
+  const name = ({ page }: Client) => page.locator("#upNick input");
+  const broadcasts = () => server.hub.store.rows("SELECT id FROM broadcasts").length;
+  {
+    await using ann = await startClient({ server, home });
+    const { page } = ann;
+    await logIn(ann, "ann");
+    await openPage(ann, "UserProfile");
+    await name(ann).fill("Ann Stone");
+    server.lose(CMD.cs_set_uin_info);
+    await page.locator("#saveProfile").click();
+    await openPage(ann, "SendBroadcast");
+    await page.getByText("All registered").click();
+    await page.locator(".ov-recipient", { hasText: BORIS }).first().click();
+    await page.locator("#broadcastText").fill("The lift is out of order");
+    for (const line of server.clients("ann")) line.send = () => {};
+    await page.locator("#sendBroadcast").click();
+    while (!broadcasts()) await page.waitForTimeout(20);
+  }
+  await using ann = await startClient({ home });
+  const { page } = ann;
+  await logIn(ann, "ann");
+  await openPage(ann, "SendBroadcast");
+  await page.getByText("Broadcast sent").waitFor();
+  assert.equal(await page.locator("#broadcastText").inputValue(), "");
+  await openPage(ann, "UserProfile");
+  await page.locator("#saveProfile").click();
+  await page.locator("#saveProfile").waitFor({ state: "detached" });
+  assert.equal(await name(ann).inputValue(), "Ann Stone");
+  assert.equal(broadcasts(), 1);
 });

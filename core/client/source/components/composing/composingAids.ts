@@ -38,7 +38,7 @@ export function composingAids(conversation: Conversation, { emojiList, drafts }:
       dense: true,
       run: () => insertPhrase(number),
     }));
-    const edit = () => withEditor((editPhrases) => editPhrases(root, conversation.focus));
+    const edit = () => withEditor((editPhrases) => void editPhrases(root, conversation.focus));
     return [...entries, { label: ovService.Lang(655), icon: "pencil", apart: true, run: edit }];
   }
 

@@ -4,24 +4,32 @@ import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { KeptText } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 
-/** The nine phrases of the user, which the server keeps for all his devices. */
-export function editPhrases(root: RootScope, closed: () => void): void {
+/** The nine phrases of the user, which the server keeps for all his devices. Until it has them, they stay here. */
+export async function editPhrases(root: RootScope, closed: () => void): Promise<void> {
+  const kept = new KeptText(root, "Phrases");
+  await kept.load();
+  const known = kept.text ? (JSON.parse(kept.text) as Record<string, string>) : ovConst.UserInfo.Templates;
   const fields = Array.from({ length: 9 }, (_, index) => {
     const field = document.createElement("vaadin-text-field");
     field.name = String(index + 1);
     field.placeholder = `${ovService.Lang(619)} ${field.name}`;
     field.accessibleName = field.placeholder;
-    field.value = ovConst.UserInfo.Templates[field.name] ?? "";
+    field.value = known[field.name] ?? "";
+    field.addEventListener("input", () => kept.keep(JSON.stringify(phrases())));
     return field;
   });
 
+  const phrases = () => Object.fromEntries(fields.map(({ name, value }) => [name, value]));
+
   function close(): void {
+    kept.keep("");
     dialog.close();
     closed();
   }
@@ -32,11 +40,17 @@ export function editPhrases(root: RootScope, closed: () => void): void {
       toast(text("phrases.notNow"), "error");
       return;
     }
-    const phrases = Object.fromEntries(fields.map(({ name, value }) => [name, value]));
-    ovConst.UserInfo.Templates = phrases;
-    const stored = JSON.stringify({ ...phrases, Others: "" });
-    root.SendCMDToServer([CMD.cs_update_msgtemplates, ovConst.SessionID, stored]);
-    close();
+    const { SessionID } = ovConst;
+    root.SendCMDToServer([CMD.cs_update_msgtemplates, SessionID, JSON.stringify({ ...phrases(), Others: "" })]);
+    // That has no answer, but this has, and comes after it.
+    root.SendCMDToServer([
+      CMD.cs_get_msgtemplates,
+      SessionID,
+      (stored) => {
+        ovConst.UserInfo.Templates = stored;
+        close();
+      },
+    ]);
   }
 
   const dialog = new PageWindow({ id: "quickPhrases", width: 350, leave: close, submit: save });

@@ -4,6 +4,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
+import { KeptText } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { selectField, textField } from "../../ui/fields.ts";
@@ -35,6 +36,8 @@ const empty = { name: "", topic: "", password: "", kind: STANDARD as number };
 export function createView(root: RootScope): View<"CreateConf"> {
   const search = userSearch(root, mostFound);
   let place: HTMLElement | undefined;
+  /** A conference that was asked for and is not there yet, without its password. */
+  const kept = new KeptText(root, "CreateConf");
   let form = { ...empty };
   let members: Member[] = [];
   let wanted = "";
@@ -46,7 +49,17 @@ export function createView(root: RootScope): View<"CreateConf"> {
   function clear(): void {
     form = { ...empty };
     members = [];
+    kept.keep("");
     clearSearch();
+  }
+
+  async function resume(): Promise<void> {
+    await kept.load();
+    if (!kept.text || form.name || members.length) return;
+    const asked = JSON.parse(kept.text) as { form: Partial<typeof empty>; members: Member[] };
+    form = { ...empty, ...asked.form };
+    members = asked.members;
+    draw();
   }
 
   function leave(): void {
@@ -125,6 +138,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
       await ask({ message: ovService.Lang(isSafe ? 700 : 701), confirm: words.ok });
       return;
     }
+    kept.keep(JSON.stringify({ form: { name, topic, kind }, members }));
     makeConference(root, { name, topic, password, kind, uins: members.map(({ UIN }) => UIN) }, leave);
   }
 
@@ -211,6 +225,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
   return {
     show(element) {
       place = element;
+      void resume();
       draw();
       element.querySelector<HTMLElement>("#crtConfName input")?.focus();
     },

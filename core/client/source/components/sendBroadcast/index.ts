@@ -3,6 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readFileBody } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
+import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
 import type { ContactNode } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
@@ -30,6 +31,8 @@ type TakePeople = (nodes: ContactNode[]) => void;
 interface Sent {
   text: string;
   files: readonly Attached[];
+  /** In the server's time, in milliseconds. */
+  time: number;
   /** Nobody sends it once more while its answer may come at any moment. */
   isAwaited: boolean;
 }
@@ -37,12 +40,16 @@ interface Sent {
 const { RS, msgType } = CMD;
 const lastMinute = [23, 55] as const;
 const patience = 30_000;
+/** Clocks are never quite the same. */
+const tolerance = 5000;
 /** In the order of the server's numbers. */
 const kinds = [634, 635, 636] as const;
 
 /** A notice to many at once: what it says, how long it counts, and who gets it. */
 export function createView(root: RootScope): View<"SendBroadcast"> {
   const draft = new KeptText(root, "SendBroadcast");
+  const keptFiles = new KeptText(root, "SendBroadcastFiles");
+  const keptSent = new KeptText(root, "SendBroadcastSent");
   const manager = new DownloadUploadManager(root, { name: "SendBroadcast", done: (_target, { Msg }) => attach(Msg) });
   manager.listen(root);
   const recipients = new Recipients(draw);
@@ -113,12 +120,25 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     for (const [uin] of others) recipients.chosen.add(uin);
   }
 
+  async function load(): Promise<void> {
+    await Promise.all([draft, keptFiles, keptSent].map((kept) => kept.load()));
+    if (keptFiles.text) files = JSON.parse(keptFiles.text) as Attached[];
+    if (keptSent.text && !sent) sent = { ...(JSON.parse(keptSent.text) as Sent), isAwaited: false };
+    findSent();
+    draw();
+  }
+
+  function setFiles(next: Attached[]): void {
+    files = next;
+    keptFiles.keep(files.length ? JSON.stringify(files) : "");
+    draw();
+  }
+
   function attach(message: string): void {
     const file = readFileBody(message);
     if (!file || files.some(({ Hash }) => Hash === file.Hash)) return;
     const OriginalFileName = ovService.extractFileName(file.FileName);
-    files = [...files, { OriginalFileName, Size: file.Size, Hash: file.Hash }];
-    draw();
+    setFiles([...files, { OriginalFileName, Size: file.Size, Hash: file.Hash }]);
   }
 
   function upload(chosen: readonly File[]): void {
@@ -150,8 +170,9 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       Msg: withReturns(written),
       Files: files,
     };
-    const mine: Sent = { text: written, files, isAwaited: true };
+    const mine: Sent = { text: written, files, time: Date.now() - ovConst.serverClock.offsetMs, isAwaited: true };
     sent = mine;
+    keptSent.keep(JSON.stringify(mine));
     draw();
     root.SendCMDToServer([CMD.cs_send_broadcast, ovConst.SessionID, JSON.stringify(broadcast), arrived]);
     setTimeout(() => {
@@ -166,12 +187,33 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     if (!sent || (!sent.isAwaited && ID === undefined)) return;
     const { text: written, files: gone } = sent;
     sent = undefined;
+    keptSent.keep("");
     // What was written and attached since belongs to the next one.
     if (draft.text.trim() === written) draft.keep("");
-    files = files.filter((file) => !gone.includes(file));
+    setFiles(files.filter(({ Hash }) => !gone.some((file) => file.Hash === Hash)));
     toast(ovService.Lang(642));
-    draw();
   }
+
+  /** The answer may have been lost with the connection, or with the program: the server's history knows. */
+  function findSent(): void {
+    const looked = sent;
+    if (!looked || !ovConst.LoggedIn) return;
+    const time = (days: number) =>
+      ovService.formatDate(new Date(looked.time + days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss");
+    const isIt = ({ Msg, dtCreatedUTC }: { Msg: string; dtCreatedUTC: string }) =>
+      withReturns(Msg) === withReturns(looked.text) && wireDate(dtCreatedUTC).getTime() > looked.time - tolerance;
+    root.SendCMDToServer([
+      CMD.cs_get_broadcasts_history,
+      ovConst.SessionID,
+      ...[2, time(-1), time(1)],
+      (broadcasts) => {
+        if (sent !== looked) return;
+        if (broadcasts.some(isIt)) arrived({ ID: 0 });
+        else stopWaiting();
+      },
+    ]);
+  }
+  root.$on("restoreMessage", findSent);
 
   /** The broadcast is still in the hands of its author, who may send it again. */
   function stopWaiting(): void {
@@ -250,8 +292,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
 
   function fileRow(file: Attached): TemplateResult {
     const remove = () => {
-      files = files.filter((other) => other !== file);
-      draw();
+      setFiles(files.filter((other) => other !== file));
     };
     return html`<div class="ov-item ov-person-row">
       ${icon("file-o")}<b class="ov-cut">${file.OriginalFileName}</b>
@@ -269,7 +310,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
         recipients.showChosen(false);
         loadPeople();
       }
-      void draft.load().then(draw);
+      void load();
       draw();
       element.querySelector("textarea")?.focus();
     },

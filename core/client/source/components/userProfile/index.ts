@@ -5,6 +5,7 @@ import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts"
 import { name as shortName } from "../../../modules/ovtools/other/fields.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { KeptText } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
@@ -29,6 +30,8 @@ interface Shown {
   picture: string;
   /** Grows with each change that is not saved yet; 0 without any. */
   changes: number;
+  /** The new values of the changed fields. */
+  typed: Record<string, string>;
 }
 
 const { RS } = CMD;
@@ -43,6 +46,8 @@ export function createView(root: RootScope): View<"UserProfile"> {
   let asked: (AnswerCallback<Profile> & { uin: number }) | undefined;
   let shown: Shown | undefined;
   let saving: AnswerCallback<ServerMessages[typeof CMD.sc_users_changeid_data]> | undefined;
+  /** Changes on their way: should they get lost, the page has them again. */
+  const kept = new KeptText(root, "UserProfile");
   /** The page of the last new picture. That has no answer: the next error may be its refusal. */
   let sentFrom: Shown | undefined;
 
@@ -71,9 +76,11 @@ export function createView(root: RootScope): View<"UserProfile"> {
       computers: [],
       picture: "",
       changes: 0,
+      typed: {},
     };
     shown = page;
     draw();
+    if (page.isEditable) void kept.load().then(() => resume(page));
     loadPicture(page);
     if (isOwn) return;
     root.SendCMDToServer([
@@ -85,6 +92,14 @@ export function createView(root: RootScope): View<"UserProfile"> {
         draw();
       },
     ]);
+  }
+
+  function resume(page: Shown): void {
+    if (!kept.text) return;
+    page.typed = { ...(JSON.parse(kept.text) as Shown["typed"]), ...page.typed };
+    Object.assign(page.profile, page.typed);
+    page.changes++;
+    draw();
   }
 
   function loadPicture(page: Shown): void {
@@ -108,6 +123,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
     // Nobody is without a name.
     if (name === "Nick" && !value) return;
     shown.profile[name] = value;
+    shown.typed[name] = value;
     shown.changes++;
     draw();
   }
@@ -130,10 +146,15 @@ export function createView(root: RootScope): View<"UserProfile"> {
         root.$broadcast("confUpdateUserInfo", [me]);
       }
       // What was typed since is still to be saved.
-      if (page.changes === changes) page.changes = 0;
+      if (page.changes === changes) {
+        page.changes = 0;
+        page.typed = {};
+      }
+      kept.keep("");
       toast(ovService.Lang(117));
       draw();
     };
+    kept.keep(JSON.stringify(page.typed));
     root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, JSON.stringify(record), saving]);
   }
 
