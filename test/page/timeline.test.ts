@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { beforeEach, mock, test } from "node:test";
 import "../../core/client/modules/ovtools/ovService/members.ts";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { ChatMessageRecord } from "../../core/client/modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { Timeline } from "../../core/client/source/service/ovDialogsList/timeline.ts";
@@ -96,6 +97,14 @@ test("a page that comes twice, or after the window was emptied, is not drawn aga
   timeline.loadOlder(true);
   timeline.take(page(51, 101));
   complete(51, 101);
+});
+
+test("hundreds of reactions to a message leave the talk before it in its place", () => {
+  for (let index = 101; index <= 400; index++) {
+    timeline.receive({ ...message(index), MsgType: CMD.msgType.REACTION });
+  }
+  timeline.clear(400, 40);
+  assert.equal(frame[0], 61);
 });
 
 test("without history a dialog begins with the next message, however far its reader goes back", () => {

@@ -1,6 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { readTextModify } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { isOfKind } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 
 /** So many messages are kept that stand in no frame any more. */
 const mostGone = 1000;
@@ -11,12 +12,17 @@ export class SeenMessages {
   /** Those that have left their frames, as "dialog-index", the longest gone first. */
   readonly #gone = new Set<string>();
 
-  /** An edit changes the message that it names: an answer quotes what stands there now. */
+  /**
+   * Nobody answers to a reaction, and they can be many. An edit changes the message that it names: an answer quotes what
+   * stands there now.
+   */
   keep(dialog: number, message: ChatMessageRecord): void {
     const messages = this.#dialogs.get(dialog) ?? new Map<number, string>();
     this.#dialogs.set(dialog, messages);
-    messages.set(message.Idx, JSON.stringify(message));
-    this.#gone.delete(`${dialog}-${message.Idx}`);
+    if (!isOfKind(message.MsgType, "change")) {
+      messages.set(message.Idx, JSON.stringify(message));
+      this.#gone.delete(`${dialog}-${message.Idx}`);
+    }
     const edit = message.MsgType === CMD.msgType.TEXT_MODIFY ? readTextModify(message.Msg) : null;
     const edited = edit && this.get(dialog, edit.Idx);
     const Mod = CMD.msgMods.MODIFIED;
@@ -25,7 +31,7 @@ export class SeenMessages {
 
   /** Messages have left their frame; without indexes, all of a dialog. Somebody may be answering one of them just now. */
   release(dialog: number, indexes: Iterable<number> = this.#dialogs.get(dialog)?.keys() ?? []): void {
-    for (const index of indexes) this.#gone.add(`${dialog}-${index}`);
+    for (const index of indexes) if (this.#dialogs.get(dialog)?.has(index)) this.#gone.add(`${dialog}-${index}`);
     for (const gone of this.#gone) {
       if (this.#gone.size <= mostGone) break;
       const [from = 0, index = 0] = gone.split("-").map(Number);

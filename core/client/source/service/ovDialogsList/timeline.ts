@@ -1,5 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { isOfKind } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovConst } from "../ovConst.ts";
 
 const { msgMods, msgType } = CMD;
@@ -66,6 +67,8 @@ interface Waiting {
 export class Timeline {
   readonly #door: TimelineDoor;
   readonly #held = new Set<number>();
+  /** Those of them that only change others: a reaction, an edit. */
+  readonly #changes = new Set<number>();
   #first = noIndex;
   /** -1 while nothing is known of the dialog. */
   #reach = -1;
@@ -103,6 +106,16 @@ export class Timeline {
     this.#held.add(index);
     this.#first = Math.min(this.#first, index);
     this.#reach = Math.max(this.#reach, index);
+  }
+
+  #hold({ Idx, MsgType }: ChatMessageRecord): void {
+    this.add(Idx);
+    if (isOfKind(MsgType, "change")) this.#changes.add(Idx);
+  }
+
+  #drop(index: number): void {
+    this.#held.delete(index);
+    this.#changes.delete(index);
   }
 
   /** A message has arrived: it is taken once, and after all before it. */
@@ -184,10 +197,16 @@ export class Timeline {
   clear(newest: number, keep = 0, forGood = false): void {
     if (forGood && this.#isFresh) this.#begin(Math.max(newest, 0));
     if (!forGood && !this.#held.size) return;
-    const dropped = [...this.#held].sort((a, b) => b - a);
-    this.#first = dropped.splice(0, keep).at(-1) ?? this.#reach + 1;
+    const held = [...this.#held].sort((a, b) => b - a);
+    // A message with hundreds of reactions must not be all that is left.
+    this.#first =
+      held
+        .filter((index) => !this.#changes.has(index))
+        .slice(0, keep)
+        .at(-1) ?? this.#reach + 1;
     this.#putAway = this.#first - 1;
-    for (const index of dropped) this.#held.delete(index);
+    const dropped = held.filter((index) => index < this.#first);
+    for (const index of dropped) this.#drop(index);
     if (forGood) {
       this.#isLoaded = true;
       this.#isTorn = false;
@@ -246,7 +265,7 @@ export class Timeline {
       if (isLive) this.#door.receive(message);
       else if (message.Mod === msgMods.DELETED) this.#door.hide(index);
       else this.#door.place(message, true, false);
-      this.add(index);
+      this.#hold(message);
     }
     return undefined;
   }
@@ -335,14 +354,14 @@ export class Timeline {
         // History comes with its changes made.
         hidden++;
         this.#door.hide(Idx);
-        this.add(Idx);
+        this.#hold(message);
       } else {
         history.push(message);
       }
     }
     for (const message of history.reverse()) {
       this.#door.place(message, false, request?.keepScroll ?? false);
-      this.add(message.Idx);
+      this.#hold(message);
     }
     // A page that shows next to nothing leaves the reader where he was.
     if (request && this.#first < first && hidden >= request.count / 3) this.loadOlder(request.keepScroll);
@@ -358,6 +377,7 @@ export class Timeline {
   #empty(): void {
     const dropped = [...this.#held];
     this.#held.clear();
+    this.#changes.clear();
     this.#first = noIndex;
     this.#reach = -1;
     this.#isLoaded = false;
