@@ -2,7 +2,6 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ask } from "../../ui/overlays.ts";
-import { words } from "../../ui/texts.ts";
 import { isInView, isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ConferenceRecord } from "../serverMessages/dialogs.ts";
@@ -197,9 +196,8 @@ export class OVConferenceList {
   /** Nobody finds a hidden conference again by himself, so one click is not enough. */
   async leaveConf(uid: number): Promise<void> {
     if (!this.hasConf(uid)) return;
-    const leave = ovService.Lang(28);
-    const message = `${leave} "${this.getConfName(uid)}"?`;
-    const isMeant = await ask({ message, confirm: leave, cancel: words.cancel, danger: true });
+    const message = `${ovService.Lang(28)} "${this.getConfName(uid)}"?`;
+    const isMeant = await ask({ message, confirm: ovService.Lang(43), cancel: ovService.Lang(44), danger: true });
     if (isMeant) this.root.SendCMDToServer([CMD.cs_leave_txt_channel, ovConst.SessionID, uid]);
   }
 
