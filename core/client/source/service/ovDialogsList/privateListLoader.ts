@@ -51,7 +51,11 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     };
     const isTaken = await within(patience, take());
     if (ovConst.SessionID !== session) return false;
-    if (!isTaken) console.error("The list of private dialogs did not come yet; dialogs appear as people write");
+    if (!isTaken) {
+      console.error("The list of private dialogs did not come yet; dialogs appear as people write");
+      // The server may have refused it, which it doesn't say of which question.
+      void take();
+    }
     return true;
   }
 
