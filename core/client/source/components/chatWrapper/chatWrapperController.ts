@@ -57,6 +57,8 @@ export function chatWrapperController(root: RootScope): void {
     close() {
       right.toggle();
       draw();
+      // The button that had the focus goes with the panel.
+      root.$broadcast("focusToEnterChat");
     },
   };
 

@@ -10,6 +10,7 @@ import { LongList } from "../../ui/longList.ts";
 import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { emptyState, icon, itemContent, toolButton } from "../../ui/pieces.ts";
+import { gridKeys } from "../../ui/rowKeys.ts";
 import { words } from "../../ui/texts.ts";
 import { makeConference } from "../createConf/makeConference.ts";
 
@@ -121,6 +122,13 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
       ariaLabel: ovService.Lang(35),
     });
     field.addEventListener("input", draw);
+    // Enter in the field makes a conference; the arrow leads to those that there are.
+    field.addEventListener("keydown", (event) => {
+      if (event.key !== "ArrowDown") return;
+      event.preventDefault();
+      list.element.querySelector("button")?.focus();
+    });
+    list.element.addEventListener("keydown", gridKeys);
     draw();
     root.SendCMDToServer([
       CMD.cs_get_channels_list,
