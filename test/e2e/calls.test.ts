@@ -49,7 +49,12 @@ test("two people talk to each other, and both find the call in their dialog", as
   await ann.page.getByText("The device can't be used").waitFor();
   await ann.page.locator(".ov-call-devices[title*='Fake Audio Input 2']").waitFor();
   await receives(boris, "audio");
+  // Whoever was writing elsewhere goes on there.
+  await button(ann, "btn_Search").click();
+  const field = ann.page.locator("#globalSearch input:focus");
+  await field.waitFor();
   await button(ann, "cancelCall").click();
+  await field.waitFor();
   for (const client of [ann, boris]) {
     await messages(client).getByText("duration").waitFor();
     await isFree(client);

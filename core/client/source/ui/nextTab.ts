@@ -3,19 +3,24 @@
  * to one of its buttons: nobody presses that by mistake. When it goes, the focus is where it was before.
  */
 export function nextTabLeadsTo(element: HTMLElement, signal: AbortSignal): void {
-  let before: Element | null | undefined;
+  let before: HTMLElement | undefined;
+  let hasLed = false;
   const lead = (event: KeyboardEvent) => {
-    if (event.key !== "Tab" || event.ctrlKey || event.shiftKey || before !== undefined) return;
-    before = document.activeElement;
-    if (element.contains(before)) return;
+    if (event.key !== "Tab" || event.ctrlKey || event.shiftKey || hasLed) return;
+    hasLed = true;
+    if (element.contains(document.activeElement)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     element.focus();
   };
   element.tabIndex = -1;
   addEventListener("keydown", lead, { signal, capture: true });
+  // A click brings it there, too.
+  element.addEventListener("focusin", ({ relatedTarget }) => {
+    if (relatedTarget instanceof HTMLElement && !element.contains(relatedTarget)) before = relatedTarget;
+  });
   const goBack = () => {
-    if (element.contains(document.activeElement) && before instanceof HTMLElement) before.focus();
+    if (element.contains(document.activeElement)) before?.focus();
   };
   signal.addEventListener("abort", goBack, { once: true });
 }

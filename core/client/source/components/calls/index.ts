@@ -307,7 +307,7 @@ export function createCalls(root: RootScope): CallUnit {
       setTimeout(() => closing.delete(ended.uin), patience.answer);
     }
     clearTimeout(ended.timer);
-    const hadFocus = document.activeElement?.closest("#cPanel, #toolStopCall");
+    const hadFocus = document.activeElement?.closest("#toolStopCall");
     ended.ringing.abort();
     ended.screen?.close();
     console.log(`Exit from MID: ${ended.MID}`);

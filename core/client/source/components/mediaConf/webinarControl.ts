@@ -265,10 +265,7 @@ export class WebinarControl {
     this.#prompt = { id: inviteId, over };
     // Both times are of the organizer's clock, and that of this computer may be minutes away from it.
     const timer = setTimeout(() => this.act("webinar.invite.expire", { inviteId }), expiresAt - createdAt);
-    over.signal.addEventListener("abort", () => {
-      clearTimeout(timer);
-      if (document.activeElement?.closest("#webinarInvitation")) this.#options.root.$broadcast("focusToEnterChat");
-    });
+    over.signal.addEventListener("abort", () => clearTimeout(timer));
     const accept = () => this.act("webinar.invite.accept", { inviteId, acceptedCID: this.#cid });
     const decline = () => this.act("webinar.invite.reject", { inviteId });
     const { Lang } = ovService;
