@@ -77,6 +77,18 @@ test("among thousands of people only those in view are drawn, and the keys reach
   await page.keyboard.press("Enter");
   await dialog(page, name.split("\n").at(-1) ?? "").waitFor();
 
+  // More are found in the whole organisation than the window has room for: the arrow up leads round to the last.
+  await page.keyboard.press("Alt+Shift+F");
+  await page.keyboard.type("greta");
+  await page.locator("#Search .ov-item").nth(20).waitFor();
+  await page.keyboard.press("ArrowUp");
+  await page.waitForFunction(() => {
+    const chosen = document.querySelector("#Search [aria-selected=true]")?.getBoundingClientRect();
+    return chosen && chosen.bottom <= innerHeight;
+  });
+  assert.equal(await page.locator("#Search .ov-item").last().getAttribute("aria-selected"), "true");
+  await page.keyboard.press("Escape");
+
   // Who came while the connection was lost is there, too.
   await hurry(client);
   await reconnect(client, () => {
