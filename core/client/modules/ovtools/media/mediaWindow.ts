@@ -24,6 +24,8 @@ interface MediaWindowOptions {
 
 const usualSize = { width: 480, height: 360 };
 const margin = 16;
+/** Who talks writes, too: the input of the conversation below stays free. */
+const inputHeight = 58;
 const directions = ["n", "s", "e", "w", "ne", "nw", "se", "sw"] as const;
 type Direction = (typeof directions)[number] | "";
 
@@ -174,7 +176,7 @@ export class MediaWindow {
     const isPlace = [left, top, width, height].every(Number.isFinite);
     const corner = {
       left: Math.max(0, innerWidth - usualSize.width - margin),
-      top: Math.max(0, innerHeight - usualSize.height - margin),
+      top: Math.max(0, innerHeight - usualSize.height - inputHeight - margin),
     };
     return {
       place: isPlace ? { left, top, width, height } : { ...corner, ...usualSize },
