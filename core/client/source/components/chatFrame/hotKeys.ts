@@ -45,16 +45,14 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     return !letPass;
   }
 
+  /** As if it were typed: so it can be undone, and what stood there comes back. */
+  const type = (text: string) => document.execCommand("insertText", false, text);
+
   function recall(older: boolean): void {
     const text = conversation.dialog && recalled.recall(conversation.dialog.id, input.value, older);
     if (text === undefined) return;
-    input.value = text;
-    keepDraft();
-  }
-
-  function breakLine(): void {
-    ovService.insertAtCursor(input, "\n");
-    keepDraft();
+    input.select();
+    type(text);
   }
 
   function convert(): void {
@@ -86,7 +84,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     {
       key: keys.enter,
       ctrlKey: true,
-      func: () => (Number(ovConst.ClientSettings.GeneralCtrlEnterSend) ? send() : breakLine()),
+      func: () => (Number(ovConst.ClientSettings.GeneralCtrlEnterSend) ? send() : type("\n")),
     },
     // The caret goes to the end of the text, and the messages stay where they are.
     { key: keys.end, ctrlKey: true, func: () => letPass },

@@ -3,7 +3,7 @@
  * would come back in the next, before other people. Answers the way to begin anew.
  */
 export function ownUndo(input: HTMLTextAreaElement): () => void {
-  /** Each text that was changed since then: undoing leads to one of them. */
+  /** Each text that has stood there since then: undoing leads to one of them. */
   const known = new Set<number>();
   let before = "";
 
@@ -12,8 +12,9 @@ export function ownUndo(input: HTMLTextAreaElement): () => void {
     known.add(sumOf(before));
   });
   input.addEventListener("input", (event) => {
-    const isUndone = event instanceof InputEvent && /^history/.test(event.inputType);
-    if (isUndone && !known.has(sumOf(input.value))) input.value = before;
+    const sum = sumOf(input.value);
+    if (!(event instanceof InputEvent && /^history/.test(event.inputType))) known.add(sum);
+    else if (!known.has(sum)) input.value = before;
   });
   return () => known.clear();
 }
