@@ -63,10 +63,14 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
       if (caret !== undefined) input.setSelectionRange(caret, caret);
     },
     insert(text) {
-      ovService.insertAtCursor(input, text);
-      // As if it had been typed: it is kept with the draft.
-      input.dispatchEvent(new Event("input"));
       conversation.focus();
+      // As if it were typed: it is kept with the draft, and can be undone.
+      if (document.activeElement === input) {
+        document.execCommand("insertText", false, text);
+        return;
+      }
+      ovService.insertAtCursor(input, text);
+      input.dispatchEvent(new Event("input"));
     },
     draw,
   };
