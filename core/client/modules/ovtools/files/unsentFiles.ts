@@ -28,9 +28,15 @@ interface Stored extends KeptFile {
  * login to send it again. Without it everything works, only less safely.
  */
 export class UnsentFiles {
+  readonly #isMine: (target: Target) => boolean;
   /** Those of this page are on its strip. */
   readonly #own = new Set<string>();
   #opened: Promise<IDBDatabase> | undefined;
+
+  /** All views keep theirs in one place: says which targets belong to this one. */
+  constructor(isMine: (target: Target) => boolean) {
+    this.#isMine = isMine;
+  }
 
   add(files: readonly KeptFile[]): void {
     const user = currentUser();
@@ -55,7 +61,7 @@ export class UnsentFiles {
       reading.onsuccess = () => resolve(reading.result);
       reading.onerror = () => reject(reading.error);
     });
-    const mine = all.filter((file) => file.user === user && !this.#own.has(file.batch));
+    const mine = all.filter((file) => file.user === user && this.#isMine(file.target) && !this.#own.has(file.batch));
     const isSent = (file: KeptFile) => sent.includes(originOf(file));
     const left = mine.filter((file) => !isSent(file));
     for (const { batch, name } of mine.filter(isSent)) this.remove(batch, name);

@@ -29,7 +29,7 @@ const pictureRight = ({ isConference }: OpenDialog) => (isConference ? RS.QSendI
  * with the first one.
  */
 export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): void {
-  const unsent = new UnsentFiles();
+  const unsent = new UnsentFiles(({ chatType, ID }) => readDialogId(`${chatType}-${ID}`) !== undefined);
   const withTransfers = late<ChatTransfers>(async () =>
     (await import("./chatTransfers.ts")).chatTransfers(root, unsent),
   );

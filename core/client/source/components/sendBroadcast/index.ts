@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
+import { UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readFileBody } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
@@ -50,8 +51,11 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   const draft = new KeptText(root, "SendBroadcast");
   const keptFiles = new KeptText(root, "SendBroadcastFiles");
   const keptSent = new KeptText(root, "SendBroadcastSent");
-  const manager = new DownloadUploadManager(root, { name: "SendBroadcast", done: (_target, { Msg }) => attach(Msg) });
+  const unsent = new UnsentFiles(({ chatType }) => chatType === "SendBroadcast");
+  const done = (_target: unknown, { Msg }: { Msg: string }) => attach(Msg);
+  const manager = new DownloadUploadManager(root, { name: "SendBroadcast", done, unsent });
   manager.listen(root);
+  void unsent.left([]).then((left) => manager.uploads.offer(left), console.warn);
   const recipients = new Recipients(draw);
   let place: HTMLElement | undefined;
   let field: HTMLElement | undefined;
