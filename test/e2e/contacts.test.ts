@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startOrganisation } from "../../demo/organisation/start.ts";
 import { addPerson } from "../../demo/people.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
@@ -50,7 +51,12 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   // Enter never means somebody who was found for an earlier text.
   const found = (name: string) => page.locator("#Search .ov-item").filter({ hasText: name });
   await page.locator("#btn_Search").click();
-  await page.keyboard.type("noah");
+  // A refused question takes no later answer.
+  server.refuse(CMD.cs_find_users, 279);
+  await page.keyboard.type("no");
+  await page.getByRole("alertdialog").getByRole("button").last().click();
+  await page.locator("input:focus").waitFor();
+  await page.keyboard.type("ah");
   await found("Noah Fischer").waitFor();
   await page.keyboard.press("Control+A");
   await page.keyboard.type("hanna");

@@ -6,22 +6,47 @@ import type { ServerMessages } from "../../service/serverMessages/index.ts";
 
 export type FoundUser = ServerMessages[typeof CMD.sc_find_users_list][number];
 
+interface Question {
+  session: string;
+  /** The server has refused something since, and doesn't say what. */
+  isDoubted: boolean;
+  take(users: FoundUser[]): void;
+}
+
 const fields = "DISPLAYNAME,STATE,UIN,SEX,EMAIL";
+
+/** Of all views, the oldest first: answers come in the order of the questions, and name none. */
+let waiting: Question[] = [];
+let latest: Question | undefined;
+let hearsErrors = false;
 
 /** Asks the server for the people whom a text fits, without the user himself. Only the last question is answered. */
 export function userSearch(root: RootScope, most: number): (text: string, take: (users: FoundUser[]) => void) => void {
   let last = 0;
+  if (!hearsErrors) root.$on("ErrorMsg", doubt);
+  hearsErrors = true;
   return (text, take) => {
     const mine = ++last;
-    root.SendCMDToServer([
-      CMD.cs_find_users,
-      ovConst.SessionID,
-      text,
-      fields,
-      most,
-      (users) => {
+    const session = ovConst.SessionID;
+    latest = {
+      session,
+      isDoubted: false,
+      take(users) {
         if (mine === last) take(users.filter(({ UIN }) => !ovService.IM(UIN)));
       },
-    ]);
+    };
+    waiting = [...waiting.filter((question) => question.session === session), latest];
+    root.SendCMDToServer([CMD.cs_find_users, session, text, fields, most, answer]);
   };
+}
+
+function doubt(): void {
+  const question = waiting.find(({ isDoubted }) => !isDoubted);
+  if (question) question.isDoubted = true;
+}
+
+function answer(users: FoundUser[]): void {
+  while (waiting.length > 1 && waiting[0]?.isDoubted) waiting.shift();
+  // One that was given up without need has left its answer to the next, whose own comes now.
+  (waiting.shift() ?? latest)?.take(users);
 }

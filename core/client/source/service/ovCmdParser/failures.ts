@@ -82,11 +82,13 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       });
     } else if (inSession ? !isTheEnd : !root.loginFormHidden) {
       if (number === NetworkError && (inSession || context.registered)) return;
+      // The box gives the focus back: whoever was writing elsewhere goes on there.
+      const wasWriting = document.activeElement?.matches("input, textarea");
       show(() => {
         if (!inSession) root.$broadcast("enableLogin");
         root.$broadcast("hidelockInterface", ["all"]);
         act();
-        root.$broadcast("focusToEnterChat");
+        if (!wasWriting) root.$broadcast("focusToEnterChat");
       });
     } else {
       show(() => {
