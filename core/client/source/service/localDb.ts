@@ -17,6 +17,11 @@ export class LocalDb {
   readonly #waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
   #asked = 0;
 
+  /** Starts the worker for an `open` that comes soon. */
+  prepare(): void {
+    this.#worker ??= this.#startWorker("open");
+  }
+
   /** Opens the database of this name in place of the one before; true when it was made, or got new tables. */
   open(name: string): Promise<boolean> {
     this.dbName = name;

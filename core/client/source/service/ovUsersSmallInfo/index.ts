@@ -42,7 +42,9 @@ export function ovUsersSmallInfo(root: RootScope): void {
   let isOpening = false;
   // A worker takes its time to start, most of all while a login draws the chat window.
   requestIdleCallback(() => {
-    db ??= new LocalDb();
+    if (db) return;
+    db = new LocalDb();
+    db.prepare();
   });
 
   async function open(name: string): Promise<void> {

@@ -12,8 +12,10 @@ export async function openDirectory(db: LocalDb, name: string): Promise<UserRow[
   const late = () => db.abandon(new Error(`The local database "${name}" gave no answer within ${patience} ms.`));
   const timer = setTimeout(late, patience);
   const read = async () => {
-    console.log((await db.open(name)) ? "db created" : "db opened");
-    return db.all("Users");
+    // Both at once: the page draws the chat window meanwhile, and would be late to ask for the users.
+    const [isNew, users] = await Promise.all([db.open(name), db.all("Users")]);
+    console.log(isNew ? "db created" : "db opened");
+    return users;
   };
   try {
     return await read().catch(async (error) => {
