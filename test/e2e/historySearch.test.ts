@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
@@ -21,6 +22,10 @@ test("what was said long ago is found, and stands among its neighbours", async (
   await input(ann).fill("I think");
 
   await page.keyboard.press("Control+Shift+F");
+  // A refused question takes no later answer.
+  server.refuse(CMD.cs_search_history, 279);
+  await page.locator("#HistorySearch input").fill("plums");
+  await page.getByRole("alertdialog").getByRole("button").last().click();
   await page.locator("#HistorySearch input").fill("apples");
   await page.getByRole("option", { name: "apples 20" }).waitFor();
   assert.equal(await page.locator(".ov-hits [role=option]").count(), 6);

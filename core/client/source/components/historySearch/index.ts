@@ -20,6 +20,7 @@ const patience = 18_000;
 
 /** A request for a page of hits. */
 interface Request {
+  mark: string;
   query: string;
   cursor: string;
   watchdog: ReturnType<typeof setTimeout>;
@@ -68,20 +69,22 @@ export function createView(root: RootScope): View<"HistorySearch"> {
   function ask(query: string, cursor: string): void {
     if (!cursor) clear();
     clearTimeout(request?.watchdog);
-    const mine: Request = { query, cursor, watchdog: setTimeout(() => fail(mine, ""), patience) };
+    const digits = Math.floor(Math.random() * 2 ** 32).toString(16);
+    const mark = `ui-search-${digits.toUpperCase().padStart(8, "0")}`;
+    const mine: Request = { mark, query, cursor, watchdog: setTimeout(() => fail(mine, ""), patience) };
     request = mine;
     isLoading = true;
     problem = "";
     draw();
-    const mark = `ui-search-${ovService.RandomHash(8).toUpperCase()}`;
     root.SendCMDToServer([
       CMD.cs_search_history,
       ovConst.SessionID,
       ...[mark, query, "auto", "ui", "auto", pageSize, cursor, true, JSON.stringify(scope ?? {}), "[]"],
       (answer) => {
-        if (request !== mine) return;
-        if (answer.Status === "error") return fail(mine, answer.Message);
-        clearTimeout(mine.watchdog);
+        // After a refused question the answers come one callback too early.
+        if (!request || (answer.Context ? answer.Context !== request.mark : request !== mine)) return;
+        if (answer.Status === "error") return fail(request, answer.Message);
+        clearTimeout(request.watchdog);
         isLoading = false;
         problem = "";
         hits = [...hits, ...answer.Items];

@@ -87,6 +87,8 @@ export const dialogMessages = {
   [CMD.sc_sync_conf_history]: recordOf({ UID: optionalNumber, ...history }),
   [CMD.sc_channel_history_messages]: recordOf({ UID: optionalNumber, ...history }),
   [CMD.sc_search_history]: recordOf({
+    /** The mark that the question had; not every server gives it back. */
+    Context: optional(text),
     /** "error" when nothing could be found out, for the reason in `Message`. */
     Status: text,
     Message: text,
