@@ -29,6 +29,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
   const isAccepted = () => ovConst.SessionID !== "" && ovConst.SessionID === context.accepted;
 
   function onError({ ErrNum, Params: params = [ovService.Lang(517)], PortNode, HTTPS }: ServerError): void {
+    context.callbacks.doubt();
     const number = ErrNum || NetworkError;
     const text = ovService.Error(number) ?? "";
     if (!ovConst.LoggedIn && PortNode !== undefined) Object.assign(ovConst.UserInfo, { PortNode, HTTPS });

@@ -3,11 +3,17 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 
 type Callback = AnswerCallback<unknown>;
 
+/** No answer comes later than this after a refusal of the server. */
+const patience = 15_000;
+
 /** The callbacks that wait for an answer, first in, first out for each request code. */
 export class PendingCallbacks {
   readonly #lists = new Map<string, Callback[]>();
+  /** When the server refused something, of callbacks that waited then. */
+  readonly #doubts = new WeakMap<Callback, number>();
 
   add(code: string, callback: Callback): void {
+    this.#doubts.delete(callback);
     const list = this.#lists.get(code);
     if (list) list.push(callback);
     else this.#lists.set(code, [callback]);
@@ -18,15 +24,29 @@ export class PendingCallbacks {
    * answer without it, except that of a question which the server refused: it says nothing at all.
    */
   resolve(code: string, data: unknown): boolean {
-    const list = this.#lists.get(code) ?? [];
+    const list = (this.#lists.get(code) ?? []).filter((callback) => !this.#isRefused(callback));
     const { What } = Object(data) as { What?: unknown };
     const named = What === undefined ? -1 : list.findIndex(({ echo }) => echo === What);
     const isRefusal = ovService.isObjectEmpty(data);
     const at = named >= 0 ? named : list.findIndex(({ echo }) => echo === undefined || isRefusal);
     const [callback] = at >= 0 ? list.splice(at, 1) : [];
-    if (!list.length) this.#lists.delete(code);
+    if (list.length) this.#lists.set(code, list);
+    else this.#lists.delete(code);
     callback?.(data);
     return callback !== undefined;
+  }
+
+  /** The server does not say what it has refused: it was what gets no answer in spite of all patience. */
+  doubt(): void {
+    const now = Date.now();
+    for (const callback of [...this.#lists.values()].flat()) {
+      if (!this.#doubts.has(callback)) this.#doubts.set(callback, now);
+    }
+  }
+
+  /** An answer with an echo finds its question without this. */
+  #isRefused(callback: Callback): boolean {
+    return callback.echo === undefined && Date.now() - (this.#doubts.get(callback) ?? Date.now()) > patience;
   }
 
   /** Takes off the oldest callback that fits. Cancelled ones on the way are dropped. */
