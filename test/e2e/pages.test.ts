@@ -28,6 +28,11 @@ test("every page of the main menu opens", async () => {
     await page.locator(`#${frame}:visible > *`).first().waitFor();
     assert.equal(await page.getByText("This view could not be loaded").count(), 0, frame);
   }
+  // The keyboard finds the menu at once, wherever it was.
+  await page.evaluate(() => void ovComponents.root.$broadcast("showHideMenu", [true]));
+  await page.locator("#menuSettings").waitFor();
+  for (const key of ["Tab", "Tab", "Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+  await page.locator("#Settings:visible").waitFor();
   assert.deepEqual(faults, []);
 });
 

@@ -5,6 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { menuActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { FrameName, View } from "../../service/views.ts";
+import { nextTabLeadsTo } from "../../ui/nextTab.ts";
 import { icon } from "../../ui/pieces.ts";
 import { viewButtons } from "../openView.ts";
 
@@ -30,6 +31,7 @@ const { QAllowAccountsManager, QAllowCloseProgram } = CMD.RS;
 /** The pages of the client beside its conversations, and the ways out. It stands in place of the dialogs. */
 export function createView(root: RootScope): View<"MainMenu"> {
   let place: HTMLElement | undefined;
+  let shown = new AbortController();
   const draw = () => place?.hidden === false && render(menu(), place);
 
   const open = (frame: FrameName) => {
@@ -87,7 +89,11 @@ export function createView(root: RootScope): View<"MainMenu"> {
   return {
     show(element) {
       place = element;
+      shown = new AbortController();
       draw();
+      // The focus goes to the conversation.
+      const nav = place.querySelector("nav");
+      if (nav) nextTabLeadsTo(nav, shown.signal);
       const close = () => void root.$broadcast("showHideMenu", [false]);
       root.hotKeyDispatcher.addPreset(
         "MAIN_MENU",
@@ -98,6 +104,7 @@ export function createView(root: RootScope): View<"MainMenu"> {
       root.$broadcast("focusToEnterChat");
     },
     hide() {
+      shown.abort();
       root.hotKeyDispatcher.removePreset("MAIN_MENU");
       root.$broadcast("focusToEnterChat");
     },
