@@ -10,8 +10,8 @@ import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
 import { addConference } from "../../demo/conferences.ts";
 import type { DemoServer } from "../../demo/control.ts";
-import { privateDialog } from "../../demo/dialogs.ts";
-import { eraseMessage } from "../../demo/messages.ts";
+import { post, privateDialog } from "../../demo/dialogs.ts";
+import { changeText, eraseMessage } from "../../demo/messages.ts";
 import { startServer } from "../../demo/server.ts";
 import { PageSession } from "./pageSession.ts";
 
@@ -99,6 +99,30 @@ test("a text that arrived and was deleted meanwhile does not come back", async (
   eraseMessage(hub, privateDialog(hub.store, ann, server.uin("boris")), ann, 2);
   await reconnect(server);
   await hold(dialog, "well");
+});
+
+test("what is lost comes back, whatever its author writes and changes with another client", async () => {
+  await using server = await startServer();
+  const { dialog, send } = await begin(server);
+  const { hub } = server;
+  const ann = server.uin("ann");
+  const both = privateDialog(hub.store, ann, server.uin("boris"));
+  const answered = { Idx: 1, Msg: "hello", MsgType: CMD.msgType.TEXT, UIN: server.uin("boris"), dt: "" };
+  const cases = [
+    { later: 0, sendLost: () => sendText(dialog, "lost", replyTo(answered, "lost"), { reply: 1 }) },
+    { later: 10_000, sendLost: () => send("lost") },
+  ];
+  for (const { later, sendLost } of cases) {
+    drafts.keep(dialog, "");
+    server.lose(CMD.cs_private_msg);
+    sendLost();
+    await met(server);
+    deafen(server);
+    const { idx } = post(hub, both, ann, CMD.msgType.TEXT, "draft", Date.now() + later);
+    changeText(hub, both, ann, idx, "final");
+    await reconnect(server);
+    await hold(dialog, "lost");
+  }
 });
 
 test("a text that arrives later than anybody waited for leaves the input again", async () => {

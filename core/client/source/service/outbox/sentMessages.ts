@@ -43,9 +43,12 @@ export interface SentMessage extends Manner {
   isRefused?: boolean;
 }
 
-/** How far the server's time of a message may lie from that of its sending. */
-const earliest = -60_000;
-const latest = 300_000;
+/**
+ * How far the server's time of a message may lie from that of its sending. Both are known to the second. Nobody writes with
+ * two clients at once, but soon after one of them has lost its line he may go on with the other.
+ */
+const earliest = -3000;
+const latest = 5000;
 
 const { DELETED, MODIFIED } = CMD.msgMods;
 const { FORWARD, TEXT_MODIFY } = CMD.msgType;
@@ -92,11 +95,11 @@ export class SentMessages {
     for (const message of history) {
       this.#confirm(dialog, message, (sent) => !isOlder(sent, message) && isSame(sent, message));
     }
-    // What was deleted or changed meanwhile is known by its time.
+    // What was deleted or changed meanwhile is known by its time and type.
     for (const message of history) {
       const isChanged = message.Mod === DELETED || (message.Mod === MODIFIED && message.MsgType !== TEXT_MODIFY);
       const fits = (sent: SentMessage) =>
-        asked.includes(sent) && !sent.edit && !isOlder(sent, message) && isNear(sent, message);
+        asked.includes(sent) && !sent.edit && !isOlder(sent, message) && isOfSameMoment(sent, message);
       if (isChanged) this.#confirm(dialog, message, fits);
     }
     for (const sent of asked) {
@@ -138,9 +141,9 @@ function isSame({ edit, body, forwarded }: SentMessage, message: ChatMessageReco
   return change !== null && change.Idx === edit && sameText(change.MsgNew, body.Msg);
 }
 
-function isNear({ time }: SentMessage, { dt }: ChatMessageRecord): boolean {
+function isOfSameMoment({ time, body }: SentMessage, { dt, MsgType }: ChatMessageRecord): boolean {
   const passed = wireDate(dt, false).getTime() - time;
-  return passed > earliest && passed < latest;
+  return MsgType === body.MsgType && passed > earliest && passed < latest;
 }
 
 /** Line ends change on the way, and so may blanks. */
