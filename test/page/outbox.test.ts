@@ -216,6 +216,23 @@ test("what nobody typed and the server refuses stays on the disk, and is offered
   end.abort();
 });
 
+test("what is refused together comes back or is offered once", async () => {
+  await using server = await startServer();
+  const { dialog, send } = await begin(server);
+  const offers: string[] = [];
+  const end = new AbortController();
+  root.$on("messageRefused", (_event, [{ body }]) => void offers.push(body.Msg), end);
+  server.refuse(CMD.cs_private_msg, 279, [], 3);
+  for (const Msg of ["A1", "B2"]) void root.sendMessage(dialog, { Msg, MsgType: CMD.msgType.FILE_NEW });
+  send("refused");
+  await hold(dialog, "refused");
+  // Whatever it still asks the server is answered.
+  for (let i = 0; i < 3; i++) await met(server);
+  assert.equal(drafts.text(dialog), "refused");
+  assert.deepEqual(offers, ["A1", "B2"]);
+  end.abort();
+});
+
 test("a forwarded message and its comment reach each dialog once, or the comment comes back", async () => {
   await using server = await startServer();
   const { dialog } = await begin(server);

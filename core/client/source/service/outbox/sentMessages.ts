@@ -89,7 +89,7 @@ export class SentMessages {
     return this.#confirm(dialog, message, (sent) => isSame(sent, message), session);
   }
 
-  /** Takes off what stands in the server's history. Answers those of the dialog that don't: they did not arrive. */
+  /** Takes off what stands in the server's history. Answers those still awaited that don't: they did not arrive. */
   compare(dialog: string, asked: readonly SentMessage[], history: readonly ChatMessageRecord[]): SentMessage[] {
     const isOlder = ({ after }: SentMessage, { Idx }: ChatMessageRecord) => Idx <= after;
     for (const message of history) {
@@ -106,7 +106,7 @@ export class SentMessages {
       const target = sent.edit && history.find(({ Idx }) => Idx === sent.edit);
       if (target && target.Mod !== DELETED && sameText(target.Msg, sent.body.Msg)) this.remove(sent);
     }
-    return asked.filter((sent) => this.list.includes(sent));
+    return this.onTheWay(dialog).filter((sent) => asked.includes(sent));
   }
 
   #confirm(
