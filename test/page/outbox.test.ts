@@ -256,7 +256,7 @@ test("a forwarded message and its comment reach each dialog once, or the comment
   await page.until(() => found() === "news,taken", found);
   await reconnect(server);
   await page.until(() => found() === "news,taken,hello,lost", found);
-  await page.until(() => arrivals > 0);
+  await page.until(() => arrivals === 2);
 
   server.refuse(CMD.cs_make_forward, 412);
   pass(1, "refused", place, `UID-${id}`);

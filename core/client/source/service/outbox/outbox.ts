@@ -171,13 +171,18 @@ export function outbox(root: RootScope): Outbox {
     newestOwn.set(dialog, Math.max(newestOwn.get(dialog) ?? 0, message.Idx));
     const confirmed = sent.confirm(dialog, message, ovConst.SessionID);
     if (!confirmed) return;
-    offered.get(confirmed)?.abort();
-    const { isBack, edit, text = "", forwarded } = confirmed;
+    settle(confirmed);
+    keep();
+  }
+
+  /** The server has it, so it is nowhere else. */
+  function settle(message: SentMessage): void {
+    offered.get(message)?.abort();
+    const { dialog, isBack, edit, text = "", forwarded } = message;
     if (forwarded && !sent.list.some((other) => other.forwarded === forwarded)) forwarding.get(forwarded)?.();
     // It came later than anybody could wait for.
     if (isBack && edit) drafts.takeChange(dialog, { index: edit, text });
     else if (isBack) drafts.takeOut(dialog, text);
-    keep();
   }
 
   function isDoubtful(message: SentMessage, session: string): boolean {
@@ -199,7 +204,12 @@ export function outbox(root: RootScope): Outbox {
     await drafts.loaded(dialog);
     if (ovConst.SessionID !== session) return;
     checking.delete(dialog);
-    if (history) giveBack(dialog, sent.compare(dialog, asked, history), history);
+    if (history) {
+      const before = sent.list;
+      const lost = sent.compare(dialog, asked, history);
+      for (const message of before) if (!sent.list.includes(message)) settle(message);
+      giveBack(dialog, lost, history);
+    }
     // What the server did not say, or has refused meanwhile.
     if (sent.onTheWay(dialog).some((message) => isDoubtful(message, session))) void check(dialog);
   }
