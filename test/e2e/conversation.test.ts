@@ -1,17 +1,11 @@
 import assert from "node:assert/strict";
 import { join } from "node:path";
 import { test } from "node:test";
-import type { Locator } from "playwright-core";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
-import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
+import { homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
-import { ANN, BORIS, input, message, messages, open, write } from "./fixtures/talk.ts";
-
-async function choose(client: Client, of: Locator, entry: string): Promise<void> {
-  await of.locator(".messageText").click({ button: "right" });
-  await client.page.getByRole("menuitem", { name: entry }).click();
-}
+import { ANN, BORIS, choose, input, message, messages, open, write } from "./fixtures/talk.ts";
 
 test("two people talk: marks, answers, changes, reactions and deletions reach both", async () => {
   await using server = await startServer();

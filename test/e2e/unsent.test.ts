@@ -5,7 +5,7 @@ import type { FrameName } from "../../core/client/source/service/views.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
-import { BORIS, holds, input, message, messages, OLENA, open, row, write } from "./fixtures/talk.ts";
+import { BORIS, choose, holds, input, message, messages, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 test("what was sent into a dead line comes back, whatever is sent before that", async () => {
   await using server = await startServer();
@@ -81,7 +81,7 @@ test("a change that was lost goes on as a change, and takes no other text with i
   await write(ann, " Or six?");
   await write(ann, "Well");
   // While another change is written, what comes back waits behind it.
-  await page.keyboard.press("ArrowUp");
+  await choose(ann, message(ann, "five"), "Modify message");
   await reconnect(ann, () => server.cut());
   await page.getByText("Restoring connection!").waitFor({ state: "detached" });
   await holds(ann, "Tea at five?");

@@ -28,4 +28,10 @@ export class KeptText {
     this.text = text;
     this.#stored.change(this.#name, text);
   }
+
+  /** For what is sent next: the disk has this before the server has that. */
+  keepAtOnce(text: string): void {
+    this.keep(text);
+    void this.#stored.write();
+  }
 }

@@ -93,7 +93,7 @@ export function createView(root: RootScope): View<"BBS"> {
     const text = draft.text.trim();
     root.$broadcast("playSound", ["EnterBtn"]);
     if (!text || sending || !ovConst.LoggedIn) return;
-    sent.keep(text);
+    sent.keepAtOnce(text);
     sending = setTimeout(allowNext, patience);
     const Expired = ovService.formatDate(stillToCome(expires, 23, 59), "dd.mm.yyyy.hh.nn.ss.zzz", true);
     const notice = { Expired, Sticky: isSticky, Msg: withReturns(text) };

@@ -138,7 +138,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
       await ask({ message: ovService.Lang(isSafe ? 700 : 701), confirm: words.ok });
       return;
     }
-    kept.keep(JSON.stringify({ form: { name, topic, kind }, members }));
+    kept.keepAtOnce(JSON.stringify({ form: { name, topic, kind }, members }));
     makeConference(root, { name, topic, password, kind, uins: members.map(({ UIN }) => UIN) }, leave);
   }
 

@@ -176,7 +176,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     };
     const mine: Sent = { text: written, files, time: Date.now() - ovConst.serverClock.offsetMs, isAwaited: true };
     sent = mine;
-    keptSent.keep(JSON.stringify(mine));
+    keptSent.keepAtOnce(JSON.stringify(mine));
     draw();
     root.SendCMDToServer([CMD.cs_send_broadcast, ovConst.SessionID, JSON.stringify(broadcast), arrived]);
     setTimeout(() => {

@@ -154,7 +154,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
       toast(ovService.Lang(117));
       draw();
     };
-    kept.keep(JSON.stringify(page.typed));
+    kept.keepAtOnce(JSON.stringify(page.typed));
     root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, JSON.stringify(record), saving]);
   }
 
