@@ -72,7 +72,7 @@ function tableStyle({ Width, Color, CellVAlign, CellHAlign, CellBorderColor }: T
     isColor.test(Color) && `--bg: ${Color};`,
     isWord.test(CellVAlign) && `vertical-align: ${CellVAlign};`,
     isWord.test(CellHAlign) && `text-align: ${CellHAlign};`,
-    isColor.test(CellBorderColor) && `border-color: ${CellBorderColor};`,
+    isColor.test(CellBorderColor) && `--line: ${CellBorderColor};`,
   ]);
 }
 
