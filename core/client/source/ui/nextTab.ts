@@ -16,9 +16,10 @@ export function nextTabLeadsTo(element: HTMLElement, signal: AbortSignal): void 
   element.tabIndex = -1;
   addEventListener("keydown", lead, { signal, capture: true });
   // A click brings it there, too.
-  element.addEventListener("focusin", ({ relatedTarget }) => {
+  const noteWhence = ({ relatedTarget }: FocusEvent) => {
     if (relatedTarget instanceof HTMLElement && !element.contains(relatedTarget)) before = relatedTarget;
-  });
+  };
+  element.addEventListener("focusin", noteWhence, { signal });
   const goBack = () => {
     if (element.contains(document.activeElement)) before?.focus();
   };
