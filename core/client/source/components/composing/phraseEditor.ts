@@ -41,14 +41,16 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
       return;
     }
     const { SessionID } = ovConst;
-    root.SendCMDToServer([CMD.cs_update_msgtemplates, SessionID, JSON.stringify({ ...phrases(), Others: "" })]);
+    const sent = JSON.stringify({ ...phrases(), Others: "" });
+    root.SendCMDToServer([CMD.cs_update_msgtemplates, SessionID, sent]);
     // That has no answer, but this has, and comes after it.
     root.SendCMDToServer([
       CMD.cs_get_msgtemplates,
       SessionID,
       (stored) => {
         ovConst.UserInfo.Templates = stored;
-        close();
+        // What was typed since is still to be saved.
+        if (JSON.stringify({ ...phrases(), Others: "" }) === sent) close();
       },
     ]);
   }
