@@ -253,17 +253,19 @@ test("a forwarded message and its comment reach each dialog once, or the comment
   await met(server);
   deafen(server);
   pass(2, "taken", place);
-  await page.until(() => found() === "news,taken", found);
+  pass(1, "again", place);
+  await page.until(() => found() === "news,taken,hello,again", found);
   await reconnect(server);
-  await page.until(() => found() === "news,taken,hello,lost", found);
-  await page.until(() => arrivals === 2);
+  const all = "news,taken,hello,again,hello,lost";
+  await page.until(() => found() === all, found);
+  await page.until(() => arrivals === 3);
 
   server.refuse(CMD.cs_make_forward, 412);
   pass(1, "refused", place, `UID-${id}`);
   await hold(dialog, "refused");
   await met(server);
   await hold(dialog, "refused");
-  assert.equal(found(), "news,taken,hello,lost");
+  assert.equal(found(), all);
 });
 
 test("whether a text reached a conference that was left is found out when the user is back in it", async () => {

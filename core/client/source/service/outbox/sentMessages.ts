@@ -92,8 +92,12 @@ export class SentMessages {
   /** Takes off what stands in the server's history. Answers those still awaited that don't: they did not arrive. */
   compare(dialog: string, asked: readonly SentMessage[], history: readonly ChatMessageRecord[]): SentMessage[] {
     const isOlder = ({ after }: SentMessage, { Idx }: ChatMessageRecord) => Idx <= after;
+    // The same message may have been forwarded here twice: the comment, a message of its own, tells which one arrived.
+    const hasComment = ({ forwarded, body }: SentMessage) =>
+      !forwarded || !body.Msg || history.some((message) => sameText(writtenText(message), body.Msg));
     for (const message of history) {
-      this.#confirm(dialog, message, (sent) => !isOlder(sent, message) && isSame(sent, message));
+      const fits = (sent: SentMessage) => !isOlder(sent, message) && isSame(sent, message) && hasComment(sent);
+      this.#confirm(dialog, message, fits);
     }
     // What was deleted or changed meanwhile is known by its time and type.
     for (const message of history) {
