@@ -24,7 +24,10 @@ export class PendingCallbacks {
    * answer without it, except that of a question which the server refused: it says nothing at all.
    */
   resolve(code: string, data: unknown): boolean {
-    const list = (this.#lists.get(code) ?? []).filter((callback) => !this.#isRefused(callback));
+    const all = this.#lists.get(code) ?? [];
+    const waiting = all.filter((callback) => !this.#isRefused(callback));
+    // Where nobody else waits, the answer was only slow.
+    const list = waiting.length ? waiting : all;
     const { What } = Object(data) as { What?: unknown };
     const named = What === undefined ? -1 : list.findIndex(({ echo }) => echo === What);
     const isRefusal = ovService.isObjectEmpty(data);
