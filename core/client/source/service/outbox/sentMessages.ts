@@ -92,9 +92,14 @@ export class SentMessages {
   /** Takes off what stands in the server's history. Answers those still awaited that don't: they did not arrive. */
   compare(dialog: string, asked: readonly SentMessage[], history: readonly ChatMessageRecord[]): SentMessage[] {
     const isOlder = ({ after }: SentMessage, { Idx }: ChatMessageRecord) => Idx <= after;
-    // The same message may have been forwarded here twice: the comment, a message of its own, tells which one arrived.
-    const hasComment = ({ forwarded, body }: SentMessage) =>
-      !forwarded || !body.Msg || history.some((message) => sameText(writtenText(message), body.Msg));
+    // Where the same message was forwarded here twice, the comment, a message of its own, tells which one arrived.
+    const isTwice = ({ forwarded }: SentMessage) =>
+      this.list.filter((sent) => sent.dialog === dialog && sent.forwarded?.original === forwarded?.original).length > 1;
+    const hasComment = (sent: SentMessage) =>
+      !sent.forwarded ||
+      !sent.body.Msg ||
+      !isTwice(sent) ||
+      history.some((message) => sameText(writtenText(message), sent.body.Msg));
     for (const message of history) {
       const fits = (sent: SentMessage) => !isOlder(sent, message) && isSame(sent, message) && hasComment(sent);
       this.#confirm(dialog, message, fits);
