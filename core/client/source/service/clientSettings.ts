@@ -192,6 +192,8 @@ export const clientSettingsDefaults = {
 
   /** Host: where the pictures of maps come from, with {z}, {x} and {y}; without an address maps have a plain ground. */
   MapTiles: "",
+  /** The page of an outside service that shows where an address is, up to the address itself; empty for none. */
+  IpLocationPage: "",
 
   // Voice messages
   AudioMsgFormat: "mp3",

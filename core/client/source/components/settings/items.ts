@@ -91,6 +91,7 @@ export const sections: readonly Section[] = [
       toggle("GeneralSeparateMyMessages", own(709)),
       toggle("EmbedSocialSnippets", own(1145)),
       input("MapTiles", () => text("map.tiles")),
+      input("IpLocationPage", () => text("profile.whereIs")),
       toggle("GeneralOnlyOnlineInCommonContacts", own(712)),
       choice("GeneralContactsSortStyle", own(742), [1, own(744)], [2, own(743)]),
       choice("DialogDisplayMode", own(982), ["split", own(983)], ["tabs", own(984)]),

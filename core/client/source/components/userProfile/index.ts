@@ -326,11 +326,9 @@ function pictureSize(width: number, height: number): [width: number, height: num
 
 const facts = ["Client", "MAC", "CID", "NetName", "Reflink", "IP", "UserAgent", "HardwareID"] as const;
 
-/** Tells where in the world an address is. */
-const whereIs = "https://dnschecker.org/ip-location.php?ip=";
-
 function fact(name: (typeof facts)[number], value: string): TemplateResult {
-  const isAddress = name === "IP" && value !== "";
-  const said = isAddress ? html`<a href=${whereIs + encodeURIComponent(value)} target="_blank">${value}</a>` : value;
+  const whereIs = ovConst.ClientSettings.IpLocationPage;
+  const isPlace = name === "IP" && value !== "" && /^https?:/i.test(whereIs);
+  const said = isPlace ? html`<a href=${whereIs + encodeURIComponent(value)} target="_blank">${value}</a>` : value;
   return html`${name.padEnd(10)}: ${said}${"\n"}`;
 }
