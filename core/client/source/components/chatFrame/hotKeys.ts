@@ -45,14 +45,12 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     return !letPass;
   }
 
-  /** As if it were typed: so it can be undone, and what stood there comes back. */
-  const type = (text: string) => document.execCommand("insertText", false, text);
-
   function recall(older: boolean): void {
     const text = conversation.dialog && recalled.recall(conversation.dialog.id, input.value, older);
     if (text === undefined) return;
+    // What stood there comes back when this is undone.
     input.select();
-    type(text);
+    conversation.insert(text);
   }
 
   function convert(): void {
@@ -84,7 +82,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     {
       key: keys.enter,
       ctrlKey: true,
-      func: () => (Number(ovConst.ClientSettings.GeneralCtrlEnterSend) ? send() : type("\n")),
+      func: () => (Number(ovConst.ClientSettings.GeneralCtrlEnterSend) ? send() : conversation.insert("\n")),
     },
     // The caret goes to the end of the text, and the messages stay where they are.
     { key: keys.end, ctrlKey: true, func: () => letPass },

@@ -11,9 +11,12 @@ import { PageWindow } from "../../ui/pageWindow.ts";
 import { toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 
+let typed: KeptText | undefined;
+
 /** The nine phrases of the user, which the server keeps for all his devices. Until it has them, they stay here. */
 export async function editPhrases(root: RootScope, closed: () => void): Promise<void> {
-  const kept = new KeptText(root, "Phrases");
+  typed ??= new KeptText(root, "Phrases");
+  const kept = typed;
   await kept.load();
   const known = kept.text ? (JSON.parse(kept.text) as Record<string, string>) : ovConst.UserInfo.Templates;
   const fields = Array.from({ length: 9 }, (_, index) => {
