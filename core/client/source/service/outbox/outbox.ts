@@ -292,7 +292,7 @@ export function outbox(root: RootScope): Outbox {
   });
   // The server does not say what it has refused.
   root.$on("ErrorMsg", doubt);
-  root.$on("shortErrorMsg", doubt);
+  root.$on("shortErrorMsg", () => news.isTelling() || doubt());
   // Whoever is back in a conference can learn what has arrived there.
   root.$on("addNewConfData", (_event, [{ UID }]) => void check(`UID-${UID}`));
   root.sendMessage = async (dialog, body, origin) => {
