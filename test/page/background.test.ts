@@ -23,7 +23,11 @@ test("a background lies behind one dialog or behind all, also after a restart", 
     await first.commit("UIN-1", null, false);
     await look();
     first.preview({ type: "preset", src: "music", mode: "cover" });
-    await look(start());
+    const restarted = start();
+    // The next dialog opens while the choices are still being read.
+    void restarted.apply("UIN-1");
+    seen.push(await behind(restarted, "UIN-2"));
+    await look(restarted);
     const own = await prepareCustomImage(await picture("wide.PNG", 4000, 1000));
     await first.commit("UIN-1", { type: "custom", src: own, mode: "cover" }, false);
     await look();
@@ -39,6 +43,7 @@ test("a background lies behind one dialog or behind all, also after a restart", 
     "| |",
     "| paws.svg|",
     "| stars.svg|",
+    "stars.svg|",
     "| stars.svg|",
     "|data:image stars.svg|",
     "1920x480 255,255,255,255",

@@ -38,6 +38,7 @@ export type OvChatBackground = ReturnType<typeof ovChatBackground>;
 export function ovChatBackground(root: RootScope, { canvas, frame }: Nodes) {
   let choices: Choices = { default: null, perChat: {} };
   let owner = "";
+  let loading: Promise<void> | undefined;
   let drawn: { background: string; frame: HTMLElement | undefined } | undefined;
 
   async function load(): Promise<void> {
@@ -75,8 +76,9 @@ export function ovChatBackground(root: RootScope, { canvas, frame }: Nodes) {
     const user = `${ovConst.ServerInfo.ID} ${ovConst.UserInfo.UIN}`;
     if (owner !== user) {
       owner = user;
-      await load();
+      loading = load();
     }
+    await loading;
     if (root.GetChatTypeID() === dialog) preview(getFor(dialog));
   }
 
