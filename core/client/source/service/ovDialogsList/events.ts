@@ -117,7 +117,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** -1 for who is offline or unknown. */
     getUserState(uin: number, take?: (state: number) => void): number;
     loadUserStatuses(): void;
-    changeUserState(change: { UIN: number; State: number }): void;
+    changeUserState(change: { UIN: number; State?: number }): void;
     onlineOfflineUsers(changes: StateChanges): void;
     getIgnoreList(take?: (list: Record<string, IgnoredUser>) => void): void;
     getUserIgnoreInfo(uin: number, take: (ignored: IgnoredUser | null) => void): void;

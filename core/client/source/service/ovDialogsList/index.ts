@@ -136,6 +136,7 @@ export function ovDialogsList(root: RootScope): void {
     if (ovConst.LoggedIn && Date.now() - statesLoaded > statesLifetime) loadStates();
   });
   root.$on("changeUserState", (_event, [{ UIN, State }]) => {
+    if (State === undefined) return;
     privates.setState(UIN, State);
     tellStates();
   });

@@ -35,14 +35,16 @@ const readUser = bodyOf({
   onlineState: optionalNumber,
 });
 
-/** Who came and who went; `States` runs parallel to `Online`. */
+/** Who came and who went; `States` runs parallel to `Online`, also where the server leaves one out. */
 export type StateChanges = ReturnType<typeof readStateChanges>;
-function readStateChanges(source: unknown): { Online: number[]; Offline: number[]; States: number[] } {
+function readStateChanges(source: unknown): { Online: number[]; Offline: number[]; States: (number | undefined)[] } {
   const { Online, Users, Offline, States, Statuses } = readRecord(source) ?? {};
   return {
     Online: numbers(Online || Users),
     Offline: numbers(Offline),
-    States: numbers(States || Statuses),
+    States: text(States || Statuses)
+      .split(",")
+      .map(optionalNumber),
   };
 }
 
@@ -66,7 +68,7 @@ const readContacts = (source: unknown) =>
 const stateOf = (value: unknown) => optionalNumber(value) ?? ovConst.states.offline;
 
 export const peopleMessages = {
-  [CMD.sc_user_state]: recordOf({ UIN: number, State: number }),
+  [CMD.sc_user_state]: recordOf({ UIN: number, State: optionalNumber }),
   [CMD.sc_just_connect_disconnect_users]: readStateChanges,
   [CMD.sc_online_notify]: recordOf({ UIN: number }),
   [CMD.sc_remove_users]: recordOf({ UINS: numbers }),
