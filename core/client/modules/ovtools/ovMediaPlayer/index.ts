@@ -4,6 +4,7 @@
  */
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { text } from "../../../source/ui/texts.ts";
+import { ovService } from "../ovService/ovServices.ts";
 
 interface PlayerOptions {
   kind: "audio" | "video";
@@ -69,7 +70,7 @@ function button(act: string, name: string, label: string, content: Markup | stri
 const icon = (name: string) => markup`<i class="fa fa-${name}"></i>`;
 
 function removalMark(): Markup {
-  const label = text("player.removedAfter");
+  const label = ovService.Lang(773);
   return markup`<span class="ovPlayer__flag fa fa-eye-slash" title="${label}" aria-hidden="true"></span>`;
 }
 
