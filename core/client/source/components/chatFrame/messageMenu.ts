@@ -48,7 +48,9 @@ export function messageMenu(conversation: Conversation): MessageMenu {
   function reactionRow(chosen: ChosenMessage, close: () => void): HTMLElement {
     const row = document.createElement("div");
     row.className = "ov-menu-reactions";
-    row.innerHTML = markup`${renderer.getReactionCodes().map((code) => {
+    const codes = renderer.getReactionCodes();
+    // The usual ones stand in the lower line, next to the actions.
+    row.innerHTML = markup`${[...codes.slice(8), ...codes.slice(0, 8)].map((code) => {
       const picture = ovService.insertSmileyImg(code);
       const isMine = code === chosen.message.reaction;
       return markup`<button type="button" value="${code}" aria-pressed="${String(isMine)}">${picture}</button>`;
