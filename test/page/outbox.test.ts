@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { afterEach, test } from "node:test";
+import { setImmediate as pause } from "node:timers/promises";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { bodyOf, plainBody, replyTo } from "../../core/client/source/service/outbox/bodies.ts";
@@ -216,6 +217,26 @@ test("what nobody typed and the server refuses stays on the disk, and is offered
   end.abort();
 });
 
+test("nobody is told that a message is kept before the disk has it", async (t) => {
+  await using server = await startServer();
+  const disk = Promise.withResolvers<void>();
+  const { read } = root.Storage.COMMON;
+  t.mock.method(root.Storage.COMMON, "read", async (name: string) => {
+    if (name === "outbox-") await disk.promise;
+    return read(name);
+  });
+  const { dialog } = await begin(server);
+  let isKept = false;
+  const kept = root.sendMessage(dialog, { Msg: "{}", MsgType: CMD.msgType.FILE_NEW }, "batch late.bin").then(() => {
+    isKept = true;
+  });
+  await page.until(() => texts(server).length === 1);
+  assert.equal(isKept, false);
+  disk.resolve();
+  await kept;
+  assert.match(JSON.stringify(await read("outbox-")), /batch late.bin/);
+});
+
 test("what is refused together comes back or is offered once", async () => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);
@@ -338,14 +359,17 @@ test("what the disk refuses is written a little later, and never over something 
   stored.change("b", "old");
   const first = stored.write();
   stored.change("a", "new");
-  const second = stored.write();
+  void stored.write();
+  let isKept = false;
+  void first.then(() => {
+    isKept = true;
+  });
   answers[1].resolve();
-  await second;
+  await pause();
   answers[0].reject(new Error("The disk is full"));
-  await first;
-  assert.deepEqual(saved, { a: "new" });
+  await pause();
+  assert.deepEqual([saved, isKept], [{ a: "new" }, false]);
   t.mock.timers.tick(1000);
-  await Promise.resolve();
-  await Promise.resolve();
+  await first;
   assert.deepEqual(saved, { a: "new", b: "old" });
 });

@@ -1,5 +1,5 @@
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
-import { Stored } from "./outbox/stored.ts";
+import type { Stored } from "./outbox/stored.ts";
 
 /** The text that a page's user has written and not sent yet. It outlives the page, and the program. */
 export class KeptText {
@@ -9,7 +9,7 @@ export class KeptText {
   #loading: Promise<void> | undefined;
 
   constructor(root: RootScope, name: string) {
-    this.#stored = new Stored(root);
+    this.#stored = root.stored;
     this.#name = `_text_${name}`;
   }
 

@@ -86,14 +86,13 @@ export class OvUploaderViaServer {
     const drop = () => this.#drop(batch);
     unsent?.add([{ batch, name, target, source }]);
     const view = strip.begin("upload", name, () => stop.abort());
-    const origin = originOf({ batch, name });
-    const done = (message: FileMessage) => this.#owner.done(target, message, origin);
-    const sent = this.#road.then(async () => done(await this.#sendFromPage(source, target, view, stop.signal)));
-    this.#road = sent.catch(() => {});
+    const ready = this.#road.then(() => this.#sendFromPage(source, target, view, stop.signal));
+    this.#road = ready.catch(() => {});
     try {
-      await sent;
-      drop();
+      const taken = this.#owner.done(target, await ready, originOf({ batch, name }));
       view.end();
+      await taken;
+      drop();
     } catch (failure) {
       const again = () => void this.uploadPageFile(source, target);
       if (!stop.signal.aborted) return view.fail(this.#explain((failure as Error).message, target), again, drop);

@@ -1,5 +1,5 @@
-import { ovConst } from "../../../source/service/ovConst.ts";
 import type { UploadOptions } from "../../cmd/channelRecords.ts";
+import { userKey } from "../other/ovStorage.ts";
 import type { PageFile, Target } from "./ovUploaderViaServer.ts";
 
 /** A file that the user has chosen to send, and that is no message yet. */
@@ -39,7 +39,7 @@ export class UnsentFiles {
   }
 
   add(files: readonly KeptFile[]): void {
-    const user = currentUser();
+    const user = userKey();
     const now = Date.now();
     for (const { batch } of files) this.#own.add(batch);
     this.#change((store) => {
@@ -55,7 +55,7 @@ export class UnsentFiles {
 
   /** What earlier pages have left of the present user's files, by batch. What they have `sent` may still lie here. */
   async left(sent: readonly string[]): Promise<KeptFile[][]> {
-    const user = currentUser();
+    const user = userKey();
     const reading = (await this.#store("readonly")).getAll() as IDBRequest<Stored[]>;
     const all = await new Promise<typeof reading.result>((resolve, reject) => {
       reading.onsuccess = () => resolve(reading.result);
@@ -82,11 +82,6 @@ export class UnsentFiles {
 }
 
 const warn = (failure: unknown): void => console.warn(`Files on their way are not kept: ${failure}`);
-
-const currentUser = (): string => {
-  const { ServerInfo, UserInfo } = ovConst;
-  return `${ServerInfo.Host}:${ServerInfo.Port} ${UserInfo.UIN}`;
-};
 
 function open(): Promise<IDBDatabase> {
   const opening = indexedDB.open("unsentFiles", 1);

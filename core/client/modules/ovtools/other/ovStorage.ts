@@ -89,6 +89,12 @@ export class OvStorage {
   }
 }
 
+/** The present user, among those of all servers. */
+export function userKey(): string {
+  const { ServerInfo, UserInfo } = ovConst;
+  return `${ServerInfo.Host}:${ServerInfo.Port} ${UserInfo.UIN}`;
+}
+
 function owner(server?: ListId, uin?: UserKey): [server: string, uin: number | string] {
   return [server || ovConst.ServerInfo.ID || "", uin || ovConst.UserInfo.UIN || ""];
 }

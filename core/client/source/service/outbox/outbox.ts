@@ -4,6 +4,7 @@
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
 import { authorOf, type ChatMessageRecord, dialogOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../dialogIds.ts";
@@ -101,8 +102,7 @@ export function outbox(root: RootScope): Outbox {
 
   // A login has begun. Nobody meets the words of another user.
   root.$on("setPrivatDialogsIdx", () => {
-    const { ServerInfo, UserInfo } = ovConst;
-    const user = `${ServerInfo.Host}:${ServerInfo.Port} ${UserInfo.UIN}`;
+    const user = userKey();
     if (user === owner) return;
     owner = user;
     isLoaded = false;
@@ -129,13 +129,12 @@ export function outbox(root: RootScope): Outbox {
     if (isLoaded) stored.change(storedName, isEmpty ? "" : kept);
   }
 
-  function send(unsent: Unsent): Promise<void> {
+  function send(unsent: Unsent): void {
     const message = take(unsent);
     // The host takes both in this order, so the disk has it before the server: whatever ends the program now, the next
     // start knows of it.
-    const written = stored.write();
+    void stored.write();
     if (message.session) transmit(root, message);
-    return written;
   }
 
   function take(unsent: Unsent): SentMessage {
@@ -161,7 +160,7 @@ export function outbox(root: RootScope): Outbox {
   function sendAgain(message: SentMessage): void {
     const { dialog, body, text, forwarded } = message;
     sent.remove(message);
-    void send({ dialog, body, text, forwarded });
+    send({ dialog, body, text, forwarded });
   }
 
   /** A message of the user's own has arrived, which he has sent here or with another client. */
@@ -298,9 +297,10 @@ export function outbox(root: RootScope): Outbox {
   root.sendMessage = async (dialog, body, origin) => {
     if (!readDialogId(dialog)) return;
     if (origin) origins = [...origins, origin].slice(-mostOrigins);
-    const written = send({ dialog, body });
+    send({ dialog, body });
     root.$broadcast("messageSent", [dialog]);
-    await written;
+    await loading;
+    await stored.write();
   };
 
   return {
@@ -312,7 +312,7 @@ export function outbox(root: RootScope): Outbox {
         ...sent.list.filter((other) => other.isBack && other.dialog === dialog && other.edit === manner.edit),
       );
       if (!manner.edit) drafts.keep(dialog, "");
-      void send({ dialog, body, text, ...manner });
+      send({ dialog, body, text, ...manner });
       return true;
     },
     forward(from, index, dialogs, comment, arrived) {

@@ -1,5 +1,11 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface RootMembers {
+    stored: Stored;
+  }
+}
+
 /** Not every key is worth a write. */
 const pause = 300;
 const shortPause = 10;
@@ -8,13 +14,18 @@ const longPause = 1000;
 
 /** Values of the user that are written to the profile soon after they changed, those that changed together in one go. */
 export class Stored {
-  readonly #root: RootScope;
+  readonly #root: Pick<RootScope, "Storage">;
   readonly #changed = new Map<string, unknown>();
   readonly #newest = new Map<string, unknown>();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #written = 0;
+  /** How many writes the disk has not answered. */
+  #underWay = 0;
+  /** Kept when nothing is left to write. */
+  #promise: PromiseWithResolvers<void> | undefined;
 
-  constructor(root: RootScope) {
+  constructor(root: Pick<RootScope, "Storage" | "stored">) {
+    root.stored = this;
     this.#root = root;
     // The page is about to go.
     globalThis.addEventListener?.("beforeunload", () => void this.write());
@@ -43,14 +54,21 @@ export class Stored {
     this.#timer ??= setTimeout(() => void this.write(), time);
   }
 
-  /** Writes at once whatever has changed. */
-  async write(): Promise<void> {
+  /** Writes at once whatever has changed. Resolves when the disk has it, however often that takes. */
+  write(): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;
-    if (!this.#changed.size) return;
-    this.#written = Date.now();
+    this.#promise ??= Promise.withResolvers();
+    const { promise } = this.#promise;
+    void this.#writeChanged();
+    return promise;
+  }
+
+  async #writeChanged(): Promise<void> {
     const values = Object.fromEntries(this.#changed);
     this.#changed.clear();
+    this.#written = Date.now();
+    this.#underWay++;
     try {
       await this.#root.Storage.COMMON.saveTogether(values);
     } catch (failure) {
@@ -60,6 +78,10 @@ export class Stored {
       }
       this.#writeIn(longPause);
     }
+    this.#underWay--;
+    if (this.#underWay || this.#changed.size) return;
+    this.#promise?.resolve();
+    this.#promise = undefined;
   }
 
   /** Another user logs in: what is left belongs to the one before. */
@@ -68,5 +90,6 @@ export class Stored {
     this.#timer = undefined;
     this.#changed.clear();
     this.#newest.clear();
+    this.#promise = undefined;
   }
 }
