@@ -51,7 +51,8 @@ test("a damaged, a newer and a blocked database cost the cache, not the login", 
     await using client = await startClient({ server, home });
     await logIn(client, "ann");
     await stored(client);
-    await client.quit();
+    await client.page.evaluate(() => void ovComponents.root.$broadcast("quitFromProgram", [true]));
+    await client.exited;
   }
   const databases = join(home, "Orvane/browser/Default/IndexedDB");
   for (const file of readdirSync(databases, { recursive: true, withFileTypes: true })) {
@@ -71,6 +72,8 @@ test("a damaged, a newer and a blocked database cost the cache, not the login", 
       });
       if (!isBlocked) opening.result.close();
     }, isBlocked);
+    // What the program knew at its last end lies in the profile, too.
+    if (isBlocked) server.lose(CMD.cs_get_fresh_users_data, 9);
     await reconnect(client, () => server.cut("ann"));
     await named(client, boris, "Борис Левченко");
     assert.equal(await stored(client), isBlocked ? undefined : 3);

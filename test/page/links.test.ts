@@ -94,3 +94,9 @@ test("a link with a title gives both back", () => {
   assert.deepEqual([link?.href, String(link?.title)], ["local://srv/share", "Звіт (2)"]);
   assert.equal(ovService.splitOrvaneLink("http://a.bb"), null);
 });
+
+test("the address of a file leads to it with the session's identity, whatever the file is called", () => {
+  const { pathname, searchParams } = new URL(ovService.getFileDownloadUrl("12ab", "Пісня #3?.mp3"));
+  assert.equal(decodeURIComponent(pathname), "/files/12ab/Пісня #3?.mp3");
+  assert.deepEqual([...searchParams.keys()], ["sid", "uin", "cid"]);
+});

@@ -1,7 +1,6 @@
 /** The units of a session, which nobody needs before the login: see units.ts. */
 import "../modules/ovtools/ovService/viewMembers.ts";
 import "./ui/widgetKit.ts";
-import { readUsers } from "../modules/controllers/endSession.ts";
 import { ovPlaySound } from "../modules/ovtools/media/playSound.ts";
 import type { RootScope } from "../modules/ovtools/other/ovComponents.ts";
 import { emojiOfUser } from "../modules/ovtools/ovRenderer/ovEmojiList.ts";
@@ -31,7 +30,6 @@ export function startSessionUnits(root: RootScope): void {
   ovPlaySound(root);
   const emojiList = emojiOfUser(root);
   ovUsersSmallInfo(root);
-  void readUsers(root);
   ovAvatars(root);
   ovDialogsList(root);
   const sent = outbox(root);

@@ -50,8 +50,8 @@ export function logOut(root: RootScope): void {
 
 const usersName = ovConst.storageOpts.SMALLUSESRINFO;
 
-/** The users that were known when the program ended: names to show before the server has sent any. */
-export async function readUsers(root: RootScope): Promise<void> {
+/** The users that were known when the program ended: with them a login does without the local database, too. */
+export async function readUsers(root: RootScope): Promise<UserRecord[]> {
   const users = ovService.StringToObj((await root.Storage.COMMON.load("", "", usersName)) ?? "");
-  if (ovService.isObject(users)) root.$broadcast("setAllUsersInfo", [Object.values(users) as UserRecord[]]);
+  return ovService.isObject(users) ? (Object.values(users) as UserRecord[]) : [];
 }

@@ -1,3 +1,4 @@
+import { readUsers } from "../../../modules/controllers/endSession.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { LocalDb } from "../localDb.ts";
 import type { MembersRow } from "../localTables.ts";
@@ -84,8 +85,11 @@ export function ovUsersSmallInfo(root: RootScope): void {
   root.$on("initDB", (_event, [serverId, done]) => {
     open(String(serverId)).then(
       () => done(),
-      (error) => {
+      async (error) => {
         console.error(`The user directory works without its local database: ${error.message}`);
+        const users = await readUsers(root);
+        // Another login may have begun meanwhile.
+        if (!isOpening) take(users);
         done(error);
       },
     );

@@ -46,7 +46,9 @@ function refreshSidParams(address: string): string {
 
 /** `place` is the path between the file service and the hash. */
 function getFileDownloadUrl(hash: string, fileName: string, place = "/"): string {
-  return addSidParams(`${fileService()}${place}${hash}/${encodeURI(fileName.toWellFormed())}`);
+  // Either of these would end the path, and "#" cut off the session's identity.
+  const name = encodeURI(fileName.toWellFormed()).replace(/[?#]/g, encodeURIComponent);
+  return addSidParams(`${fileService()}${place}${hash}/${name}`);
 }
 
 /** `size` is a text such as "120x120". */
