@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
@@ -88,7 +89,18 @@ test("whoever stands in the spotlight sends a large picture, as long as somebody
   await boris.page.locator("#joinMediaConf").click();
   await Promise.all([receives(ann, "video"), receives(boris, "video")]);
 
-  const tile = ann.page.locator(`.ov-video-tile[data-uin="${server.uin("boris")}"]`);
+  // The server notices only now that his line of before was dead.
+  const UIN = server.uin("boris");
+  const tile = ann.page.locator(`.ov-video-tile[data-uin="${UIN}"]`);
+  const about = { UID: await ann.page.evaluate(() => ovComponents.root.GetChatID()), UIN };
+  server.push("ann", CMD.sc_media_conf_leave, { ...about, CID: "before" });
+  for (const [cmd, icon] of [
+    ["0017", "microphone-slash"],
+    ["0018", "microphone"],
+  ]) {
+    server.push("ann", CMD.sc_media_conf_broadcast, { ...about, cmd });
+    for (const shown of [tile, ann.page.locator(`#mediaMember-${UIN}`)]) await shown.locator(`.fa-${icon}`).waitFor();
+  }
   await tile.click();
   const [small = 0, large = 0] = await receives(ann, "video", 2);
   assert.ok(large > small, `${small} and ${large} pixels`);

@@ -29,3 +29,11 @@ export const MediaConfStateCode = {
   largeReleased: "0034",
 } as const;
 export type MediaConfState = (typeof MediaConfStateCode)[keyof typeof MediaConfStateCode];
+
+/**
+ * Whether both names are of one connection; a server may leave one out. Whoever is back after a lost connection has a new
+ * one, and the server tells that the old one has left when it notices that.
+ */
+export function isSameConnection(one: number | string = "", other: number | string = ""): boolean {
+  return !one || !other || String(one) === String(other);
+}

@@ -8,7 +8,7 @@ import { CMD } from "../../cmd/cmd.ts";
 import type { AnswerCallback } from "../other/commands.ts";
 import type { EventArgs, RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { MediaConfCmd, type MediaConfCmdCode } from "./confSignals.ts";
+import { isSameConnection, MediaConfCmd, type MediaConfCmdCode } from "./confSignals.ts";
 import { type MediaKind, ovMediaSession } from "./mediaSession.ts";
 
 export type ConferenceReply = ServerMessages[typeof CMD.sc_media_conf_join];
@@ -236,8 +236,8 @@ export abstract class OvConference {
 
   /** One that comes while the server has not let this client in belongs to an earlier stay. */
   #hearLeave({ UIN, UID, CID }: EventArgs<"media_conf_leave">[0]): void {
-    const isThisDevice = !CID || !ovConst.UserInfo.CID || CID === String(ovConst.UserInfo.CID);
-    if (!this.#isInside || !ovService.IM(UIN) || !isThisDevice || (UID && UID !== this.uid)) return;
+    const isHere = ovService.IM(UIN) && isSameConnection(CID, ovConst.UserInfo.CID);
+    if (!this.#isInside || !isHere || (UID && UID !== this.uid)) return;
     this.end();
     this.#options.ended();
   }

@@ -1,6 +1,6 @@
 /** A conference with pictures: the window with the tiles of its members, and who gets whose large picture. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
+import { isSameConnection, MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
 import { canBlur } from "../../../modules/ovtools/media/mediaBlur.ts";
 import { MediaWindow, type WindowMode } from "../../../modules/ovtools/media/mediaWindow.ts";
 import type { OvVideoConf } from "../../../modules/ovtools/media/videoConf.ts";
@@ -40,6 +40,8 @@ interface VideoWindowOptions {
 /** Opens the window. Answers what it wants to hear of the conference. */
 export function showVideoWindow({ root, conference, tell, leave, signal }: VideoWindowOptions) {
   const self = Number(ovConst.UserInfo.UIN);
+  /** With which connection somebody is there. */
+  const connections = new Map<number, string>();
   /** Who wants the user's large picture. */
   const viewers = new Set<number>();
   /** Whose large picture the user wants. */
@@ -127,7 +129,8 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
     if (viewers.delete(uin) && !viewers.size) conference.unpublishLarge();
   }
 
-  function add({ UIN, Audio, Video }: { UIN: number; Audio: boolean; Video: boolean }): void {
+  function add({ UIN, CID, Audio, Video }: { UIN: number; CID: string; Audio: boolean; Video: boolean }): void {
+    connections.set(UIN, CID);
     if (grid.has(UIN)) return;
     const name = nameOrNumber(root.getDisplayName(UIN), UIN);
     grid.set(UIN, { name, audioActive: Audio, videoActive: Video, speaking: false });
@@ -173,7 +176,10 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
   box.start();
 
   root.$on("media_conf_broadcast", (_event, [news]) => hear(news), { signal });
-  root.$on("media_conf_leave", (_event, [{ UIN, UID }]) => UID === conference.uid && remove(UIN), { signal });
+  const left = ({ UIN, UID, CID }: EventArgs<"media_conf_leave">[0]) => {
+    if (UID === conference.uid && UIN !== self && isSameConnection(connections.get(UIN), CID)) remove(UIN);
+  };
+  root.$on("media_conf_leave", (_event, [who]) => left(who), { signal });
   const joined = (who: EventArgs<"media_conf_user_joined">[0]) => {
     if (who.UID !== conference.uid) return;
     add(who);

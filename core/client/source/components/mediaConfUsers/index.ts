@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
+import { isSameConnection, MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
 import {
   participantOf,
   type WebinarActionName,
@@ -21,7 +21,7 @@ import { nameOrNumber } from "../../ui/unknownName.ts";
 import { MemberList } from "../confUserList/memberList.ts";
 
 type Entry = EventArgs<"media_conf_user_joined">[0];
-interface Member extends Omit<Entry, "UID" | "CID"> {
+interface Member extends Omit<Entry, "UID"> {
   DisplayName: string;
   speaking: boolean;
 }
@@ -58,9 +58,9 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     root.$broadcast("sendWebinarAction", [action, payload]);
   };
 
-  function add(entries: Omit<Entry, "UID" | "CID">[]): void {
-    for (const { UIN, Audio, Video, Creator } of entries) {
-      people.put({ UIN, Audio, Video, Creator, DisplayName: nameOf(UIN), speaking: false });
+  function add(entries: Omit<Entry, "UID">[]): void {
+    for (const { UIN, CID, Audio, Video, Creator } of entries) {
+      people.put({ UIN, CID, Audio, Video, Creator, DisplayName: nameOf(UIN), speaking: false });
     }
     draw();
   }
@@ -175,8 +175,8 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
   root.$on("media_conf_user_joined", (_event, [who]) => {
     if (who.UID === uid) add([who]);
   });
-  root.$on("media_conf_leave", (_event, [{ UID, UIN }]) => {
-    if (UID === uid && people.remove(UIN)) draw();
+  root.$on("media_conf_leave", (_event, [{ UID, UIN, CID }]) => {
+    if (UID === uid && isSameConnection(people.get(UIN)?.CID, CID) && people.remove(UIN)) draw();
   });
   root.$on("media_conf_broadcast", (_event, [{ UID, UIN, cmd = "" }]) => {
     const member = people.get(UIN);
