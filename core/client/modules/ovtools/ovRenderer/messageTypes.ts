@@ -5,9 +5,10 @@
  * is missing, here or there, does not compile.
  */
 
-import type { TextKey } from "../../../source/ui/texts.ts";
+import { type TextKey, text } from "../../../source/ui/texts.ts";
 import { msgType as types } from "../../cmd/enums.ts";
 import type { TextNumber } from "../ovService/base/texts.ts";
+import { ovService } from "../ovService/ovServices.ts";
 import type { MessageType } from "./messageRecord.ts";
 
 export type Kind =
@@ -123,6 +124,13 @@ const newerType: Row = { ...unknownType, can: forwarded };
 export function aboutType(type: number | string): Row {
   if (Object.hasOwn(rows, type)) return rows[type as MessageType];
   return Number(type) > newest ? newerType : unknownType;
+}
+
+/** What people call a message of this type; nothing for texts, which speak for themselves. */
+export function typeName(type: number | string): string {
+  const { preview } = aboutType(type);
+  if (preview === "text" || preview === "styled text") return "";
+  return typeof preview === "number" ? ovService.Lang(preview) : text(preview);
 }
 
 export function isOfKind<K extends Kind>(type: MessageType, kind: K): type is TypesOf<K> {

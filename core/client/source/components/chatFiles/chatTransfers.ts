@@ -12,7 +12,7 @@ import type { PageFile, Target } from "../../../modules/ovtools/files/ovUploader
 import { originOf, type UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readBundle, readFileBody } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
-import { aboutType } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+import { typeName } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { strips } from "../../service/contributionPoints.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
@@ -164,13 +164,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
 function titleOf({ Msg, MsgType }: Body): string {
   const { Folders, Files } = (MsgType === msgType.BUNDLE_FILES && readBundle(Msg)) || {};
   const name = Folders?.[0]?.Path || Files?.[0]?.Name || readFileBody(Msg)?.FileName;
-  if (name) return ovService.extractFileName(name);
-  const { preview } = aboutType(MsgType);
-  return typeof preview === "number"
-    ? ovService.Lang(preview)
-    : preview === "text" || preview === "styled text"
-      ? Msg
-      : text(preview);
+  return name ? ovService.extractFileName(name) : typeName(MsgType) || Msg;
 }
 
 function targetOf(dialog: string): Target {

@@ -1,6 +1,6 @@
 /** What can be read off a message in the page: the models keep messages as they came, without what has changed since. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { aboutType, can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
+import { can, typeName } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { Markup } from "../../ui/markup.ts";
@@ -53,10 +53,7 @@ export function textOf({ element }: DrawnMessage): string {
 }
 
 /** By what people know it again: its text, or what it is. */
-export function titleOf(message: DrawnMessage): string {
-  const { preview } = aboutType(message.type);
-  return textOf(message) || (typeof preview === "number" ? ovService.Lang(preview) : "");
-}
+export const titleOf = (message: DrawnMessage): string => textOf(message) || typeName(message.type);
 
 /** A copy of the picture that it shows, if any. */
 export function pictureOf({ element }: DrawnMessage): Element | undefined {
