@@ -178,3 +178,37 @@ test("a cleared dialog brings its messages back with a click or a key", async ()
   await hello.waitFor();
   assert.equal(await word.isVisible(), false);
 });
+
+test("what is typed after the key for a page, before that is loaded, arrives there", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  await using ann = await startClient({ server });
+  const { page } = ann;
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await page.keyboard.type("For Boris");
+  const { f, f9, gravis } = { f: 70, f9: 120, gravis: 192 };
+  const fields = [
+    [{ keyCode: f, ctrlKey: true, shiftKey: true }, ".ov-history-field input", "typed on"],
+    [{ keyCode: gravis, ctrlKey: true }, "#__terminal-input", "typed on"],
+    [{ keyCode: f9, ctrlKey: true }, "#broadcastText", "typed on"],
+    // Nor does it take the place of what was kept from the last time.
+    [{ keyCode: f9, ctrlKey: true }, "#broadcastText", "typed ontyped on"],
+  ] as const;
+  for (const [key, field, text] of fields) {
+    await page.evaluate((key) => {
+      document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { ...key, bubbles: true }));
+      document.execCommand("insertText", false, "typed");
+    }, key);
+    await page.locator(`${field}:focus`).waitFor();
+    await page.keyboard.type(" on");
+    await page.waitForFunction(([field, text]) => document.querySelector<HTMLInputElement>(field)?.value === text, [
+      field,
+      text,
+    ] as const);
+    await page.reload();
+    await logIn(ann, "ann");
+    await open(ann, BORIS);
+    await holds(ann, "For Boris");
+  }
+});

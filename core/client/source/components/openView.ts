@@ -13,6 +13,7 @@ import {
 } from "../service/views.ts";
 import { emptyState } from "../ui/pieces.ts";
 import { text } from "../ui/texts.ts";
+import { showWithTyped, typeAhead } from "../ui/typedAhead.ts";
 import { frames, panels, tools, type ViewButton, type ViewRow, windows } from "./views.ts";
 
 const placed = { ...panels, ...frames, ...tools };
@@ -93,10 +94,11 @@ function registerLateView<V extends PlacedName>(root: RootScope, name: V, { load
       wish = mine;
       place = element;
       excuse.remove();
+      if (name in frames) typeAhead(element);
       withView((view) => {
         if (wish !== mine) return;
         isShown = true;
-        view.show(element, params as never);
+        showWithTyped(element, () => view.show(element, params as never));
       });
     },
     hide() {

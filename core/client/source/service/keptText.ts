@@ -13,15 +13,17 @@ export class KeptText {
     this.#name = `_text_${name}`;
   }
 
-  /** Reads what was kept, once; what was typed meanwhile stays. */
-  load(): Promise<void> {
-    this.#loading ??= this.#read();
+  /** Reads what was kept, once. What was typed meanwhile stays, in its place or after it. */
+  load(typed: "instead" | "after" = "instead"): Promise<void> {
+    this.#loading ??= this.#read(typed);
     return this.#loading;
   }
 
-  async #read(): Promise<void> {
+  async #read(typed: "instead" | "after"): Promise<void> {
     const stored = await this.#stored.read(this.#name);
-    if (typeof stored === "string") this.text ||= stored;
+    if (typeof stored !== "string" || !stored) return;
+    if (this.text && typed === "after") this.keep(stored + this.text);
+    else this.text ||= stored;
   }
 
   keep(text: string): void {

@@ -196,7 +196,7 @@ export function createView(root: RootScope): View<"BBS"> {
       place = element;
       place.addEventListener("scroll", scrolled, { capture: true });
       drawn = pageSize;
-      void Promise.all([draft.load(), sent.load()]).then(load);
+      void Promise.all([draft.load("after"), sent.load()]).then(load);
       drawNow();
       const keys = [{ key: ovConst.keyCodes.n, altKey: true, func: write }];
       // News on the board show it again.

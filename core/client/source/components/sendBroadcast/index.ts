@@ -125,7 +125,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   }
 
   async function load(): Promise<void> {
-    await Promise.all([draft, keptFiles, keptSent].map((kept) => kept.load()));
+    await Promise.all([draft.load("after"), keptFiles.load(), keptSent.load()]);
     if (keptFiles.text) files = JSON.parse(keptFiles.text) as Attached[];
     if (keptSent.text && !sent) sent = { ...(JSON.parse(keptSent.text) as Sent), isAwaited: false };
     findSent();
