@@ -8,7 +8,7 @@ import type { DeviceChoice, DeviceLists } from "./callMedia.ts";
 export type PanelControl = keyof typeof controls;
 export type PanelLayout = readonly (readonly PanelControl[])[];
 
-/** What the controls do; each gets the new state. A device whose promise fails isn't in use: the one before goes on. */
+/** What the controls do; each gets the new state. A device that can't be used is answered with false, or fails. */
 export interface PanelHandlers {
   onRecord?(): void;
   onHangup?(): void;
@@ -17,7 +17,7 @@ export interface PanelHandlers {
   onCameraToggle?(isOff: boolean): void;
   onCameraSelect?(id: string): unknown;
   onSpeakerMuteToggle?(isMuted: boolean): void;
-  onSpeakerSelect?(id: string): void;
+  onSpeakerSelect?(id: string): unknown;
   onBlurToggle?(isOn: boolean): void;
   onRotate?(): void;
   onFitToggle?(fills: boolean): void;
@@ -99,16 +99,23 @@ export class CPanel {
     this.#draw();
   }
 
-  async choose(device: keyof SelectedDevices, id: string, told: (id: string) => unknown): Promise<void> {
-    const before = this.selected[device];
+  /** Names the device that the user wants; when it can't be used, the one that goes on. */
+  async choose(
+    device: keyof SelectedDevices,
+    id: string,
+    told: (id: string) => unknown,
+    otherwise = this.selected[device],
+  ): Promise<void> {
     this.setSelected({ [device]: id });
     try {
-      await told(id);
+      if ((await told(id)) !== false) return;
     } catch (failure) {
       console.error(`The ${device} can't be used: ${failure}`);
-      void toast(text("call.noDevice"), "error");
-      this.setSelected({ [device]: before });
     }
+    // The call may be over.
+    if (!this.root.isConnected) return;
+    void toast(text("call.noDevice"), "error");
+    this.setSelected({ [device]: otherwise });
   }
 
   setLayout(layout: PanelLayout): void {
@@ -266,9 +273,9 @@ const controls = {
       isSpeaking: speakerVoiceActive,
       run: flip(panel, "speakerMuted", panel.handlers.onSpeakerMuteToggle),
     });
-    return combo(button, "call.speaker", panel.devices.audiooutput, panel.selected.speaker, (speaker) => {
-      panel.setSelected({ speaker });
-      panel.handlers.onSpeakerSelect?.(speaker);
+    return combo(button, "call.speaker", panel.devices.audiooutput, panel.selected.speaker, (id) => {
+      // The system's own choice takes its place.
+      void panel.choose("speaker", id, (speaker) => panel.handlers.onSpeakerSelect?.(speaker), "");
     });
   },
 

@@ -151,10 +151,10 @@ export class CallScreen {
         if (media.switchMicrophone()) detector.start();
         else detector.stop(true);
       },
-      onMicSelect: (id) => void this.#chosen(media.changeMicrophoneDevice(id)),
+      onMicSelect: (id) => media.changeMicrophoneDevice(id),
       onCameraToggle: () => void media.switchCamera(),
-      onCameraSelect: (id) => void this.#chosen(media.changeCameraDevice(id)),
-      onSpeakerSelect: (id) => void this.#chosen(engine.changeSpeakerDevice(id)),
+      onCameraSelect: (id) => media.changeCameraDevice(id),
+      onSpeakerSelect: (id) => engine.changeSpeakerDevice(id),
       onSpeakerMuteToggle: (isMuted) => engine.muteSpeaker(isMuted),
       onBlurToggle: (isOn) => void media.setBackgroundBlur(isOn, ovConst.ClientSettings.BackgroundBlurStrength),
       onRotate() {
@@ -164,14 +164,6 @@ export class CallScreen {
       },
       onMirrorToggle: (isOn) => void classList.toggle("mirrored", isOn),
     };
-  }
-
-  /** Whatever was wanted, the panel names the device in use. */
-  async #chosen(change: Promise<boolean>): Promise<void> {
-    const isUsed = await change;
-    if (this.#ended.signal.aborted) return;
-    if (!isUsed) void toast(text("call.noDevice"), "error");
-    this.#panel?.setSelected(chosenDevices());
   }
 
   #record(engine: MediaCall): void {
