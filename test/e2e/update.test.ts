@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync } from "node:fs";
+import { existsSync, mkdirSync, rmdirSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
@@ -15,11 +15,19 @@ test("a newer client is offered, and fetched when its user wants it", async () =
   const { page } = client;
   await logIn(client, "ann");
   await page.evaluate(() => ovComponents.root.$broadcast("checkUpdate"));
-  await page.locator("#updateBtnWrapper").click();
-  await page.getByRole("alertdialog").getByRole("button", { name: "Update" }).click();
+  const update = async () => {
+    await page.locator("#updateBtnWrapper").click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Update" }).click();
+  };
+  const archive = join(client.profile, "updates/updatelinux.zip");
+  mkdirSync(archive, { recursive: true });
+  await update();
+  await page.getByRole("alert").filter({ hasText: "Download file error: EISDIR" }).waitFor();
+  rmdirSync(archive);
+  await update();
   const { args } = await client.called("app.relaunch");
   assert.ok((args[0] as { args: string[] }).args.includes(CMD.updateConsoleCMD));
-  assert.ok(existsSync(join(client.profile, "updates/updatelinux.zip")));
+  assert.ok(existsSync(archive));
 });
 
 test("a server that wants a newer client but has none leads back to the login", async () => {

@@ -1,6 +1,6 @@
 import { mkdir, stat } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
-import type { DownloadFile, UserKey } from "../../client/modules/cmd/channelRecords.ts";
+import type { DownloadFile, UpdateEnd, UserKey } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { DbWork } from "../DbWork.ts";
 import { createDownloadFolder } from "../host/clientSettings.ts";
@@ -10,6 +10,7 @@ import type { LoginKey } from "../host/storageHandlers.ts";
 import { getProfilePath } from "../Profile.ts";
 import { error, log, messageOf, reason } from "../quorlConsole.ts";
 import { ExtractFileName, ExtractPath, getUpdateFilePath, ovServerURL } from "../text.ts";
+import { causeText, ovError } from "../textTables.ts";
 import type { Downloads } from "./downloadFile.ts";
 import { type FileDialogs, systemPath } from "./fileDialogs.ts";
 import { freeName } from "./freePlace.ts";
@@ -59,13 +60,16 @@ export class UserDownloads {
   async downloadUpdate(owner?: string): Promise<void> {
     const { downloads, host } = this.#around;
     const place = getUpdateFilePath();
-    let ok = false;
+    let end: UpdateEnd = { ok: false };
     try {
       const path = getProfilePath() + place;
       await mkdir(ExtractPath(path), { recursive: true });
-      ok = (await downloads.download(ovServerURL() + place, path, owner)) !== undefined;
+      end = { ok: (await downloads.download(ovServerURL() + place, path, owner)) !== undefined };
+    } catch (failure) {
+      end = { ok: false, problem: ovError(CMD.errHost.eFileDownload, [causeText(failure)]) };
+      throw failure;
     } finally {
-      host.send(CMD.ec_update_downloaded, { ok });
+      host.send(CMD.ec_update_downloaded, end);
     }
   }
 

@@ -211,6 +211,13 @@ export interface DownloadFile {
   owner?: string;
 }
 
+/** How the download of the client's own update has ended. */
+export interface UpdateEnd {
+  ok: boolean;
+  /** What went wrong, unless the user has stopped it. */
+  problem?: string;
+}
+
 export interface UploadFailure {
   code: number;
   msg: string;

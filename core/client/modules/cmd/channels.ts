@@ -17,6 +17,7 @@ import type {
   ServerEntry,
   ServerPorts,
   ServerValues,
+  UpdateEnd,
   UploadFailure,
   UploadOptions,
   UserKey,
@@ -193,7 +194,7 @@ export interface HostMessages {
   [ECMD.ec_open_local_forum]: string;
 
   [ECMD.ec_download_update]: { PortNode?: Numeric; HTTPS?: boolean };
-  [ECMD.ec_update_downloaded]: { ok: boolean };
+  [ECMD.ec_update_downloaded]: UpdateEnd;
 
   [ECMD.ec_file_download_start]: [rayID: string, kind: "http" | "ftp", path?: string, owner?: string];
   [ECMD.ec_file_download_progress]: ProgressInfo;

@@ -1,4 +1,5 @@
 import { html } from "lit";
+import type { UpdateEnd } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
@@ -31,14 +32,11 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   let box: PageWindow | undefined;
   let isWanted = false;
   let isMissing = false;
-  /** What went wrong, unless the user has stopped it. */
-  let problem = "";
 
   function show(wanted?: "wanted"): void {
     if (box) return;
     isWanted = wanted !== undefined;
     isMissing = false;
-    problem = "";
     box = new PageWindow({ id: "UpdateWindow", width: 350, leave: () => {} });
     box.draw({ body: html`<p>${ovService.Lang(613)}</p>${manager.strip.element}` });
     manager.downloadUrl("", { downloadUpdate: true });
@@ -50,7 +48,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     manager.strip.clear();
   }
 
-  function finish(ok: boolean): void {
+  function finish({ ok, problem }: UpdateEnd): void {
     if (!box) return;
     hide();
     const proceed = () => {
@@ -76,12 +74,9 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     tellHost(CMD.ce_restart_client);
   }
 
-  root.$on("updateDownloaded", (_event, [{ ok }]) => finish(ok));
+  root.$on("updateDownloaded", (_event, [end]) => finish(end));
   root.$on("on_file_download_file_not_found", (_event, [url]) => {
     isMissing ||= url.includes("/updates/");
-  });
-  root.$on("on_file_download_failed", (_event, [, text]) => {
-    problem = text;
   });
   return {
     show,

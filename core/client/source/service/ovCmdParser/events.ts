@@ -2,7 +2,7 @@
  * News of the server and the host that the hub hands on to whichever units want them. What a single unit answers is
  * declared beside that unit.
  */
-import type { ProgressInfo, UploadFailure, UploadOptions } from "../../../modules/cmd/channelRecords.ts";
+import type { ProgressInfo, UpdateEnd, UploadFailure, UploadOptions } from "../../../modules/cmd/channelRecords.ts";
 import type { CMD } from "../../../modules/cmd/cmd.ts";
 import type { WebinarAction } from "../../../modules/ovtools/media/webinarState.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
@@ -61,7 +61,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     openKanbanUrl(url: string): void;
     openForumUrl(url: string): void;
     DownloadClientUpdate(server: { PortNode?: number | string; HTTPS?: boolean }): void;
-    updateDownloaded(update: { ok: boolean }): void;
+    updateDownloaded(update: UpdateEnd): void;
     LogsChunk(chunk: unknown): void;
   }
 }
