@@ -208,11 +208,24 @@ test("each side learns how far the other has received and read", async () => {
   root.$broadcast("setChatViewAndTools", [{}]);
   await hears(CMD.sc_private_read_notify, 5);
 
-  root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify({ UIN: uin, Msg: "yes", MsgType: 1 })]);
-  while ((await boris.next(CMD.sc_private)).Msg !== "yes");
+  const answer = async (Msg: string) => {
+    root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify({ UIN: uin, Msg, MsgType: 1 })]);
+    while ((await boris.next(CMD.sc_private)).Msg !== Msg);
+  };
+  await answer("yes");
   boris.send(CMD.cs_private_msg_read, { UIN: ann, ID: 6 });
   const marks = () => root.$broadcast("getMyMessagesState", [uin]);
   await page.until(() => marks()?.IDMyMsgRead === 6, marks);
+
+  // A file that was on its way arrives while its sender is elsewhere.
+  root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]);
+  writes("what is it?");
+  await hears(CMD.sc_private_got_notify, 7);
+  await answer("a file");
+  await page.until(() => dialog()?.IDMsgLast === 8, dialog);
+  assert.equal(dialog()?.IDMsgRead, 6, "sending reads nothing");
+  root.$broadcast("setChatViewAndTools", [{}]);
+  await hears(CMD.sc_private_read_notify, 8);
   await boris.close();
 });
 

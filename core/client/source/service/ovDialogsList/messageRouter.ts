@@ -51,7 +51,9 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
       if (isSeen && Idx > privates.getReadIdx(from)) tell(CMD.cs_private_msg_read, from, Idx);
       privates.addMessage(from, Idx, isSeen);
     } else {
-      privates.addMessage(to, Idx, ovService.IM(from));
+      // What he sends reads nothing: a file may arrive while he is elsewhere.
+      const isUpToDate = privates.getReadIdx(to) >= privates.getLastIdx(to);
+      privates.addMessage(to, Idx, isUpToDate && ovService.IM(from));
     }
   }
 
