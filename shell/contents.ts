@@ -6,12 +6,8 @@ import { record, recorded } from "./calls.ts";
 import { createCodec } from "./codec.ts";
 import { ipcMain, type PageMessageEvent } from "./ipcMain.ts";
 import type { FromHost, FromPage, PageSide } from "./page/contract.ts";
+import { readBlob } from "./readBlob.ts";
 import { session } from "./session.ts";
-
-const codec = createCodec({
-  write: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
-  read: (text) => Buffer.from(text, "base64"),
-});
 
 const pageScript = fileURLToPath(new URL("../core/client/build/shell.js", import.meta.url));
 
@@ -38,6 +34,14 @@ export class WebContents extends EventEmitter {
   /** Where the context menu was last asked for. */
   menuPlace = { x: 0, y: 0 };
   readonly #preload: string | undefined;
+  /** Long bytes of the message that is taken next, by the names that stand in it. */
+  readonly #bytes = new Map<string, Buffer>();
+  readonly #codec = createCodec({
+    write: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
+    read: (text) => this.#bytes.get(text) ?? Buffer.from(text, "base64"),
+  });
+  /** What the page has sent behind a message whose bytes are still being fetched. */
+  #behind: string[] | undefined;
   #browser: Browser | undefined;
   #page = "";
   #openHandler: OpenHandler = () => ({ action: "allow" });
@@ -53,7 +57,7 @@ export class WebContents extends EventEmitter {
   async attach(browser: Browser, page: string): Promise<void> {
     this.#browser = browser;
     this.#page = page;
-    browser.onEvent(page, "Runtime.bindingCalled", ({ payload }) => this.#take(codec.decode(payload) as PageMessage));
+    browser.onEvent(page, "Runtime.bindingCalled", ({ payload }) => this.#receive(payload));
     browser.onEvent(page, "Page.loadEventFired", () => this.emit("did-finish-load"));
     browser.onEvent(page, "Inspector.targetCrashed", () => {
       this.emit("render-process-gone", {}, { reason: "crashed", exitCode: 1 });
@@ -141,7 +145,7 @@ export class WebContents extends EventEmitter {
     if (!this.#browser) return;
     // One script for all messages of this turn: starting a script costs more than a message does.
     if (!this.#outbox.length) setImmediate(() => this.#deliver());
-    this.#outbox.push(...inParts(codec.encode(message)));
+    this.#outbox.push(...inParts(this.#codec.encode(message)));
   }
 
   #deliver(): void {
@@ -154,6 +158,36 @@ export class WebContents extends EventEmitter {
       const texts = this.#outbox.splice(0, end < 0 ? this.#outbox.length : end + 1);
       const expression = `window.orvaneShell?.receive(${JSON.stringify(texts)})`;
       this.#browser?.send("Runtime.evaluate", { expression, silent: true }, this.#page).catch(() => {});
+    }
+  }
+
+  #receive(text: string): void {
+    if (this.#behind) {
+      this.#behind.push(text);
+      return;
+    }
+    const message = this.#codec.decode(text) as PageMessage;
+    if (message[0] === "fetch") void this.#fetch(message[1], message[2]);
+    else this.#take(message);
+  }
+
+  async #fetch(names: string[], message: string): Promise<void> {
+    const browser = this.#browser;
+    if (!browser) return;
+    const texts: string[] = [];
+    this.#behind = texts;
+    try {
+      for (const name of names) {
+        this.#bytes.set(name, await readBlob(browser, this.#page, `orvaneShell.bytes("${name}")`));
+      }
+      texts.unshift(message);
+    } catch {
+      // The page has gone, and its message with it.
+    }
+    this.#behind = undefined;
+    for (const text of texts) {
+      this.#receive(text);
+      this.#bytes.clear();
     }
   }
 

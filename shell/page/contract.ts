@@ -11,6 +11,8 @@ export interface FromPage {
   open: [address: string, frameName: string];
   contextMenu: [target: MenuTarget];
   input: [];
+  /** A message, and the names of the long bytes in it: the host fetches them first. */
+  fetch: [names: string[], message: string];
 }
 
 export interface MenuTarget {
@@ -53,6 +55,8 @@ export interface PageSide {
   menu(rows: MenuRow[], x: number, y: number): Promise<number>;
   box(box: Box): Promise<BoxAnswer>;
   file(question: number): File | undefined;
+  /** Long bytes of a message, once. */
+  bytes(name: string): Blob | undefined;
   /** Shows a notification and tells how it ended. */
   notify(
     id: number,

@@ -20,19 +20,39 @@ declare global {
 
 type Listener = (event: object, ...args: unknown[]) => void;
 
+/** In a message, bytes of this length would hold up the page: the host fetches them by itself. */
+const longBytes = 100_000;
+
 const callHost = window.orvaneShellCall;
 if (callHost && window === window.top) start(callHost);
 delete window.orvaneShellCall;
 
 function start(callHost: (text: string) => void): void {
-  const codec = createCodec({ write: (bytes) => bytes.toBase64(), read: (text) => Uint8Array.fromBase64(text) });
+  const codec = createCodec({
+    write: (bytes) => (bytes.length < longBytes ? bytes.toBase64() : layOut(bytes)),
+    read: (text) => Uint8Array.fromBase64(text),
+  });
   const listeners = new Map<string, Set<Listener>>();
   const questions = new Map<number, PromiseWithResolvers<unknown>>();
   const files = new Map<number, File>();
+  const laidOut = new Map<string, Blob>();
   let lastQuestion = 0;
+  let lastBytes = 0;
+  /** Long bytes of the message that is just being written. */
+  let names: string[] = [];
 
-  const tell = <K extends keyof FromPage>(kind: K, ...data: FromPage[K]): void =>
-    callHost(codec.encode([kind, ...data]));
+  function tell<K extends keyof FromPage>(kind: K, ...data: FromPage[K]): void {
+    names = [];
+    const message = codec.encode([kind, ...data]);
+    callHost(names.length ? codec.encode(["fetch", names, message]) : message);
+  }
+
+  function layOut(bytes: Uint8Array): string {
+    const name = `#${++lastBytes}`;
+    names.push(name);
+    laidOut.set(name, new Blob([bytes as Uint8Array<ArrayBuffer>]));
+    return name;
+  }
 
   function ask(send: (question: number) => void): Promise<unknown> {
     const question = ++lastQuestion;
@@ -81,6 +101,11 @@ function start(callHost: (text: string) => void): void {
     menu: showMenu,
     box: showBox,
     file: (question) => files.get(question),
+    bytes: (name) => {
+      const blob = laidOut.get(name);
+      laidOut.delete(name);
+      return blob;
+    },
     setIcon: (href) => document.head.append(Object.assign(document.createElement("link"), { rel: "icon", href })),
     ...notifications(),
   };

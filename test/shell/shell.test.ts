@@ -42,17 +42,19 @@ test("messages between page and host keep what JSON would lose, and failures the
 
 test("long messages come whole, and before those behind them", async () => {
   await using client = await start();
-  const [last, isWhole] = await client.page.evaluate(async () => {
+  const arrived = await client.page.evaluate(async () => {
     const long = `<"😀${"+😀".repeat(200_000)}`;
-    const order: string[] = [];
-    const answers = [long, "short"].map(async (text) => {
-      const [back] = (await host.invoke("echo", text)) as [string];
+    const bytes = Uint8Array.from({ length: 300_000 }, (_, place) => place);
+    const order: unknown[] = [];
+    const answers = [bytes, "between", long, "last"].map(async (value) => {
+      const [back] = (await host.invoke("echo", value)) as [unknown];
       order.push(back);
     });
     await Promise.all(answers);
-    return [order[1], order[0] === long];
+    const [first, second, third, last] = order;
+    return [`${first}` === `${bytes}`, second, third === long, last];
   });
-  assert.deepEqual([last, isWhole], ["short", true]);
+  assert.deepEqual(arrived, [true, "between", true, "last"]);
 });
 
 test("the host decides whether the window closes and where its links lead", async () => {

@@ -1,0 +1,23 @@
+import type { Browser } from "./browser.ts";
+
+/** The browser writes long texts slowly, and this many bytes at once fastest. */
+const pieceLength = 250_000;
+
+/** The content of a Blob that an expression gives in a page. It doesn't hold up the page. */
+export async function readBlob(browser: Browser, page: string, expression: string): Promise<Buffer> {
+  const { result } = await browser.send("Runtime.evaluate", { expression }, page);
+  const { objectId = "" } = result;
+  const { uuid } = await browser.send("IO.resolveBlob", { objectId }, page);
+  const handle = `blob:${uuid}`;
+  const pieces: Buffer[] = [];
+  for (let isWhole = false; !isWhole; ) {
+    const { data, base64Encoded, eof } = await browser.send("IO.read", { handle, size: pieceLength }, page);
+    pieces.push(Buffer.from(data, base64Encoded ? "base64" : "utf8"));
+    isWhole = eof;
+  }
+  await Promise.all([
+    browser.send("IO.close", { handle }, page),
+    browser.send("Runtime.releaseObject", { objectId }, page),
+  ]);
+  return Buffer.concat(pieces);
+}
