@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { Locator } from "playwright-core";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { addConference } from "../../demo/conferences.ts";
 import type { DemoServer } from "../../demo/control.ts";
@@ -7,7 +8,7 @@ import { privateDialog } from "../../demo/dialogs.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
-import { ANN, BORIS, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
+import { ANN, attach, BORIS, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
 
@@ -58,6 +59,19 @@ test("what is typed after a click is for the clicked dialog, however slow the se
     await input(ann).focus();
   }
   await holds(ann, "Hm");
+
+  // Esc closes what has been open since before the connection was lost, and leaves the program where it is.
+  const closes = async (part: Locator) => {
+    await reconnect(ann, () => server.cut());
+    await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
+    await ann.page.keyboard.press("Escape");
+    await part.waitFor({ state: "detached" });
+    await ann.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
+    assert.ok(await ann.page.evaluate(() => ovConst.mainWindowSate.visible));
+  };
+  await closes(ann.page.locator("#globalSearch"));
+  await attach(ann, "Quick message", "Edit phrases");
+  await closes(ann.page.locator("#quickPhrases"));
 });
 
 test("nothing that opens by itself takes the keyboard from somebody who writes", async () => {

@@ -53,11 +53,12 @@ test("a binding silences the ones before it, and a modal preset everything below
   assert.deepEqual(ran, ["second", "first", "dialog", "first"]);
 });
 
-test("what is registered behind an open window silences nothing when that has closed", () => {
+test("what is registered behind an open window waits until that has closed, and silences nothing then", () => {
   keys.addPreset("field", bind("field", enter), field);
   keys.addPreset("window", [], page, true);
   keys.addPreset("view", bind("view"), page);
   press(enter);
+  press(esc);
   keys.removePreset("window");
   press(enter);
   press(esc);

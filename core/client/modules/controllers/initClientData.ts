@@ -53,13 +53,13 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   root.$broadcast("prepareHost");
 
   root.$on("enableGlobalHotKeys", () => {
-    root.hotKeyDispatcher.addPreset("SYSTEM_EVENTS", systemKeys, document);
+    // Once for all sessions: bound anew after a lost connection, Esc would hide the program and not what lies over it.
+    if (!root.hotKeyDispatcher.isRegistered("SYSTEM_EVENTS")) {
+      root.hotKeyDispatcher.addPreset("SYSTEM_EVENTS", systemKeys, document);
+    }
     tellHost(CMD.ce_hide_or_close_by_x, false);
   });
-  root.$on("disableGlobalHotKeys", () => {
-    root.hotKeyDispatcher.removePreset("SYSTEM_EVENTS");
-    tellHost(CMD.ce_hide_or_close_by_x, true);
-  });
+  root.$on("disableGlobalHotKeys", () => tellHost(CMD.ce_hide_or_close_by_x, true));
   root.$on("saveCurrentServerID", (_, [id = ovConst.ClientSettings.ServID]) => {
     if (String(id) === String(ovConst.ClientSettings.ServID)) return;
     ovConst.ClientSettings.ServID = id;
@@ -78,17 +78,15 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   root.$on("setClientTitle", () => tellHost(CMD.ce_set_title, windowTitle()));
   root.$on("logoutUser", logout);
 
+  const inSession = (act: () => void) => () => !ovConst.LoggedIn || act();
+  const quit = () => {
+    if (ovService.checkRights(CMD.RS.QAllowCloseProgram)) root.$broadcast("quitFromProgram");
+  };
   const systemKeys = [
-    {
-      key: keyCodes.x,
-      altKey: true,
-      func: () => {
-        if (ovService.checkRights(CMD.RS.QAllowCloseProgram)) root.$broadcast("quitFromProgram");
-      },
-    },
-    { key: keyCodes.esc, func: () => tellHost(CMD.ce_hide_program) },
-    { key: keyCodes.f11, func: () => tellHost(CMD.ce_toggle_min_max) },
-    { key: keyCodes.a, altKey: true, func: logout },
+    { key: keyCodes.x, altKey: true, func: inSession(quit) },
+    { key: keyCodes.esc, func: inSession(() => tellHost(CMD.ce_hide_program)) },
+    { key: keyCodes.f11, func: inSession(() => tellHost(CMD.ce_toggle_min_max)) },
+    { key: keyCodes.a, altKey: true, func: inSession(logout) },
   ];
 
   const fromHost = <T>(answer: Promise<T>) => within(patience, answer);

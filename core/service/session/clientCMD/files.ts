@@ -4,8 +4,8 @@ import type { CommandRows } from "./rows.ts";
 export const fileRows = {
   // Checks and thumbnails
   cs_files_bundle_check: "1",
-  cs_is_file_exists: "Hash=1 MsgType=2 FileName=3 Where=4 Size=7 ID=5 UTCWriteTime=6",
-  cs_get_image_thumbs: "Hash=1 Width=2 Height=3 FileName=4",
+  cs_is_file_exists: "Hash=1 MsgType=2 FileName=3$ Where=4 Size=7 ID=5 UTCWriteTime=6",
+  cs_get_image_thumbs: "Hash=1 Width=2 Height=3 FileName=4$",
   cs_get_public_ftp_info: "",
 
   // Direct transfer (sender S, receiver R)

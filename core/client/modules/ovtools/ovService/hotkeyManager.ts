@@ -194,7 +194,7 @@ export class HotkeyManager {
   }
 
   #add({ name, bindings, target, modal }: Extract<Change, { kind: "add" }>): void {
-    const level = modal ? ++this.#levels : this.#topLevel;
+    const level = modal ? ++this.#levels : this.#isCovered(target) ? 0 : this.#topLevel;
     const preset: Preset = { name, target, bindings, locks: [], level, modal, inactive: false };
     for (const binding of bindings) {
       const entries = this.#byCombination.get(binding.combination) ?? [];
@@ -206,6 +206,11 @@ export class HotkeyManager {
     this.#findTopLevel();
     this.#listen(target);
     if (this.#debug) this.#report(preset);
+  }
+
+  /** What comes up behind an open window waits until that has closed. */
+  #isCovered(target: EventTarget): boolean {
+    return [...this.#presets.values()].some((preset) => preset.modal && !preset.inactive && preset.target === target);
   }
 
   #remove(preset: Preset): void {

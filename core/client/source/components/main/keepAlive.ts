@@ -44,7 +44,6 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
     reconnectTimer = undefined;
     console.log("Reconnect!");
     root.$broadcast("clearConfOnReconnect");
-    root.hotKeyDispatcher?.clearPresetLevel(1);
     repeatLogin(root);
   }
 
