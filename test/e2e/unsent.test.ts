@@ -19,9 +19,13 @@ test("what was sent into a dead line comes back, whatever is sent before that", 
   await open(ann, BORIS);
   await write(ann, "One");
   await write(ann, "Two");
-  // The dialogs come late: the next text is sent before anybody knows what is missing.
-  server.delay(CMD.cs_get_private_dialogs, 3000);
-  await reconnect(ann, () => server.cut());
+  await reconnect(ann, () => {
+    server.cut();
+    // What was still on its way is lost with the line, and nothing of the next one.
+    server.faults.clear();
+    // The dialogs come late: the next text is sent before anybody knows what is missing.
+    server.delay(CMD.cs_get_private_dialogs, 3000);
+  });
   await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
   await input(ann).focus();
   await write(ann, "Three");

@@ -302,7 +302,7 @@ test("whether a text reached a conference that was left is found out when the us
   server.hub.store.run("DELETE FROM members WHERE dialog = ? AND uin = ?", id, ann);
   // The news of the loss can come late, while the page still believes that the user is in the conference.
   const late = new AbortController();
-  root.$on("setPrivatDialogsIdx", () => void root.$broadcast("shortErrorMsg", ["lost"]), late);
+  root.$on("setPrivatDialogsIdx", () => void root.$broadcast("serverRefused"), late);
   await page.event("restoreMessage");
   late.abort();
   await met(server);

@@ -11,7 +11,6 @@ import { ovService } from "../ovService/ovServices.ts";
 
 const patience = 12_000;
 const attempts = 4;
-const connectionErrors = new Set<number>([CMD.Errors.NetworkError, CMD.Errors.Disconnected]);
 
 type Question = typeof CMD.cs_is_file_exists | typeof CMD.cs_get_image_thumbs;
 
@@ -41,11 +40,11 @@ function questions<Q extends Question>(code: Q) {
   return async (root: RootScope, Hash: string, args: CommandArgument[]): Promise<Answer | undefined> => {
     const end = new AbortController();
     let isRefused = false;
-    const hear = (code: unknown) => {
-      isRefused ||= !connectionErrors.has(Number(code));
+    const refused = () => {
+      isRefused = true;
     };
-    // The server does not say what it has refused. Asked again, it would only tell the same error again.
-    root.$on("ErrorMsg", (_event, [code]) => hear(code), { signal: end.signal });
+    // Asked again, the server would only tell the same error again.
+    root.$on("serverRefused", refused, { signal: end.signal });
     try {
       for (let attempt = 0; attempt < attempts && !isRefused; attempt++) {
         const answer = await ask(root, Hash, args);

@@ -156,8 +156,7 @@ export abstract class OvConference {
     };
     const asked = new AbortController();
     const timer = setTimeout(giveUp, patience.reply);
-    // The server doesn't say what it refuses.
-    this.root.$on("ErrorMsg", giveUp, { signal: asked.signal });
+    this.root.$on("serverRefused", giveUp, { signal: asked.signal });
     this.over.addEventListener("abort", giveUp, { signal: asked.signal });
     this.root.SendCMDToServer([CMD.cs_media_conf_join, ovConst.SessionID, this.uid, callback]);
     return promise.finally(() => {

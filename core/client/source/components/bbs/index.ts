@@ -187,7 +187,7 @@ export function createView(root: RootScope): View<"BBS"> {
   }
 
   root.$on("refreshBBS", refresh);
-  root.$on("ErrorMsg", allowNext);
+  root.$on("serverRefused", allowNext);
   // After a break the board may have other notices.
   root.registerRightsCheck("setRightsBBS", refresh);
 

@@ -216,8 +216,7 @@ export function createConferences(root: RootScope) {
     else stopTracks(microphone);
   }
   root.$on("conf_status_change", (_event, [status]) => statusChanged(status));
-  // The server doesn't say what it refuses.
-  root.$on("ErrorMsg", () => stopTracks(takeStarting()));
+  root.$on("serverRefused", () => stopTracks(takeStarting()));
   // Whoever is no longer in the text conference has no way back to this one.
   root.$on("removeConfFromDialogs", (_event, [uid]) => {
     if (starting?.uid === Number(uid)) stopTracks(takeStarting());

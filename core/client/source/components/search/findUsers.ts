@@ -23,7 +23,7 @@ let hearsErrors = false;
 /** Asks the server for the people whom a text fits, without the user himself. Only the last question is answered. */
 export function userSearch(root: RootScope, most: number): (text: string, take: (users: FoundUser[]) => void) => void {
   let last = 0;
-  if (!hearsErrors) root.$on("ErrorMsg", doubt);
+  if (!hearsErrors) root.$on("serverRefused", doubt);
   hearsErrors = true;
   return (text, take) => {
     const mine = ++last;

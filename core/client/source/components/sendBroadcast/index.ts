@@ -225,8 +225,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     sent.isAwaited = false;
     draw();
   }
-  // The server does not say what it has refused; a lost connection is told of in the same way.
-  root.$on("ErrorMsg", (_event, [code]) => Number(code) > 0 && stopWaiting());
+  root.$on("serverRefused", stopWaiting);
 
   function draw(): void {
     if (place?.hidden !== false) return;

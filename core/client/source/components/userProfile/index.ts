@@ -287,8 +287,8 @@ export function createView(root: RootScope): View<"UserProfile"> {
     </label>`;
   }
 
-  root.$on("ErrorMsg", () => {
-    if (!shown || shown !== sentFrom || !ovConst.LoggedIn) return;
+  root.$on("serverRefused", () => {
+    if (!shown || shown !== sentFrom) return;
     sentFrom = undefined;
     loadPicture(shown);
   });

@@ -289,9 +289,7 @@ export function outbox(root: RootScope): Outbox {
     for (const message of sent.list) if (message.isRefused && !offered.has(message)) offer(message);
     checkAll();
   });
-  // The server does not say what it has refused.
-  root.$on("ErrorMsg", doubt);
-  root.$on("shortErrorMsg", () => news.isTelling() || doubt());
+  root.$on("serverRefused", doubt);
   // Whoever is back in a conference can learn what has arrived there.
   root.$on("addNewConfData", (_event, [{ UID }]) => void check(`UID-${UID}`));
   root.sendMessage = async (dialog, body, origin) => {

@@ -18,8 +18,6 @@ interface UnsentNews {
   cameBack(dialog: string): void;
   /** The server did not take something that can't come back. */
   refused(dialog: string): void;
-  /** What is being said comes from here, and not from the server. */
-  isTelling(): boolean;
   /** The dialog is open; true when there was something new to see. */
   see(dialog: string): boolean;
   forget(): void;
@@ -30,7 +28,6 @@ const pause = 500;
 
 /** Tells the user what did not reach the server, wherever he is. */
 export function unsentNews(root: RootScope): UnsentNews {
-  let isTelling = false;
   let dialogs: ReadonlySet<string> = new Set();
   let untold = new Set<string>();
 
@@ -39,16 +36,10 @@ export function unsentNews(root: RootScope): UnsentNews {
     root.$broadcast("unsentChanged", [dialogs]);
   }
 
-  function say(words: string): void {
-    isTelling = true;
-    root.$broadcast("shortErrorMsg", [words]);
-    isTelling = false;
-  }
-
   function tell(): void {
     const names = [...untold].map((dialog) => dialogName(root, dialog)).filter(Boolean);
     untold = new Set();
-    if (names.length) say(text("unsent.back", names.join(", ")));
+    if (names.length) root.$broadcast("shortErrorMsg", [text("unsent.back", names.join(", "))]);
   }
 
   return {
@@ -62,8 +53,7 @@ export function unsentNews(root: RootScope): UnsentNews {
       untold.add(dialog);
       change(new Set([...dialogs, dialog]));
     },
-    refused: (dialog) => say(text("unsent.refused", dialogName(root, dialog))),
-    isTelling: () => isTelling,
+    refused: (dialog) => void root.$broadcast("shortErrorMsg", [text("unsent.refused", dialogName(root, dialog))]),
     see(dialog) {
       if (!dialogs.has(dialog)) return false;
       change(new Set([...dialogs].filter((other) => other !== dialog)));

@@ -6,6 +6,13 @@ import type { ServerMessages } from "../serverMessages/index.ts";
 import type { HostHandlers, HubContext, ServerHandlers } from "./hub.ts";
 import { showReconnectNotice } from "./reconnectNotice.ts";
 
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /** The server has refused something and does not say what: whoever waits for it may wait in vain. */
+    serverRefused(): void;
+  }
+}
+
 type ServerError = ServerMessages[typeof CMD.sc_error];
 
 const { NetworkError, Disconnected, WrongPassword, WrongServerVersion, ConnectionLimit } = CMD.Errors;
@@ -28,8 +35,12 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
   const { root } = context;
   const isAccepted = () => ovConst.SessionID !== "" && ovConst.SessionID === context.accepted;
 
-  function onError({ ErrNum, Params: params = [ovService.Lang(517)], PortNode, HTTPS }: ServerError): void {
+  function doubt(): void {
     context.callbacks.doubt();
+    root.$broadcast("serverRefused");
+  }
+
+  function onError({ ErrNum, Params: params = [ovService.Lang(517)], PortNode, HTTPS }: ServerError): void {
     const number = ErrNum || NetworkError;
     const text = ovService.Error(number) ?? "";
     if (!ovConst.LoggedIn && PortNode !== undefined) Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
@@ -37,6 +48,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     const act = () => root.ErrorActions[number]?.(params);
     if (isPassingError(number)) {
       act();
+      doubt();
       root.$broadcast("shortErrorMsg", [text ? ovService.myReplace(text, params) : ovService.Lang(993)]);
       return;
     }
@@ -59,6 +71,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     // Nor does it wait for what may have been refused: the directory also takes people who come later.
     if (inSession && !ovConst.LoggedIn) context.callbacks.takeFirst(CMD.cs_get_fresh_users_data, () => true)?.([]);
     const isTheEnd = act() || !inSession || fatalErrors.has(number);
+    if (number !== NetworkError) doubt();
     if (isTheEnd) root.$broadcast("StopPingTimer");
     const show = (closed: () => void) => root.$broadcast("ErrorMsg", [number, text, params, closed]);
     const forgetLogin = () => {
