@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
@@ -7,7 +7,7 @@ import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { contentOf } from "./fixtures/folders.ts";
 import { logIn } from "./fixtures/session.ts";
-import { ANN, attachFiles, BORIS, open } from "./fixtures/talk.ts";
+import { ANN, attach, attachFiles, BORIS, open } from "./fixtures/talk.ts";
 
 test("a folder of a thousand files goes out as one message, and comes back whole though requests are lost", async (t) => {
   await using server = await startServer();
@@ -50,4 +50,42 @@ test("a folder of a thousand files goes out as one message, and comes back whole
   await message.locator(".bundleFilesCrumb").first().click();
   assert.deepEqual(contentOf(await download("Download all", 2)), contentOf(join(home, "sent")));
   await message.getByRole("button", { name: "Show in folder" }).waitFor();
+});
+
+test("a folder that the program's end has stopped goes out with a click, as it is now, but with nothing new", async (t) => {
+  await using server = await startServer();
+  const home = homeFolder(t);
+  const plans = join(home, "Plans");
+  const write = (name: string, text: string) => writeFileSync(join(plans, name), text);
+  mkdirSync(plans);
+  for (const name of ["roof", "wall", "door"]) write(name, name);
+  server.say("boris", "ann", "Where are the plans?");
+  {
+    await using ann = await startClient({ server, home });
+    await logIn(ann, "ann");
+    await open(ann, BORIS);
+    server.disturb("uploading", { late: 600_000 }, 3);
+    // Electron's dialog gives the folder without its files.
+    const devTools = await ann.page.context().newCDPSession(ann.page);
+    await devTools.send("Emulation.setUserAgentOverride", { userAgent: "Electron" });
+    ann.order("dialog", { canceled: false, filePaths: [plans] });
+    await attach(ann, "Folder");
+    await ann.page.locator("#chatTransfers").getByText("0 B / 12 B").waitFor();
+  }
+  write("roof", "a better roof");
+  write("wages", "nobody's business");
+  rmSync(join(plans, "door"));
+
+  await using ann = await startClient({ home });
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await ann.page.locator("#chatTransfers").getByText("Plans").waitFor();
+  await ann.page.locator("#chatTransfers").getByRole("button", { name: "Try again" }).click();
+  const message = ann.page.locator(".bundleFilesMessage");
+  await message.getByText("1 folders, 2 files").waitFor();
+  assert.equal(await message.locator(".bundleFilesFailed").count(), 0);
+  await message.getByRole("button", { name: "Plans" }).click();
+  await message.getByText("roof").waitFor();
+  assert.equal(await message.getByText("wages").count(), 0);
+  await ann.page.locator("#chatTransfers").waitFor({ state: "detached" });
 });

@@ -2,11 +2,11 @@ import assert from "node:assert/strict";
 import { createHash } from "node:crypto";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
-import { type FileRoad, findContents } from "../../core/client/modules/ovtools/files/bundleRoads.ts";
+import type { FileRoad } from "../../core/client/modules/ovtools/files/bundleRoads.ts";
 import {
   buildBundleFiles,
   collectFileList,
-  routeMsgType,
+  placeOfFolder,
 } from "../../core/client/modules/ovtools/files/ovBundleFilesAssembler.ts";
 import { BundleSender } from "../../core/client/modules/ovtools/files/ovBundleFilesSender.ts";
 import { isSafeRelPath } from "../../core/client/modules/ovtools/files/ovPathSecurity.ts";
@@ -44,8 +44,7 @@ test("only paths that stay in their folder on every system are safe", () => {
   for (const path of unsafe) assert.ok(!isSafeRelPath(path), path);
 });
 
-test("a chosen folder becomes one bundle, a single file stays a file", async () => {
-  const { BUNDLE_FILES, IMAGE_NEW, FILE_NEW } = CMD.msgType;
+test("a chosen folder becomes one bundle", async () => {
   const folder = await collectFileList([chosen("Top/sub/x.txt", "one"), chosen("Top/con/y.txt"), chosen("Top/sub/z")]);
   const bundle = buildBundleFiles(folder);
   assert.deepEqual(
@@ -62,23 +61,15 @@ test("a chosen folder becomes one bundle, a single file stays a file", async () 
       ["Top/sub", "sub"],
     ],
   );
-  const askedFor: string[] = [];
-  const contents = await findContents(bundle.Files, folder.sources, async ({ name }) => {
-    askedFor.push(name);
-    return `C:\\Users\\ann\\Top\\sub\\${name}`;
-  });
-  assert.deepEqual(
-    contents.map(({ path }) => path),
-    ["C:/Users/ann/Top/sub/x.txt", "C:/Users/ann/Top/sub/z"],
-  );
-  assert.deepEqual(askedFor, ["x.txt"]);
-  const cases: [File[], number][] = [
-    [[chosen("Top/x.txt")], BUNDLE_FILES],
-    [[chosen("a"), chosen("b")], BUNDLE_FILES],
-    [[chosen("a.png", "", "image/png")], IMAGE_NEW],
-    [[chosen("a.txt")], FILE_NEW],
-  ];
-  for (const [files, type] of cases) assert.equal(routeMsgType(await collectFileList(files)), type);
+});
+
+test("a chosen folder is found by one of its files", () => {
+  const cases = [
+    ["/home/ann/Top/sub/x.txt", "Top/sub/x.txt", "/home/ann/Top"],
+    ["C:\\Users\\ann\\Top\\x.txt", "Top/x.txt", "C:\\Users\\ann\\Top"],
+    ["", "Top/x.txt", ""],
+  ] as const;
+  for (const [file, inside, folder] of cases) assert.equal(placeOfFolder(file, inside), folder);
 });
 
 test("a bundle goes out once, without what the server has, also when a question is lost and a file fails", async () => {
@@ -90,22 +81,25 @@ test("a bundle goes out once, without what the server has, also when a question 
   await session.login(server, "ann");
 
   const uploaded: string[] = [];
-  const page: FileRoad = {
-    hash: (contents) =>
-      Promise.all(
-        contents.map(async ({ file }) =>
-          createHash("sha1")
-            .update(await file.bytes())
-            .digest("hex"),
+  const roadOf = (sources: File[]): FileRoad => {
+    const contentOf = ({ Name }: { Name: string }) => sources.find(({ name }) => name === Name)?.bytes();
+    return {
+      hash: (files) =>
+        Promise.all(
+          files.map(async (file) =>
+            createHash("sha1")
+              .update((await contentOf(file)) ?? "")
+              .digest("hex"),
+          ),
         ),
-      ),
-    upload: async (contents) => {
-      const sent = contents.filter(({ file }) => file.name !== "broken");
-      uploaded.push(...sent.map(({ file }) => file.name));
-      return contents.map((content) => sent.includes(content));
-    },
+      upload: async (files) => {
+        const sent = files.filter(({ Name }) => Name !== "broken");
+        uploaded.push(...sent.map(({ Name }) => Name));
+        return files.map((file) => sent.includes(file));
+      },
+    };
   };
-  const sender = new BundleSender(root, { page, placeOf: async () => "" }, 500);
+  const sender = new BundleSender(root, 500);
   await server.addFile("known", Buffer.from("known"));
   server.lose(CMD.cs_files_bundle_check);
   const boris = server.uin("boris");
@@ -117,7 +111,7 @@ test("a bundle goes out once, without what the server has, also when a question 
     chosen("Top/empty"),
   ];
   const send = async (list: File[], signal = new AbortController().signal) =>
-    sender.send(await collectFileList(list), `UIN-${boris}`, () => {}, signal);
+    sender.send({ ...(await collectFileList(list)), road: roadOf(list) }, `UIN-${boris}`, () => {}, signal);
   await Promise.all([send(files), send([chosen("a", "second"), chosen("b", "bundle")])]);
   assert.deepEqual(uploaded.sort(), ["a", "b", "new"]);
 

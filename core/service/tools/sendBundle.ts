@@ -1,9 +1,10 @@
-import type { HashedFile } from "../../client/modules/cmd/channelRecords.ts";
+import type { HashedFile, ListedFile } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { UploadRefusal } from "../../client/modules/cmd/uploadProtocol.ts";
 import type { SendToPage } from "../host/handlers.ts";
 import { messageOf, warn } from "../quorlConsole.ts";
 import { hashFile } from "./hashFile.ts";
+import { listPlaces } from "./listPlaces.ts";
 import { UnreadableFile } from "./postFile.ts";
 import { Pacer, percentOf } from "./progress.ts";
 import { type GetSession, sendFile } from "./sendFile.ts";
@@ -29,6 +30,16 @@ export class BundleUploads {
 
   constructor(around: Surroundings) {
     this.#around = around;
+  }
+
+  async list(places: readonly string[], owner: string): Promise<ListedFile[]> {
+    const abort = new AbortController();
+    this.#running.set(owner, abort);
+    try {
+      return await listPlaces(places, abort.signal);
+    } finally {
+      this.#running.delete(owner);
+    }
   }
 
   /** The hash of each file; the empty text for one that is not as the page has seen it. */

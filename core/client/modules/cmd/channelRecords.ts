@@ -192,6 +192,13 @@ export interface HashedFile {
   lastModified: number;
 }
 
+/** A file or folder as the host found it in a place that the user has chosen. */
+export interface ListedFile extends Omit<HashedFile, "hash"> {
+  /** The path with "/" between its parts; it begins with the name of what was chosen. */
+  inside: string;
+  isFolder: boolean;
+}
+
 /** A file that has not reached the server, with what is needed to try again. */
 export interface UnsentFile {
   path: string;

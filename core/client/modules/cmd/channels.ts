@@ -10,6 +10,7 @@ import type {
   FtpEntry,
   HashedFile,
   HostError,
+  ListedFile,
   ListId,
   Numeric,
   ProgressInfo,
@@ -134,7 +135,9 @@ export interface HostCommands {
   [ECMD.ce_file_upload_abort](owner?: string): void;
   [ECMD.ce_file_upload_prepare_abort](owner?: string): void;
   [ECMD.ce_file_check_exist](exists: boolean, options: UploadOptions): void;
-  /** The hash of each file, empty where it can't be read. `ce_file_upload_abort` with the owner's name ends it. */
+  /** Files and folders on the disk, each followed by all that lies in it. `ce_file_upload_abort` with the owner's name ends it. */
+  [ECMD.ce_bundlefiles_list](places: readonly string[], owner: string): ListedFile[];
+  /** The hash of each file, empty where it can't be read. It ends in the same way. */
   [ECMD.ce_bundlefiles_hash](files: Omit<HashedFile, "hash">[], owner: string): string[];
   /** Which of the files have come to the server. */
   [ECMD.ce_bundlefiles_upload](files: HashedFile[], owner: string): boolean[];

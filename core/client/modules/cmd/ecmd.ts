@@ -91,6 +91,7 @@ export const ECMD = {
   ce_check_update: "705A",
   ce_bundlefiles_hash: "705B",
   ce_bundlefiles_upload: "705C",
+  ce_bundlefiles_list: "705D",
   ec_get_server_list: "9001",
   ec_test_server_ip: "9002",
   ec_complete_command: "9003",

@@ -1,64 +1,114 @@
 /** Makes one message of many files: from a chosen folder, or from what was dropped. */
-import type { BundleFile, BundleFolder, BundleRecord } from "../../cmd/channelRecords.ts";
-import { CMD } from "../../cmd/cmd.ts";
+import type { BundleFile, BundleFolder, BundleRecord, ListedFile } from "../../cmd/channelRecords.ts";
+import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
+import { type FileRoad, hostRoad, listPlaces, pageRoad } from "./bundleRoads.ts";
 import { isSafeRelPath, normalizePath } from "./ovPathSecurity.ts";
 
-/** What lies behind an item. The browser looks size and time up each time somebody asks, and the page waits: so once. */
-export interface Source {
-  file: File;
-  lastModified: number;
-}
-
-/** Files and folders that belong together, with their contents by the ids of the files. */
+/** Files and folders that belong together, and the way of their contents to the server. */
 export interface Collected {
   files: BundleFile[];
   folders: BundleFolder[];
-  sources: Map<string, Source>;
+  road: FileRoad;
+  /** Where all of it can be found again. */
+  places?: Places;
+}
+
+/** Files and folders on the disk. */
+export interface Places {
+  paths: readonly string[];
+  /** What was there when they were chosen, folders with their content: what came later was not. */
+  known?: readonly string[];
 }
 
 const folderAttribute = 16;
 /** So long the page may be busy without a break, in milliseconds. */
 const longestWork = 20;
 
+/** What lies at the places now, as the host finds it. */
+export async function collectPlaces(root: RootScope, places: Places, signal: AbortSignal): Promise<Collected> {
+  const listed = await listPlaces(root, places.paths, signal);
+  const known = places.known ?? listed.map(({ path }) => path);
+  const chosen = new Set(known);
+  const collection = new Collection<ListedFile>();
+  await inSlices(listed, (found) => {
+    if (!chosen.has(found.path)) return;
+    if (found.isFolder) collection.addFolder(found.inside);
+    else collection.addFile(found, found.inside, found);
+  });
+  return { ...collection.collected(hostRoad(root, collection.sources)), places: { ...places, known } };
+}
+
+/** Where a chosen folder lies, by one of its files and that one's path inside. */
+export function placeOfFolder(file: string, inside: string): string {
+  const isThere = normalizePath(file).endsWith(`/${normalizePath(inside)}`);
+  return isThere ? file.slice(0, file.length - inside.length + inside.indexOf("/")) : "";
+}
+
 /** The files of a field, each with its path inside the chosen folder. */
 export async function collectFileList(files: Iterable<File>): Promise<Collected> {
-  const collection = new Collection();
-  let begin = performance.now();
-  for (const file of files) {
-    collection.addFile(file, file.webkitRelativePath || file.name);
-    if (performance.now() - begin < longestWork) continue;
-    await new Promise((resolve) => setTimeout(resolve));
-    begin = performance.now();
-  }
-  return collection;
+  const collection = new Collection<File>();
+  await inSlices(files, (file) => collection.addFile(file, file.webkitRelativePath || file.name, file));
+  return collection.collected(pageRoad(collection.sources));
 }
 
 /** What was dropped, folders with everything in them. What can't be read is left out. */
 export async function collectDataTransferItems(items: Iterable<DataTransferItem>): Promise<Collected> {
-  const collection = new Collection();
+  const collection = new Collection<File>();
+
+  async function add(entry: FileSystemEntry, path: string): Promise<void> {
+    if (entry.isFile) {
+      const file = await read<File>((take, fail) => (entry as FileSystemFileEntry).file(take, fail));
+      if (file) collection.addFile(file, path, file);
+    } else if (entry.isDirectory) {
+      collection.addFolder(path);
+      const reader = (entry as FileSystemDirectoryEntry).createReader();
+      // It gives some at a time, and none at the end.
+      for (;;) {
+        const entries = await read<FileSystemEntry[]>((take, fail) => reader.readEntries(take, fail));
+        if (!entries?.length) break;
+        for (const inner of entries) await add(inner, `${path}/${inner.name}`);
+      }
+    }
+  }
+
   // They can be read only while the event runs.
   const dropped = [...items].flatMap((item) =>
     item.kind === "file" ? [item.webkitGetAsEntry() ?? item.getAsFile()] : [],
   );
   for (const entry of dropped) {
-    if (entry instanceof File) collection.addFile(entry, entry.name);
-    else if (entry) await collection.addEntry(entry, entry.name);
+    if (entry instanceof File) collection.addFile(entry, entry.name, entry);
+    else if (entry) await add(entry, entry.name);
   }
-  return collection;
+  return collection.collected(pageRoad(collection.sources));
 }
 
-class Collection implements Collected {
+async function inSlices<Item>(items: Iterable<Item>, work: (item: Item) => void): Promise<void> {
+  let begin = performance.now();
+  for (const item of items) {
+    work(item);
+    if (performance.now() - begin < longestWork) continue;
+    await new Promise((resolve) => setTimeout(resolve));
+    begin = performance.now();
+  }
+}
+
+class Collection<Source> {
   readonly files: BundleFile[] = [];
   readonly folders: BundleFolder[] = [];
+  /** What lies behind the files, by their ids. */
   readonly sources = new Map<string, Source>();
   readonly #known = new Set<string>();
 
-  addFile(file: File, relativePath: string): void {
+  collected(road: FileRoad): Collected {
+    return { files: this.files, folders: this.folders, road };
+  }
+
+  /** The browser looks the facts of its files up each time somebody asks, and the page waits: so once. */
+  addFile(source: Source, relativePath: string, { size, lastModified }: Pick<File, "size" | "lastModified">): void {
     const parts = normalizePath(relativePath).split("/");
-    parts.pop();
+    const Name = parts.pop() ?? "";
     const Path = parts.join("/");
-    const { name: Name, size: Size, lastModified } = file;
     // The receivers could not make it on their disks.
     if (!isSafeRelPath(Name) || !isSafeRelPath(Path)) return;
     this.addFolder(Path);
@@ -66,13 +116,13 @@ class Collection implements Collected {
       ItemID: ovService.RandomHash(12),
       Name,
       Path,
-      Size,
+      Size: size,
       Hash: "",
       LastWriteTimeUTC: ovService.fileTimeStamp(lastModified || undefined),
       ...(Path && { HasDirectory: true }),
     };
     this.files.push(item);
-    this.sources.set(item.ItemID, { file, lastModified });
+    this.sources.set(item.ItemID, source);
   }
 
   /** Adds a folder with those above it, each once. */
@@ -88,34 +138,10 @@ class Collection implements Collected {
       Attributes: folderAttribute,
     });
   }
-
-  async addEntry(entry: FileSystemEntry, path: string): Promise<void> {
-    if (entry.isFile) {
-      const file = await read<File>((take, fail) => (entry as FileSystemFileEntry).file(take, fail));
-      if (file) this.addFile(file, path);
-    } else if (entry.isDirectory) {
-      this.addFolder(path);
-      const reader = (entry as FileSystemDirectoryEntry).createReader();
-      // It gives some at a time, and none at the end.
-      for (;;) {
-        const entries = await read<FileSystemEntry[]>((take, fail) => reader.readEntries(take, fail));
-        if (!entries?.length) break;
-        for (const inner of entries) await this.addEntry(inner, `${path}/${inner.name}`);
-      }
-    }
-  }
 }
 
 const read = <T>(start: (take: (value: T) => void, fail: () => void) => void): Promise<T | undefined> =>
   new Promise((resolve) => start(resolve, () => resolve(undefined)));
-
-/** One plain file travels as it always does; everything else as a bundle. */
-export function routeMsgType({ files, folders, sources }: Collected): number {
-  const { BUNDLE_FILES, IMAGE_NEW, FILE_NEW } = CMD.msgType;
-  const [file] = files;
-  if (folders.length || files.length > 1 || file?.Path) return BUNDLE_FILES;
-  return file && sources.get(file.ItemID)?.file.type.startsWith("image/") ? IMAGE_NEW : FILE_NEW;
-}
 
 export function buildBundleFiles({ files, folders }: Collected, caption = ""): BundleRecord {
   const bytes = files.reduce((sum, { Size }) => sum + Size, 0);

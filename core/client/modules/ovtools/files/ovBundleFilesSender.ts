@@ -10,16 +10,9 @@ import { CMD } from "../../cmd/cmd.ts";
 import { flag, hash, number, readRecord, text as textOf } from "../other/fields.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { type Content, type FileRoad, findContents, hostRoad, pageRoad, sizeOf } from "./bundleRoads.ts";
+import { sizeOf } from "./bundleRoads.ts";
 import { buildBundleFiles, type Collected } from "./ovBundleFilesAssembler.ts";
 import type { Work } from "./ovHttpUploader.ts";
-
-interface Roads {
-  /** Where a file lies on the disk; empty when only the page has it. */
-  placeOf(file: File): Promise<string>;
-  host: FileRoad;
-  page: FileRoad;
-}
 
 export interface BundleProgress {
   /** Reading comes first, then the files go to the server. */
@@ -34,17 +27,14 @@ const questions = 4;
 
 export class BundleSender {
   readonly #root: RootScope;
-  readonly #roads: Roads;
   readonly #patience: number;
   /** Answers come in order, so one question is under way at a time. */
   #asking: Promise<unknown> = Promise.resolve();
   /** Who waits for an answer, by bundle. */
   readonly #answers = new Map<string, (answer: Record<string, unknown>) => void>();
 
-  constructor(root: RootScope, roads: Partial<Roads> = {}, patience = usualPatience) {
+  constructor(root: RootScope, patience = usualPatience) {
     this.#root = root;
-    const placeOf = (file: File) => window.orvaneHost.pathForFile(file);
-    this.#roads = { placeOf, host: hostRoad(root), page: pageRoad, ...roads };
     this.#patience = patience;
   }
 
@@ -62,58 +52,38 @@ export class BundleSender {
     const bundle = buildBundleFiles(collected);
     // An empty file has no content to move.
     const filled = bundle.Files.filter(({ Size }) => Size > 0);
-    const contents = await findContents(filled, collected.sources, this.#roads.placeOf);
-    const progressOf = (stage: BundleProgress["stage"]) => ({
-      signal,
-      onProgress: (done: number, total: number) => onProgress({ stage, done, total }),
-    });
-    const read = await this.#each(contents, (road, mine, how) => road.hash(mine, how), progressOf("hash"));
-    for (const [{ item }, hash = ""] of read) {
-      item.Hash = hash;
-      if (!hash) item.Failed = true;
+    const move = async <Result>(
+      stage: BundleProgress["stage"],
+      files: readonly BundleFile[],
+      start: (work: Work) => Promise<Result[]>,
+    ): Promise<Result[]> => {
+      if (!files.length) return [];
+      const total = sizeOf(files);
+      const onPercent = (percent: number) => onProgress({ stage, done: (total * percent) / 100, total });
+      onPercent(0);
+      const results = await start({ signal, onPercent });
+      signal.throwIfAborted();
+      return results;
+    };
+    const { road } = collected;
+    const hashes = await move("hash", filled, (work) => road.hash(filled, work));
+    for (const [index, item] of filled.entries()) {
+      item.Hash = hashes[index] ?? "";
+      if (!item.Hash) item.Failed = true;
     }
 
     const answer = await this.#check(bundle, dialog, signal);
     for (const item of filled) item.Hash = answer.hashOf(item) || item.Hash;
-    const missing = contents.filter(({ item }) => !item.Failed && answer.isMissing(item));
+    const missing = filled.filter((item) => !item.Failed && answer.isMissing(item));
     // Equal files have one content.
-    const first = new Map(missing.toReversed().map((content) => [content.item.Hash, content]));
-    const sent = await this.#each(
-      [...first.values()],
-      (road, mine, how) => road.upload(mine, how),
-      progressOf("upload"),
-    );
-    const lost = new Set(sent.filter(([, isThere]) => !isThere).map(([{ item }]) => item.Hash));
-    for (const { item } of missing) if (lost.has(item.Hash)) item.Failed = true;
+    const first = [...new Map(missing.toReversed().map((item) => [item.Hash, item])).values()];
+    const arrived = await move("upload", first, (work) => road.upload(first, work));
+    const lost = new Set(first.filter((_item, index) => !arrived[index]).map(({ Hash }) => Hash));
+    for (const item of missing) if (lost.has(item.Hash)) item.Failed = true;
 
     bundle.FailedFileCount = bundle.Files.filter(({ Failed }) => Failed).length;
     if (bundle.FailedFileCount === bundle.Files.length) throw new Error(text("bundle.nothingSent"));
     await this.#root.sendMessage(dialog, { Msg: JSON.stringify(bundle), MsgType: CMD.msgType.BUNDLE_FILES }, origin);
-  }
-
-  /** Has the host and the page do something with their contents, and gives what became of each. */
-  async #each<Result>(
-    contents: readonly Content[],
-    work: (road: FileRoad, mine: readonly Content[], how: Work) => Promise<Result[]>,
-    { onProgress, signal }: { onProgress(done: number, total: number): void; signal: AbortSignal },
-  ): Promise<[Content, Result | undefined][]> {
-    const results: [Content, Result | undefined][] = [];
-    const total = sizeOf(contents);
-    let done = 0;
-    for (const [road, mine] of [
-      [this.#roads.host, contents.filter(({ path }) => path)],
-      [this.#roads.page, contents.filter(({ path }) => !path)],
-    ] as const) {
-      if (!mine.length) continue;
-      const size = sizeOf(mine);
-      const onPercent = (percent: number) => onProgress(done + (size * percent) / 100, total);
-      onPercent(0);
-      const answers = await work(road, mine, { signal, onPercent });
-      signal.throwIfAborted();
-      results.push(...mine.map((content, index): (typeof results)[number] => [content, answers[index]]));
-      done += size;
-    }
-    return results;
   }
 
   /** Asks the server which files it lacks. */

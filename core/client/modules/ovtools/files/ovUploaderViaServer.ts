@@ -9,6 +9,7 @@ import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type FileMessage, type FileWords, fileMessage } from "./fileMessages.ts";
 import { askIsThere } from "./fileQuestions.ts";
+import type { Places } from "./ovBundleFilesAssembler.ts";
 import { hashContent, uploadContent } from "./ovFileUploading.ts";
 import type { OvVisualisation, TransferView } from "./ovVisualisation.ts";
 import type { uploadNews } from "./transferNews.ts";
@@ -101,21 +102,24 @@ export class OvUploaderViaServer {
     }
   }
 
-  /** Offers to send what earlier pages of the user could not send to its end. */
-  offer(left: readonly KeptFile[][]): void {
+  /** Offers to send what earlier pages of the user could not send to its end. Folders are sent by whoever offers them. */
+  offer(left: readonly KeptFile[][], sendPlaces?: (places: Places, target: Target) => void): void {
     const { strip, unsent } = this.#owner;
     for (const files of left) {
-      const [{ batch, name, target, source, options }] = files as [KeptFile];
+      const [{ batch, name, target, source, options, places }] = files as [KeptFile];
       // The host may still be at it, but nobody here would make a message of it.
       tellHost(CMD.ce_file_upload_abort, batch);
       const paths = files.map((file) => file.name);
-      const again = source
-        ? () => void this.uploadPageFile(source, target)
-        : options && (() => this.#giveHost(paths, options));
+      const again = () => {
+        if (source) void this.uploadPageFile(source, target);
+        else if (options) this.#giveHost(paths, options);
+        else if (places) sendPlaces?.(places, target);
+      };
+      const isWhole = source ?? options ?? places?.known;
       const more = files.length > 1 ? ` + ${files.length - 1}` : "";
       strip
         .begin("upload", ovService.extractFileName(name) + more, () => {})
-        .fail(this.#explain(text("transfer.interrupted"), target), again, () => unsent?.remove(batch));
+        .fail(this.#explain(text("transfer.interrupted"), target), isWhole && again, () => unsent?.remove(batch));
     }
   }
 

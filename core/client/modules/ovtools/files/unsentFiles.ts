@@ -1,5 +1,6 @@
 import type { UploadOptions } from "../../cmd/channelRecords.ts";
 import { userKey } from "../other/ovStorage.ts";
+import type { Places } from "./ovBundleFilesAssembler.ts";
 import type { PageFile, Target } from "./ovUploaderViaServer.ts";
 
 /** A file that the user has chosen to send, and that is no message yet. */
@@ -13,6 +14,8 @@ export interface KeptFile {
   options?: UploadOptions;
   /** What only the page has, such as a recording. */
   source?: PageFile;
+  /** What goes as one message, where it lies on the disk. */
+  places?: Places;
 }
 
 /** What the outbox knows the message of the file by. */

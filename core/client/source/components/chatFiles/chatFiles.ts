@@ -40,7 +40,7 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     if (user === ovConst.UserInfo.UIN) return;
     user = ovConst.UserInfo.UIN;
     const left = await unsent.left(await outbox.sentLast()).catch(() => []);
-    if (left.length && user === ovConst.UserInfo.UIN) withTransfers(({ files }) => files.uploads.offer(left));
+    if (left.length && user === ovConst.UserInfo.UIN) withTransfers((transfers) => transfers.offerKept(left));
   });
 
   root.$on("messageRefused", (_event, [refused]) => withTransfers((transfers) => transfers.offer(refused)));

@@ -2,14 +2,14 @@ import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
 import {
-  type Collected,
   collectDataTransferItems,
   collectFileList,
-  routeMsgType,
+  collectPlaces,
+  placeOfFolder,
 } from "../../../modules/ovtools/files/ovBundleFilesAssembler.ts";
-import { BundleSender } from "../../../modules/ovtools/files/ovBundleFilesSender.ts";
 import type { PageFile, Target } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
-import { originOf, type UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
+import type { KeptFile, UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
+import { askHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readBundle, readFileBody } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import { typeName } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
@@ -22,6 +22,7 @@ import { dialogName } from "../../service/outbox/unsentNews.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { text } from "../../ui/texts.ts";
 import { filePreview, picturePreview } from "./previews.ts";
+import { type Chosen, togetherSender } from "./sendTogether.ts";
 
 const { msgType } = CMD;
 
@@ -53,6 +54,8 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     owner = ovConst.UserInfo.UIN;
   });
 
+  const sendTogether = togetherSender(root, { strip, unsent, nameOf });
+
   function choose(dialog: string, Type: number): void {
     const accept = Type === msgType.IMAGE_NEW ? pictures : "";
     openChooser({ accept }, (files) => send(files, Type, dialog, "n_file"));
@@ -63,28 +66,42 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     void uploads.uploadFiles(files, Type, targetOf(dialog));
   }
 
-  function chooseFolder(dialog: string): void {
+  /** A browser makes a file of everything in the folder before it tells which one it is. */
+  async function chooseFolder(dialog: string): Promise<void> {
+    const send = (chosen: Chosen) => sendTogether(chosen, targetOf(dialog));
+    const sendPlace = (path: string) => send({ places: { paths: [path] } });
+    if (navigator.userAgent.includes("Electron")) {
+      const path = await askHost(CMD.ce_file_set_new_folder_for_user, "");
+      if (path) void sendPlace(path);
+      return;
+    }
     openChooser({ webkitdirectory: true }, async (files) => {
-      const stop = new AbortController();
-      const [folder = ""] = files[0]?.webkitRelativePath.split("/") ?? [];
-      const view = strip.begin("upload", folder, () => stop.abort());
-      const collected = await collectFileList(files);
-      view.end();
-      if (!stop.signal.aborted) sendTogether(collected, dialog);
+      const [first] = files;
+      const path = first && placeOfFolder(await orvaneHost.pathForFile(first), first.webkitRelativePath);
+      void (path ? sendPlace(path) : send(await collectFileList(files)));
     });
   }
 
   /** Files and folders that were dropped: one file goes as it is, everything else as one message. */
   async function drop(items: DataTransferItem[], dialog: string): Promise<void> {
-    const collected = await collectDataTransferItems(items);
-    const files = [...collected.sources.values()].map(({ file }) => file);
     const isAsked = Boolean(ovConst.ClientSettings.PreviewDropFile);
+    const files = items.flatMap((item) => item.getAsFile() ?? []);
     const [first] = files;
-    const isPicture = isAsked && first !== undefined && pictures.includes(first.type || "-");
-    if (isPicture && files.length === 1 && first.size < largestPicture) return sendPicture(first, "", dialog);
-    if (isAsked && !(await filePreview(files, collected.folders.length))) return;
-    if (routeMsgType(collected) === msgType.BUNDLE_FILES) sendTogether(collected, dialog);
-    else send(files, isPicture ? msgType.IMAGE_NEW : msgType.FILE_NEW, dialog, "n_file_drag");
+    if (first && items.length === 1 && !items[0]?.webkitGetAsEntry()?.isDirectory) {
+      const isPicture = isAsked && pictures.includes(first.type || "-");
+      if (isPicture && first.size < largestPicture) return sendPicture(first, "", dialog);
+      if (isAsked && !(await filePreview([first.name], 0))) return;
+      return send(files, isPicture ? msgType.IMAGE_NEW : msgType.FILE_NEW, dialog, "n_file_drag");
+    }
+    const paths = await Promise.all(files.map((file) => orvaneHost.pathForFile(file)));
+    const isOnDisk = paths.length === items.length && paths.every(Boolean);
+    let chosen: Chosen = isOnDisk ? { places: { paths } } : await collectDataTransferItems(items);
+    if (isAsked) {
+      if (!("road" in chosen)) chosen = await collectPlaces(root, chosen.places, new AbortController().signal);
+      const names = chosen.files.map(({ Name }) => Name);
+      if (!(await filePreview(names, chosen.folders.length))) return;
+    }
+    void sendTogether(chosen, targetOf(dialog));
   }
 
   /** What was pasted. Copied cells come as their picture and their text; who doesn't want the picture gets the text. */
@@ -93,7 +110,13 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     const isPicture = files.length === 1 && first !== undefined && pictures.includes(first.type || "-");
     if (isPicture && first.size < largestPicture) {
       await sendPicture(first, caption, dialog, () => insert(caption));
-    } else if (isPicture || (await filePreview(files, 0))) {
+    } else if (
+      isPicture ||
+      (await filePreview(
+        files.map(({ name }) => name),
+        0,
+      ))
+    ) {
       send(files, msgType.FILE_NEW, dialog, "n_file_ctrlc");
     }
   }
@@ -104,41 +127,6 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     const file = isNamed(source) ? source : new File([source], screenshotName(), { type: source.type });
     const Type = Desc ? msgType.EXCEL_NEW : msgType.IMAGE_NEW;
     await uploads.uploadPageFile({ file, Type, resolution, Desc }, targetOf(dialog));
-  }
-
-  const bundles = new BundleSender(root);
-
-  function sendTogether(collected: Collected, dialog: string): void {
-    const { files, folders } = collected;
-    if (!files.length && !folders.length) return;
-    const stop = new AbortController();
-    const user = ovConst.UserInfo.UIN;
-    const batch = `bundle ${user} ${ovService.RandomHash(8)}`;
-    const name = `${(folders[0] ?? files[0])?.Name}: ${ovService.Lang(975, [folders.length, files.length])}`;
-    const target = targetOf(dialog);
-    // Too much to be kept whole: what is left of it tells what to choose again.
-    unsent.add([{ batch, name, target }]);
-    const drop = () => user === ovConst.UserInfo.UIN && unsent.remove(batch);
-    const view = strip.begin("upload", name, () => stop.abort());
-    const sent = bundles.send(
-      collected,
-      dialog,
-      ({ stage, done, total }) => {
-        const [ready, all] = [done, total].map((bytes) => ovService.formatFileSize(bytes));
-        const state = stage === "hash" ? text("transfer.preparing") : `${ready} / ${all}`;
-        view.show({ state, percent: total ? (done * 100) / total : 100 });
-      },
-      stop.signal,
-      originOf({ batch, name }),
-    );
-    const end = () => {
-      drop();
-      view.end();
-    };
-    sent.then(end, ({ message }: Error) => {
-      if (stop.signal.aborted) end();
-      else view.fail(`${nameOf(target)}: ${message}`, () => sendTogether(collected, dialog), drop);
-    });
   }
 
   /** What the server did not take waits on the strip for its user. */
@@ -152,6 +140,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   return {
     files: manager,
     offer,
+    offerKept: (left: KeptFile[][]) => uploads.offer(left, (places, target) => void sendTogether({ places }, target)),
     choose,
     chooseFolder,
     drop,

@@ -27,9 +27,9 @@ export async function picturePreview(file: File): Promise<string | undefined> {
   }
 }
 
-export function filePreview(files: readonly File[], folders: number): Promise<boolean> {
+export function filePreview(files: readonly string[], folders: number): Promise<boolean> {
   const more = Math.max(0, files.length - shownFiles) + folders;
-  const rows = files.slice(0, shownFiles).map(({ name }) => html`<li class="ov-cut">${icon("file-o")} ${name}</li>`);
+  const rows = files.slice(0, shownFiles).map((name) => html`<li class="ov-cut">${icon("file-o")} ${name}</li>`);
   return confirmSending(
     ovService.Lang(710),
     html`<ul class="ov-preview-files">${rows}</ul>

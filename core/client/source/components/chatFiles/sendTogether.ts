@@ -1,0 +1,59 @@
+import { type Collected, collectPlaces, type Places } from "../../../modules/ovtools/files/ovBundleFilesAssembler.ts";
+import { type BundleProgress, BundleSender } from "../../../modules/ovtools/files/ovBundleFilesSender.ts";
+import type { Target } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
+import type { OvVisualisation } from "../../../modules/ovtools/files/ovVisualisation.ts";
+import { originOf, type UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { text } from "../../ui/texts.ts";
+
+interface Surroundings {
+  strip: OvVisualisation;
+  unsent: UnsentFiles;
+  nameOf(target: Target): string;
+}
+
+/** What goes as one message. Of what lies on the disk the places are enough. */
+export type Chosen = Collected | { places: Places };
+
+/** Gives the function that sends folders, and many files at once. */
+export function togetherSender(root: RootScope, { strip, unsent, nameOf }: Surroundings) {
+  const bundles = new BundleSender(root);
+
+  return async function sendTogether(chosen: Chosen, target: Target): Promise<void> {
+    const stop = new AbortController();
+    const user = ovConst.UserInfo.UIN;
+    const batch = `bundle ${user} ${ovService.RandomHash(8)}`;
+    const name = titleOf(chosen);
+    const view = strip.begin("upload", name, () => stop.abort());
+    // What only the page holds is too much to be kept whole: the name tells what to choose again.
+    const keep = ({ places }: Chosen) => unsent.add([{ batch, name, target, ...(places && { places }) }]);
+    const drop = () => user === ovConst.UserInfo.UIN && unsent.remove(batch);
+    const show = ({ stage, done, total }: BundleProgress) => {
+      const [ready, all] = [done, total].map((bytes) => ovService.formatFileSize(bytes));
+      const state = stage === "hash" ? text("transfer.preparing") : `${ready} / ${all}`;
+      view.show({ state, percent: total ? (done * 100) / total : 100 });
+    };
+    let again = chosen;
+    keep(chosen);
+    try {
+      const collected = "road" in chosen ? chosen : await collectPlaces(root, chosen.places, stop.signal);
+      const { places, folders, files } = collected;
+      again = places ? { places } : collected;
+      keep(again);
+      view.show({ name: `${name}: ${ovService.Lang(975, [folders.length, files.length])}` });
+      await bundles.send(collected, `${target.chatType}-${target.ID}`, show, stop.signal, originOf({ batch, name }));
+    } catch (failure) {
+      const problem = `${nameOf(target)}: ${(failure as Error).message}`;
+      if (!stop.signal.aborted) return view.fail(problem, () => void sendTogether(again, target), drop);
+    }
+    drop();
+    view.end();
+  };
+}
+
+function titleOf(chosen: Chosen): string {
+  if ("road" in chosen) return (chosen.folders[0] ?? chosen.files[0])?.Name ?? "";
+  return ovService.extractFileName(chosen.places.paths[0] ?? "");
+}
