@@ -36,6 +36,7 @@ export async function collectPlaces(root: RootScope, places: Places, signal: Abo
     if (found.isFolder) collection.addFolder(found.inside);
     else collection.addFile(found, found.inside, found);
   });
+  signal.throwIfAborted();
   return { ...collection.collected(hostRoad(root, collection.sources)), places: { ...places, known } };
 }
 

@@ -24,12 +24,13 @@ export function togetherSender(root: RootScope, { strip, unsent, nameOf }: Surro
   return async function sendTogether(chosen: Chosen, target: Target): Promise<void> {
     const stop = new AbortController();
     const user = ovConst.UserInfo.UIN;
+    const isOwner = () => user === ovConst.UserInfo.UIN;
     const batch = `bundle ${user} ${ovService.RandomHash(8)}`;
     const name = titleOf(chosen);
     const view = strip.begin("upload", name, () => stop.abort());
     // What only the page holds is too much to be kept whole: the name tells what to choose again.
-    const keep = ({ places }: Chosen) => unsent.add([{ batch, name, target, ...(places && { places }) }]);
-    const drop = () => user === ovConst.UserInfo.UIN && unsent.remove(batch);
+    const keep = ({ places }: Chosen) => isOwner() && unsent.add([{ batch, name, target, ...(places && { places }) }]);
+    const drop = () => isOwner() && unsent.remove(batch);
     const show = ({ stage, done, total }: BundleProgress) => {
       const [ready, all] = [done, total].map((bytes) => ovService.formatFileSize(bytes));
       const state = stage === "hash" ? text("transfer.preparing") : `${ready} / ${all}`;
