@@ -1,12 +1,11 @@
-import { createReadStream, createWriteStream } from "node:fs";
-import { rename, rm } from "node:fs/promises";
+import { createReadStream } from "node:fs";
 import { Readable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Client } from "basic-ftp";
 import type { FtpEntry, Numeric } from "../client/modules/cmd/channelRecords.ts";
-import { RandomHash } from "./crypto.ts";
 import { log, logLevel } from "./quorlConsole.ts";
-import { bufferFor, largeBuffer } from "./tools/webRequest.ts";
+import { bufferFor } from "./tools/webRequest.ts";
+import { writeWhole } from "./tools/writeWhole.ts";
 
 export interface FtpLogin {
   host: string;
@@ -78,18 +77,16 @@ export class FtpConnection {
 
   /** Gets a file. The local one appears, or is replaced, when all of it is here. False when it was broken off. */
   download(remotePath: string, localPath: string, onBytes: OnBytes): Promise<boolean> {
-    const part = `${localPath}.${RandomHash(6)}.tmp`;
     return this.#transfer(onBytes, async () => {
       try {
-        await this.#client.downloadTo(createWriteStream(part, { highWaterMark: largeBuffer }), remotePath);
-        if (this.#aborted) return false;
-        await rename(part, localPath);
+        await writeWhole(localPath, async (file) => {
+          await this.#client.downloadTo(file, remotePath);
+          if (this.#aborted) throw new Error("Download aborted");
+        });
         return true;
       } catch (failure) {
         if (this.#aborted) return false;
         throw failure;
-      } finally {
-        await rm(part, { force: true });
       }
     });
   }

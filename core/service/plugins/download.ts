@@ -1,13 +1,11 @@
-import { createWriteStream } from "node:fs";
-import { rename, rm } from "node:fs/promises";
 import type { IncomingMessage } from "node:http";
 import { resolve } from "node:path";
 import { Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { HostServedCalls, Unchecked } from "../../client/modules/cmd/pluginMsg.ts";
 import { ovPluginMsg } from "../../client/modules/cmd/pluginMsg.ts";
-import { RandomHash } from "../crypto.ts";
 import { info, messageOf, warn } from "../quorlConsole.ts";
+import { writeWhole } from "../tools/writeWhole.ts";
 import { isInside } from "./manifest.ts";
 import type { PluginHost } from "./PluginHost.ts";
 
@@ -82,43 +80,35 @@ interface Progress {
   total: number;
 }
 
-/**
- * Stores whatever the server answers, and gives the answer's status. Redirects are not followed. The file that was there
- * before stays until the new one is whole.
- */
+/** Stores whatever the server answers, and gives the answer's status. Redirects are not followed. */
 async function fetchFile(
   url: string,
-  file: string,
+  path: string,
   signal: AbortSignal,
   onProgress: (progress: Progress) => void,
 ): Promise<number> {
-  const response = await new Promise<IncomingMessage>((answer, fail) => {
-    // Loaded with the first download: some megabytes that most sessions do without.
-    const client = process.getBuiltinModule(url.startsWith("https://") ? "node:https" : "node:http");
-    client.get(url, { signal }, answer).on("error", fail);
+  return writeWhole(path, async (file) => {
+    const response = await new Promise<IncomingMessage>((answer, fail) => {
+      // Loaded with the first download: some megabytes that most sessions do without.
+      const client = process.getBuiltinModule(url.startsWith("https://") ? "node:https" : "node:http");
+      client.get(url, { signal }, answer).on("error", fail);
+    });
+    const total = Number.parseInt(response.headers["content-length"] ?? "", 10) || 0;
+    let loaded = 0;
+    let told = 0;
+    const count = new Transform({
+      transform(chunk: Buffer, _encoding, done) {
+        loaded += chunk.length;
+        if (loaded === total || Date.now() - told > progressTime) {
+          told = Date.now();
+          onProgress({ loaded, total });
+        }
+        done(null, chunk);
+      },
+    });
+    await pipeline(response, count, file, { signal });
+    return response.statusCode ?? 0;
   });
-  const total = Number.parseInt(response.headers["content-length"] ?? "", 10) || 0;
-  let loaded = 0;
-  let told = 0;
-  const count = new Transform({
-    transform(chunk: Buffer, _encoding, done) {
-      loaded += chunk.length;
-      if (loaded === total || Date.now() - told > progressTime) {
-        told = Date.now();
-        onProgress({ loaded, total });
-      }
-      done(null, chunk);
-    },
-  });
-  const part = `${file}.${RandomHash(6)}.tmp`;
-  try {
-    await pipeline(response, count, createWriteStream(part), { signal });
-    await rename(part, file);
-  } catch (failure) {
-    await rm(part, { force: true }).catch(() => {});
-    throw failure;
-  }
-  return response.statusCode ?? 0;
 }
 
 /** For the log: an address may carry a login in its user, its password, its query or its fragment. */

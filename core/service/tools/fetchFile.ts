@@ -1,13 +1,11 @@
 import { createHash } from "node:crypto";
-import { once } from "node:events";
-import { createWriteStream, type WriteStream } from "node:fs";
-import { rename, rm } from "node:fs/promises";
+import type { WriteStream } from "node:fs";
 import type { IncomingMessage } from "node:http";
 import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
-import { RandomHash } from "../crypto.ts";
 import { messageOf } from "../quorlConsole.ts";
-import { ask, largeBuffer } from "./webRequest.ts";
+import { ask } from "./webRequest.ts";
+import { writeWhole } from "./writeWhole.ts";
 
 export interface FetchOptions {
   signal: AbortSignal;
@@ -28,32 +26,20 @@ export class FileNotFound extends Error {}
 /** Packing costs more time than a local network saves, except for texts. */
 const texts = /\.(?:txt|log|csv|tsv|json|xml|html?|css|js|ts|md|sql|svg|rtf|ya?ml|ini|conf)$/i;
 
-/**
- * Fetches a file of the chat server. It is written beside its place and moved there once it is whole: whatever fails, a
- * file that was there before stays, and none is left half written.
- */
+/** Fetches a file of the chat server into its place, whole or not at all. */
 export async function fetchFile(url: string, path: string, options: FetchOptions): Promise<FetchedFile> {
-  const part = `${path}.${RandomHash(6)}.tmp`;
-  const file = createWriteStream(part, { flags: "wx", highWaterMark: largeBuffer });
   try {
-    await once(file, "open");
-    const answer = await ask(url, {
-      headers: { "accept-encoding": texts.test(new URL(url).pathname) ? "gzip" : "identity" },
-      signal: options.signal,
-    });
-    if (answer.statusCode !== 200) {
+    return await writeWhole(path, async (file) => {
+      const answer = await ask(url, {
+        headers: { "accept-encoding": texts.test(new URL(url).pathname) ? "gzip" : "identity" },
+        signal: options.signal,
+      });
+      if (answer.statusCode === 200) return receive(answer, file, options);
       answer.resume();
       if (answer.statusCode === 404) throw new FileNotFound("Error 404: File not found!");
       throw new Error(`Error ${answer.statusCode}: download rejected by server`);
-    }
-    const fetched = await receive(answer, file, options);
-    await closed(file);
-    await rename(part, path);
-    return fetched;
+    });
   } catch (failure) {
-    // Some systems delete no file that is open.
-    await closed(file.destroy());
-    await rm(part, { force: true }).catch(() => {});
     throw options.signal.aborted ? new Error("Download aborted") : failure;
   }
 }
@@ -90,7 +76,3 @@ async function receive(answer: IncomingMessage, file: WriteStream, { onProgress 
   }
   return { hash: hash.digest("hex"), received };
 }
-
-const closed = async (file: WriteStream): Promise<void> => {
-  if (!file.closed) await once(file, "close");
-};

@@ -1,12 +1,11 @@
-import { createWriteStream } from "node:fs";
-import { mkdir, rm } from "node:fs/promises";
+import type { WriteStream } from "node:fs";
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { finished } from "node:stream/promises";
-import { RandomHash } from "../crypto.ts";
 import { makeFreeFolder, moveToFreePlace } from "./freePlace.ts";
 import { makeFolderInside, plainName } from "./safeNames.ts";
-import { largeBuffer } from "./webRequest.ts";
+import { writeWhole } from "./writeWhole.ts";
 
 /**
  * Puts the files of one transfer into the folder that the user chose for them. Whatever paths the sender gives, they end
@@ -33,19 +32,13 @@ export class ReceivedFiles {
     const parts = partsOf(sent);
     const name = parts.pop() ?? "_";
     const folder = await this.#folderOf(parts);
-    const part = join(folder, `${RandomHash(10)}.tmp`);
-    const file = createWriteStream(part, { flags: "wx", highWaterMark: largeBuffer });
-    try {
+    const write = async (file: WriteStream): Promise<void> => {
       finished(content, { writable: false }).catch((failure) => file.destroy(failure));
       content.pipe(file);
       await finished(file);
       if (!(await isWhole(file.bytesWritten))) throw new Error(`${name} broke off`);
-      await moveToFreePlace(part, folder, name);
-    } catch (failure) {
-      file.destroy();
-      await rm(part, { force: true });
-      throw failure;
-    }
+    };
+    await writeWhole(join(folder, name), write, (part) => moveToFreePlace(part, folder, name));
   }
 
   async #folderOf(parts: string[]): Promise<string> {

@@ -1,0 +1,36 @@
+import { once } from "node:events";
+import { createWriteStream, type WriteStream } from "node:fs";
+import { rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { RandomHash } from "../crypto.ts";
+import { largeBuffer } from "./webRequest.ts";
+
+/**
+ * Has a file written beside its place and moves it there once it is whole: whatever fails, a file that was there before
+ * stays, and none is left half written. `write` ends the stream, and fails unless all has come.
+ */
+export async function writeWhole<Result>(
+  path: string,
+  write: (file: WriteStream) => Promise<Result>,
+  move: (part: string, path: string) => Promise<unknown> = rename,
+): Promise<Result> {
+  // The name itself may be as long as the disk allows.
+  const part = join(dirname(path), `${RandomHash(10)}.tmp`);
+  const file = createWriteStream(part, { flags: "wx", highWaterMark: largeBuffer });
+  try {
+    await once(file, "open");
+    const result = await write(file);
+    await closed(file);
+    await move(part, path);
+    return result;
+  } catch (failure) {
+    // Some systems delete no file that is open.
+    await closed(file.destroy()).catch(() => {});
+    await rm(part, { force: true }).catch(() => {});
+    throw failure;
+  }
+}
+
+const closed = async (file: WriteStream): Promise<void> => {
+  if (!file.closed) await once(file, "close");
+};
