@@ -39,6 +39,7 @@ const farewell = 200;
 /** Back to the login screen, which then waits for a login by hand. */
 export function logOut(root: RootScope): void {
   root.$broadcast("stopCurrentCall");
+  root.$broadcast("saveStat", [ovConst.ServerInfo.ID, ovConst.UserInfo.UIN]);
   ovService.ClearSessionSettings(true, true);
   root.SendCMDToServer([ovConst.lockInterface, CMD.cs_quit, ovConst.SessionID]);
   setTimeout(() => {

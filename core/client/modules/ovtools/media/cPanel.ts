@@ -62,7 +62,7 @@ export class CPanel {
   readonly state: PanelState = {
     ...{ muted: false, micVoiceActive: false, cameraOff: false, speakerMuted: false, speakerVoiceActive: false },
     ...{ recording: false, blur: false, fit: false, maximized: false, collapsed: false, mirrored: false },
-    timer: "00:00",
+    timer: "00:00:00",
   };
   #layout: PanelLayout;
   devices: DeviceLists = { audioinput: [], audiooutput: [], videoinput: [] };

@@ -121,24 +121,18 @@ function windowBounds(): Bounds {
 
 /** Counts the seconds of a call and shows them. */
 export class MyTimer {
-  #view: (time: string) => void;
-  readonly #short: boolean;
+  readonly #view: (time: string) => void;
   #started = 0;
   #timer: ReturnType<typeof setInterval> | undefined;
 
-  constructor(view: (time: string) => void, short = false) {
-    this.#view = view;
-    this.#short = short;
-  }
-
-  setView(view: (time: string) => void): void {
+  constructor(view: (time: string) => void) {
     this.#view = view;
   }
 
   Start(): void {
     clearInterval(this.#timer);
     this.#started = performance.now();
-    this.#timer = setInterval(() => this.#view(MyFormatTime(this.#seconds(), this.#short)), 1000);
+    this.#timer = setInterval(() => this.#view(MyFormatTime(this.#seconds())), 1000);
   }
 
   /** Gives the whole seconds that have passed. */

@@ -78,7 +78,7 @@ export class CallScreen {
     const timer = new ovService.MyTimer((time) => {
       panel.set({ timer: time });
       if (!signal.aborted) showCall({ time });
-    }, true);
+    });
     timer.Start();
     detector.start(engine.media.stream);
     const ownVoice = recordOwnVoice(engine.media.stream, this.#call.MID);

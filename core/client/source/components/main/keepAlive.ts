@@ -22,6 +22,9 @@ interface KeepAliveParts {
   statistics?: { saveStat(serverId: string | null, uin: number): void } | undefined;
 }
 
+/** The settings may come from the server; a timer that is set too far ahead would run at once, again and again. */
+const longestPause = 3_600_000;
+
 /** Keeps the session alive with pings, and logs in again when it was lost. Answers the way to stop trying. */
 export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAliveParts): () => void {
   let reconnectTimer: ReturnType<typeof setTimeout> | undefined;
@@ -59,8 +62,8 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
   root.$on("ReconnectLoop", () => {
     if (ovConst.PingTimer || root.restoreConnection || !root.loginFormHidden || root.systemSuspened) return;
     root.restoreConnection = true;
-    const seconds = Number(ovConst.ClientSettings.NetworkReconnectTime);
-    reconnectTimer ??= setTimeout(reconnect, seconds ? seconds * 1000 : ovConst.reconnectTime);
+    const wanted = Number(ovConst.ClientSettings.NetworkReconnectTime) * 1000;
+    reconnectTimer ??= setTimeout(reconnect, wanted > 0 ? Math.min(wanted, longestPause) : ovConst.reconnectTime);
   });
   return () => {
     clearTimeout(reconnectTimer);

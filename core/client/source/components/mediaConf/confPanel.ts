@@ -40,7 +40,7 @@ export function conferencePanel({ conference, layout, tell, leave, more, signal 
       ...more,
     },
   });
-  const timer = new ovService.MyTimer((timer) => panel.set({ timer }), true);
+  const timer = new ovService.MyTimer((timer) => panel.set({ timer }));
   timer.Start();
   signal.addEventListener("abort", () => void timer.Stop());
   const listDevices = async () => panel.setDevices(await loadDevicesList());
