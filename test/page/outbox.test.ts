@@ -217,6 +217,42 @@ test("what nobody typed and the server refuses stays on the disk, and is offered
   end.abort();
 });
 
+test("what was given up and has arrived all the same is neither offered, sent again nor in the input later", async () => {
+  await using server = await startServer();
+  const { dialog, send } = await begin(server);
+  const { FILE_NEW, TEXT } = CMD.msgType;
+  const offers: RefusedMessage[] = [];
+  const end = new AbortController();
+  root.$on("messageRefused", (_event, [refused]) => void offers.push(refused), end);
+  server.refuse(CMD.cs_private_msg, 279, [], 3);
+  for (const Msg of ["A1", "B2"]) void root.sendMessage(dialog, { Msg, MsgType: FILE_NEW });
+  send("late");
+  await hold(dialog, "late");
+  await page.until(() => offers.length === 2);
+  page.end();
+  offers[1]?.again();
+  // The old line still held them.
+  const both = privateDialog(server.hub.store, server.uin("ann"), server.uin("boris"));
+  const arrive = (type: number, text: string) => post(server.hub, both, server.uin("ann"), type, text);
+  arrive(FILE_NEW, "A1");
+  arrive(FILE_NEW, "B2");
+  arrive(TEXT, "late");
+  // What the page knew is forgotten, as after a new start.
+  for (const user of ["boris", "ann"]) {
+    const ready = page.event("restoreMessage");
+    await page.login(server, user);
+    await ready;
+  }
+  await drafts.loaded(dialog);
+  await hold(dialog, "");
+  const later = () => offers.slice(2);
+  await page.until(() => later().length > 0 && later().every(({ arrived }) => arrived.aborted));
+  for (const { again } of later()) again();
+  await met(server);
+  assert.deepEqual(texts(server), ["A1", "B2", "late"]);
+  end.abort();
+});
+
 test("nobody is told that a message is kept before the disk has it", async (t) => {
   await using server = await startServer();
   const disk = Promise.withResolvers<void>();
@@ -287,6 +323,16 @@ test("a forwarded message and its comment reach each dialog once, or the comment
   await met(server);
   await hold(dialog, "refused");
   assert.equal(found(), all);
+
+  // Whoever has the comment must not get it once more.
+  drafts.keep(dialog, "");
+  const offers: RefusedMessage[] = [];
+  const end = new AbortController();
+  root.$on("messageRefused", (_event, [refused]) => void offers.push(refused), end);
+  pass(2, "partly", place, "UIN-99");
+  await page.until(() => offers.length === 1);
+  assert.deepEqual([offers[0]?.dialog, drafts.text(dialog)], ["UIN-99", ""]);
+  end.abort();
 });
 
 test("whether a text reached a conference that was left is found out when the user is back in it", async () => {

@@ -149,11 +149,13 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   };
 }
 
-/** Files by their name, everything else by its kind. */
+/** Files by their name, everything else by its kind and what was written to it. */
 function titleOf({ Msg, MsgType }: Body): string {
   const { Folders, Files } = (MsgType === msgType.BUNDLE_FILES && readBundle(Msg)) || {};
   const name = Folders?.[0]?.Path || Files?.[0]?.Name || readFileBody(Msg)?.FileName;
-  return name ? ovService.extractFileName(name) : typeName(MsgType) || Msg;
+  if (name) return ovService.extractFileName(name);
+  const comment = MsgType === msgType.FORWARD && Msg;
+  return comment ? `${typeName(MsgType)}: ${comment}` : typeName(MsgType) || Msg;
 }
 
 function targetOf(dialog: string): Target {

@@ -11,7 +11,7 @@ import { readDialogId } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
 import { type Body, originalIndex, withReturns } from "./bodies.ts";
 import { Drafts, joined } from "./drafts.ts";
-import { type Forwarded, type Manner, type SentMessage, SentMessages } from "./sentMessages.ts";
+import { type Forwarded, isGivenUp, type Manner, type SentMessage, SentMessages } from "./sentMessages.ts";
 import { heldMessage, isHeld, newestOf, ownMessages, transmit, transmitForwarded } from "./serverCopy.ts";
 import { Stored } from "./stored.ts";
 import { unsentNews } from "./unsentNews.ts";
@@ -184,14 +184,18 @@ export function outbox(root: RootScope): Outbox {
     else if (isBack) drafts.takeOut(dialog, text);
   }
 
-  function isDoubtful(message: SentMessage, session: string): boolean {
-    return doubted.has(message) || (message.session !== "" && message.session !== session);
+  /** Those of a dialog of which only the server can say whether they have arrived. */
+  function doubtful(dialog: string, session: string): SentMessage[] {
+    return sent.list.filter((message) => {
+      const isOfEarlier = message.session !== "" && message.session !== session;
+      return message.dialog === dialog && (isOfEarlier || (doubted.has(message) && !isGivenUp(message)));
+    });
   }
 
   /** Asks the server which messages of the dialog have arrived. As long as it doesn't say, nothing is decided. */
   async function check(dialog: string): Promise<void> {
     const session = ovConst.SessionID;
-    const asked = sent.onTheWay(dialog).filter((message) => isDoubtful(message, session));
+    const asked = doubtful(dialog, session);
     const isOpen = isHeld(root, dialog);
     // Only a member can learn what has arrived in a conference.
     const canKnow = isOpen || readDialogId(dialog)?.type === "UIN";
@@ -208,9 +212,10 @@ export function outbox(root: RootScope): Outbox {
       const lost = sent.compare(dialog, asked, history);
       for (const message of before) if (!sent.list.includes(message)) settle(message);
       giveBack(dialog, lost, history);
+      for (const message of asked) message.session = session;
     }
     // What the server did not say, or has refused meanwhile.
-    if (sent.onTheWay(dialog).some((message) => isDoubtful(message, session))) void check(dialog);
+    if (doubtful(dialog, session).length) void check(dialog);
   }
 
   function giveBack(dialog: string, lost: readonly SentMessage[], history: readonly ChatMessageRecord[]): void {
@@ -247,13 +252,15 @@ export function outbox(root: RootScope): Outbox {
     void stored.write();
   }
 
-  /** The comment returns once, however many dialogs did not get it. */
+  /** The comment returns if nobody has it. Otherwise whoever lacks it can be sent it with the message. */
   function giveUpForwarding(message: SentMessage, forwarded: Forwarded): void {
-    const { from } = forwarded;
-    const { text } = message;
-    sent.remove(message);
-    forwarding.delete(forwarded);
-    if (text && !`\n${drafts.text(from)}\n`.includes(`\n${text}\n`)) drafts.putBefore(from, text);
+    const lacking = sent.list.filter((other) => other.forwarded === forwarded);
+    if (lacking.length < forwarded.targets) {
+      offer(message);
+      return;
+    }
+    sent.remove(...lacking);
+    if (message.text) drafts.putBefore(forwarded.from, message.text);
   }
 
   function offer(message: SentMessage): void {
@@ -265,12 +272,23 @@ export function outbox(root: RootScope): Outbox {
       sent.remove(message);
       keep();
     };
-    const again = () => sent.list.includes(message) && sendAgain(message);
+    const again = () => {
+      if (!sent.list.includes(message)) return;
+      if (message.session === ovConst.SessionID) {
+        sendAgain(message);
+        return;
+      }
+      // It may have arrived on its old line: the server is asked first.
+      sent.remove(message);
+      sent.add({ ...message, isRefused: false });
+      keep();
+      void check(dialog);
+    };
     root.$broadcast("messageRefused", [{ dialog, body, again, drop, arrived: end.signal }]);
   }
 
   function checkAll(): void {
-    for (const dialog of new Set(sent.onTheWay().map((message) => message.dialog))) void check(dialog);
+    for (const dialog of new Set(sent.list.map((message) => message.dialog))) void check(dialog);
   }
 
   function doubt(): void {
@@ -315,7 +333,8 @@ export function outbox(root: RootScope): Outbox {
     },
     forward(from, index, dialogs, comment, arrived) {
       const message = heldMessage(root, from, index);
-      const forwarded = { from, index, original: message ? originalIndex(message) : index };
+      const original = message ? originalIndex(message) : index;
+      const forwarded = { from, index, original, targets: dialogs.length };
       const body = { Msg: withReturns(comment), MsgType: CMD.msgType.FORWARD };
       forwarding.set(forwarded, arrived);
       const messages = dialogs.map((dialog) => take({ dialog, body, forwarded, text: comment || undefined }));

@@ -18,6 +18,8 @@ export interface Forwarded {
   index: number;
   /** What was forwarded to the user may keep the index that it had at its author's. */
   original: number;
+  /** To how many dialogs it goes. */
+  targets: number;
 }
 
 export interface SentMessage extends Manner {
@@ -29,7 +31,7 @@ export interface SentMessage extends Manner {
   text?: string | undefined;
   /** What was typed is the comment to it. */
   forwarded?: Forwarded | undefined;
-  /** The session in which it was sent; empty while it waits for one. */
+  /** The session in which it was sent, or in which the server was last asked about it; empty while it waits for one. */
   session: string;
   /** In the server's time, in milliseconds. */
   time: number;
@@ -76,9 +78,7 @@ export class SentMessages {
 
   /** Those that are awaited. */
   onTheWay(dialog?: string): SentMessage[] {
-    return this.list.filter(
-      (sent) => !sent.isBack && !sent.isRefused && (dialog === undefined || sent.dialog === dialog),
-    );
+    return this.list.filter((sent) => !isGivenUp(sent) && (dialog === undefined || sent.dialog === dialog));
   }
 
   /**
@@ -108,7 +108,11 @@ export class SentMessages {
     for (const message of history) {
       const isChanged = message.Mod === DELETED || (message.Mod === MODIFIED && message.MsgType !== TEXT_MODIFY);
       const fits = (sent: SentMessage) =>
-        asked.includes(sent) && !sent.edit && !isOlder(sent, message) && isOfSameMoment(sent, message);
+        asked.includes(sent) &&
+        !isGivenUp(sent) &&
+        !sent.edit &&
+        !isOlder(sent, message) &&
+        isOfSameMoment(sent, message);
       if (isChanged) this.#confirm(dialog, message, fits);
     }
     for (const sent of asked) {
@@ -135,9 +139,12 @@ export class SentMessages {
   }
 }
 
+/** It is in the user's hands, and may still arrive. */
+export const isGivenUp = ({ isBack, isRefused }: SentMessage): boolean => Boolean(isBack || isRefused);
+
 /** The likeliest first: what was sent on this line, then what was sent before, then what was already given up. */
-function rank({ isBack, isRefused, session }: SentMessage, current?: string): number {
-  return isBack || isRefused ? 2 : session === current || current === undefined ? 0 : 1;
+function rank(sent: SentMessage, current?: string): number {
+  return isGivenUp(sent) ? 2 : sent.session === current || current === undefined ? 0 : 1;
 }
 
 function isSame({ edit, body, forwarded }: SentMessage, message: ChatMessageRecord): boolean {
