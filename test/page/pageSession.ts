@@ -41,6 +41,7 @@ export class PageSession {
   readonly sent: string[] = [];
   readonly users = new Map<number, UserRecord & { DisplayName: string }>();
   readonly #stopReconnect: () => void;
+  #noticing: NodeJS.Timeout | undefined;
   readonly #waiting: [name: EventName, resolve: () => void][] = [];
   /** The user directory answers no question before this has come. */
   directory: Promise<void> = Promise.resolve();
@@ -137,15 +138,19 @@ export class PageSession {
 
   /** Breaks the connection, and has the page notice it as soon as the host has, instead of at its next ping. */
   lose(server: DemoServer): void {
+    const broken = GetConnection();
     server.cut();
-    const timer = setInterval(() => {
-      if (GetConnection()) return;
-      clearInterval(timer);
-      root.SendCMDToServer([CMD.Ping, ovConst.SessionID]);
+    clearInterval(this.#noticing);
+    this.#noticing = setInterval(() => {
+      const present = GetConnection();
+      if (present === broken) return;
+      clearInterval(this.#noticing);
+      if (!present) root.SendCMDToServer([CMD.Ping, ovConst.SessionID]);
     }, 5);
   }
 
   end(): void {
+    clearInterval(this.#noticing);
     this.#stopReconnect();
     root.$broadcast("StopPingTimer");
     KILL_ALL_CONNECTION(true);
