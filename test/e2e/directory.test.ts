@@ -64,20 +64,35 @@ test("a damaged, a newer and a blocked database cost the cache, not the login", 
   await named(client, boris, "Борис Левченко");
   assert.equal(await stored(client), 3);
 
-  for (const isBlocked of [false, true]) {
-    await client.page.evaluate(async (isBlocked) => {
-      const opening = indexedDB.open(String(ovConst.UserInfo.ServID), isBlocked ? 1000 : 999);
-      await new Promise((resolve) => {
-        opening.onsuccess = resolve;
-      });
-      if (!isBlocked) opening.result.close();
-    }, isBlocked);
-    // What the program knew at its last end lies in the profile, too.
-    if (isBlocked) server.lose(CMD.cs_get_fresh_users_data, 9);
-    await reconnect(client, () => server.cut("ann"));
-    await named(client, boris, "Борис Левченко");
-    assert.equal(await stored(client), isBlocked ? undefined : 3);
-  }
+  const lock = (name: string, version: number, isHeld: boolean) =>
+    client.page.evaluate(
+      async ([name, version, isHeld]) => {
+        const opening = indexedDB.open(name, version);
+        await new Promise((resolve) => {
+          opening.onsuccess = resolve;
+        });
+        if (!isHeld) opening.result.close();
+      },
+      [name, version, isHeld] as const,
+    );
+  const name = await client.page.evaluate(() => String(ovConst.UserInfo.ServID));
+  await lock(name, 999, false);
+  const seen = await client.page.evaluateHandle((uin) => {
+    const names = new Set<string | undefined>();
+    setInterval(() => names.add(ovComponents.root.$broadcast("getUserSmallInfo", [uin])?.DisplayName), 1);
+    return names;
+  }, boris);
+  await reconnect(client, () => server.cut("ann"));
+  assert.equal(await stored(client), 3);
+  assert.deepEqual(await seen.evaluate((names) => [...names]), ["Борис Левченко"], "nobody loses his name meanwhile");
+
+  await client.page.reload();
+  await lock(name, 1000, true);
+  // What the program knew at its last end lies in the profile, too.
+  server.lose(CMD.cs_get_fresh_users_data, 9);
+  await logIn(client, "ann");
+  await named(client, boris, "Борис Левченко");
+  assert.equal(await stored(client), undefined);
 });
 
 async function named({ page }: Client, uin: number, name: string): Promise<void> {

@@ -40,6 +40,8 @@ export function ovUsersSmallInfo(root: RootScope): void {
   const known = new KnownUsers();
   const lookups = userLookups(root, known);
   let db: LocalDb | undefined;
+  /** The name of the database whose users are known. */
+  let opened: string | undefined;
   let isOpening = false;
   // A worker takes its time to start, most of all while a login draws the chat window.
   requestIdleCallback(() => {
@@ -54,7 +56,10 @@ export function ovUsersSmallInfo(root: RootScope): void {
     if (!db || db.failure) db = new LocalDb();
     const mine = db;
     root.dbConnect = undefined;
-    known.clear();
+    // After a lost connection the names are still wanted. What has changed since the database was written comes anew.
+    if (name === opened) known.lastChange = 0;
+    else known.clear();
+    opened = name;
     isOpening = true;
     try {
       const users = await openDirectory(mine, name);
