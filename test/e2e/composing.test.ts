@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
@@ -16,6 +17,9 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
   await attach(ann, "Quick message", "Edit phrases");
   const phrase = ann.page.locator("#quickPhrases input[name='2']");
   await phrase.fill("a <b> & c");
+  server.refuse(CMD.cs_update_msgtemplates, 5);
+  await phrase.press("Enter");
+  await ann.page.getByRole("alertdialog").getByRole("button").last().click();
   await phrase.press("Enter");
   await phrase.waitFor({ state: "detached" });
   await input(ann).fill("So , right?");

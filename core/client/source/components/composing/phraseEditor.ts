@@ -44,16 +44,15 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
       return;
     }
     const { SessionID } = ovConst;
-    const sent = JSON.stringify({ ...phrases(), Others: "" });
-    root.SendCMDToServer([CMD.cs_update_msgtemplates, SessionID, sent]);
+    root.SendCMDToServer([CMD.cs_update_msgtemplates, SessionID, JSON.stringify({ ...phrases(), Others: "" })]);
     // That has no answer, but this has, and comes after it.
     root.SendCMDToServer([
       CMD.cs_get_msgtemplates,
       SessionID,
       (stored) => {
         ovConst.UserInfo.Templates = stored;
-        // What was typed since is still to be saved.
-        if (JSON.stringify({ ...phrases(), Others: "" }) === sent) close();
+        // What the server has refused, or was typed since, is still to be saved.
+        if (fields.every(({ name, value }) => value.trim() === (stored[name] ?? "").trim())) close();
       },
     ]);
   }
