@@ -5,7 +5,7 @@
 import { ovConst } from "../../../source/service/ovConst.ts";
 import type { ServerMessages } from "../../../source/service/serverMessages/index.ts";
 import { CMD } from "../../cmd/cmd.ts";
-import type { AnswerCallback } from "../other/commands.ts";
+import { askServer } from "../other/askServer.ts";
 import type { EventArgs, RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { isSameConnection, MediaConfCmd, type MediaConfCmdCode } from "./confSignals.ts";
@@ -147,22 +147,12 @@ export abstract class OvConference {
   }
 
   #ask(): Promise<ConferenceReply | undefined> {
-    const { promise, resolve } = Promise.withResolvers<ConferenceReply | undefined>();
-    const callback: AnswerCallback<ConferenceReply> = resolve;
-    callback.confUID = this.uid;
-    const giveUp = () => {
-      callback.cancelled = true;
-      resolve(undefined);
-    };
     const asked = new AbortController();
-    const timer = setTimeout(giveUp, patience.reply);
-    this.root.$on("serverRefused", giveUp, { signal: asked.signal });
-    this.over.addEventListener("abort", giveUp, { signal: asked.signal });
-    this.root.SendCMDToServer([CMD.cs_media_conf_join, ovConst.SessionID, this.uid, callback]);
-    return promise.finally(() => {
-      clearTimeout(timer);
-      asked.abort();
-    });
+    const end = () => asked.abort();
+    this.root.$on("serverRefused", end, asked);
+    const signal = AbortSignal.any([asked.signal, this.over]);
+    const wait = { confUID: this.uid, patience: patience.reply, signal };
+    return askServer(this.root, [CMD.cs_media_conf_join, this.uid], wait).finally(end);
   }
 
   #connect(reply: ConferenceReply): void {

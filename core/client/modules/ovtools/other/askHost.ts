@@ -45,7 +45,7 @@ export async function within<T>(milliseconds: number, answer: Promise<T>): Promi
   try {
     return await Promise.race([answer, tooLate]);
   } catch (failure) {
-    console.warn(`Went on without an answer of the host: ${(failure as Error).message}`);
+    console.warn(`Went on without an answer: ${(failure as Error).message}`);
     return undefined;
   } finally {
     clearTimeout(timer);

@@ -14,12 +14,8 @@ export interface ServerAnswers {}
 
 type ServerAnswer<C> = C extends keyof ServerAnswers ? ServerAnswers[C] : unknown;
 
-/**
- * A callback that waits for its answer. Answers carry no request id; where several requests of one code can be under
- * way at once, the marks say which answer the callback takes.
- */
-export interface AnswerCallback<T> {
-  (answer: T): void;
+/** Answers carry no request id; where several requests of one code can be under way at once, these say which is whose. */
+export interface AnswerMarks {
   /** `cs_media_conf_join`: the conference it waits for. */
   confUID?: number;
   /** `cs_create_txt_channel`: the name of the new conference. */
@@ -29,8 +25,13 @@ export interface AnswerCallback<T> {
   /** `cs_create_token`: the place and the type of the token it waits for. */
   tokenWhere?: string;
   tokenType?: number;
-  /** `cs_sync_private_history`, `cs_sync_conf_history`: the text that its answer brings back. */
+  /** The text that its answer brings back: the last one of a question for a history, the hash of a file. */
   echo?: string;
+}
+
+/** A callback that waits for its answer. */
+export interface AnswerCallback<T> extends AnswerMarks {
+  (answer: T): void;
   /** Nobody waits any more; the next answer passes it by. */
   cancelled?: boolean;
 }

@@ -1,7 +1,8 @@
 import type { FtpEntry } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
-import type { AnswerCallback, CommandArgument } from "../../../modules/ovtools/other/commands.ts";
+import { askServer } from "../../../modules/ovtools/other/askServer.ts";
+import type { CommandArgument } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -76,7 +77,8 @@ export class FileArea {
 
   /** Opens a place in the system's file manager, which gets the token that nobody here waits for. */
   showOutside(place: Place): void {
-    this.#root.SendCMDToServer(tokenRequest(place));
+    const [code, ...args] = tokenRequest(place);
+    this.#root.SendCMDToServer([code, ovConst.SessionID, ...args]);
   }
 
   async #list(place: Place): Promise<readonly FtpEntry[]> {
@@ -95,19 +97,11 @@ export class FileArea {
     return askHost(CMD.ce_ftp_list, path);
   }
 
-  #token(place: Place): Promise<{ Where: string; Token: string }> {
-    return new Promise((resolve, reject) => {
-      const take: AnswerCallback<{ Where: string; Token: string }> = (token) => {
-        clearTimeout(timer);
-        resolve(token);
-      };
-      const timer = setTimeout(() => {
-        take.cancelled = true;
-        reject(new Error(text("area.noAnswer")));
-      }, answerTime);
-      Object.assign(take, { tokenWhere: placeName(place), tokenType: ovConst.tokenTypes.ONETIME });
-      this.#root.SendCMDToServer([...tokenRequest(place), take]);
-    });
+  async #token(place: Place): Promise<{ Where: string; Token: string }> {
+    const marks = { tokenWhere: placeName(place), tokenType: ovConst.tokenTypes.ONETIME };
+    const token = await askServer(this.#root, tokenRequest(place), { ...marks, patience: answerTime });
+    if (!token) throw new Error(text("area.noAnswer"));
+    return token;
   }
 }
 
@@ -116,7 +110,7 @@ const placeName = (place: Place): string =>
 
 function tokenRequest(place: Place): [typeof CMD.cs_create_token, ...CommandArgument[]] {
   const expired = ovService.tokenExpireUTC(ovConst.serviceTokenLifeDays);
-  return [CMD.cs_create_token, ovConst.SessionID, placeName(place), "", ovConst.tokenTypes.ONETIME, expired, false];
+  return [CMD.cs_create_token, placeName(place), "", ovConst.tokenTypes.ONETIME, expired, false];
 }
 
 export const isFolder = ({ type }: FtpEntry): boolean => Number(type) !== 0;

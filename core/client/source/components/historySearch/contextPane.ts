@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { askServer } from "../../../modules/ovtools/other/askServer.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -16,6 +17,7 @@ const step = 20;
 /** Pixels from the edge at which more is fetched. */
 const edge = 60;
 const flashTime = 7000;
+const patience = 15_000;
 /** The renderer places messages of history in turns. */
 const drawingTime = 700;
 
@@ -88,13 +90,11 @@ export class ContextPane {
     if (hit) this.#point(hit.MsgID);
   }
 
-  #ask(range: string): Promise<readonly ChatMessageRecord[]> {
+  async #ask(range: string): Promise<readonly ChatMessageRecord[]> {
     const { Kind, ID } = this.#scope as SearchScope;
-    const { SessionID } = ovConst;
-    return new Promise((resolve) => {
-      const command = Kind === "conf" ? CMD.cs_sync_conf_history : CMD.cs_sync_private_history;
-      this.#root.SendCMDToServer([command, SessionID, ID, range, ({ Data = [] }) => resolve(Data)]);
-    });
+    const command = Kind === "conf" ? CMD.cs_sync_conf_history : CMD.cs_sync_private_history;
+    const history = await askServer(this.#root, [command, ID, range], { patience });
+    return history?.Data ?? [];
   }
 
   /** Those who read on keep the messages where they are. */

@@ -10,11 +10,10 @@ import { stopTracks } from "../../../modules/ovtools/media/mediaPieces.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import { OvVideoConf } from "../../../modules/ovtools/media/videoConf.ts";
 import { OvWebinar } from "../../../modules/ovtools/media/webinar.ts";
-import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
+import { askServer } from "../../../modules/ovtools/other/askServer.ts";
 import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import { toast } from "../../ui/overlays.ts";
 import { kindOf, showConference } from "./confButtons.ts";
 import { showVoicePanel } from "./confPanel.ts";
@@ -106,15 +105,10 @@ export function createConferences(root: RootScope) {
     const { CID } = ovConst.UserInfo;
     if (!CID) return false;
     ownConnections.add(String(CID));
-    const { promise, resolve } = Promise.withResolvers<
-      ServerMessages[typeof CMD.sc_media_conf_user_list] | undefined
-    >();
-    setTimeout(resolve, patience.members, undefined);
-    const callback: AnswerCallback<ServerMessages[typeof CMD.sc_media_conf_user_list]> = resolve;
-    root.SendCMDToServer([CMD.cs_get_media_conf_user_list, ovConst.SessionID, uid, callback]);
+    const members = await askServer(root, [CMD.cs_get_media_conf_user_list, uid], { patience: patience.members });
     const isOther = ({ UIN, CID }: { UIN: number; CID: string }) =>
       ovService.IM(UIN) && CID && !ownConnections.has(CID);
-    const found = (await promise)?.Users.some(isOther);
+    const found = members?.Users.some(isOther);
     if (found) console.warn(`[mediaConf] join refused: UIN already in conf ${uid} from another CID`);
     return found ?? false;
   }

@@ -1,7 +1,6 @@
 /** Messages on their way to the server, and what it has of them. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { within } from "../../../modules/ovtools/other/askHost.ts";
-import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
+import { askServer } from "../../../modules/ovtools/other/askServer.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -100,15 +99,10 @@ let questions = 0;
 
 async function askRange(root: RootScope, dialog: string, range: string): Promise<ChatMessageRecord[] | undefined> {
   const { type, id } = partsOf(dialog);
-  const { promise, resolve } = Promise.withResolvers<{ Data?: ChatMessageRecord[] }>();
-  const answer: AnswerCallback<{ Data?: ChatMessageRecord[] }> = (history) => resolve(history);
+  const command = type === "UID" ? CMD.cs_sync_conf_history : CMD.cs_sync_private_history;
   // The view may be asking for pages of the same dialog.
-  answer.echo = `sent-${++questions}`;
-  const rest = [ovConst.SessionID, id, range, answer.echo] as const;
-  if (type === "UID") root.SendCMDToServer([CMD.cs_sync_conf_history, ...rest, answer]);
-  else root.SendCMDToServer([CMD.cs_sync_private_history, ...rest, answer]);
-  const history = await within(patience, promise);
-  answer.cancelled = history === undefined;
+  const echo = `sent-${++questions}`;
+  const history = await askServer(root, [command, id, range, echo], { patience, echo });
   return history && (history.Data ?? []);
 }
 

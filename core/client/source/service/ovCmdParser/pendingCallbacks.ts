@@ -28,8 +28,9 @@ export class PendingCallbacks {
     const waiting = all.filter((callback) => !this.#isRefused(callback));
     // Where nobody else waits, the answer was only slow.
     const list = waiting.length ? waiting : all;
-    const { What } = Object(data) as { What?: unknown };
-    const named = What === undefined ? -1 : list.findIndex(({ echo }) => echo === What);
+    const { What, Hash = What } = Object(data) as { What?: unknown; Hash?: unknown };
+    // Whoever got no answer asks again: it is the last question that still waits.
+    const named = Hash === undefined ? -1 : list.findLastIndex(({ echo }) => echo === Hash);
     const isRefusal = ovService.isObjectEmpty(data);
     const at = named >= 0 ? named : list.findIndex(({ echo }) => echo === undefined || isRefusal);
     const [callback] = at >= 0 ? list.splice(at, 1) : [];

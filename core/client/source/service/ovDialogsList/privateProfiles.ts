@@ -1,5 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
+import { askServer } from "../../../modules/ovtools/other/askServer.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
@@ -42,21 +43,15 @@ export function privateProfiles(list: OVPrivatesList): PrivateProfiles {
     if (isRight) {
       dialog.profile = profile;
     } else {
-      dialog.profile = await askServer(UIN, fields);
+      dialog.profile = await askProfile(UIN, fields);
       tellHost(CMD.ce_profile_save, ...key, changeId, { ...dialog.profile, _fields: fields });
     }
-    const photo = await within(patience, askPhoto(UIN));
+    const photo = await askServer(root, [CMD.cs_get_uin_foto, UIN], { patience });
     if (photo) dialog.profile.Photo = photo;
     take({ ...dialog.profile });
   }
 
-  function askPhoto(uin: number): Promise<UserProfile["Photo"]> {
-    return new Promise((resolve) => {
-      root.SendCMDToServer([CMD.cs_get_uin_foto, ovConst.SessionID, uin, resolve]);
-    });
-  }
-
-  function askServer(uin: number, fields: string): Promise<UserProfile> {
+  function askProfile(uin: number, fields: string): Promise<UserProfile> {
     return new Promise((resolve) => {
       const take = Object.assign((profile: UserProfile) => resolve(profile), { uin });
       root.SendCMDToServer([CMD.cs_get_private_info, ovConst.SessionID, uin, fields, take]);
