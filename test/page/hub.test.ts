@@ -139,6 +139,19 @@ test("a question that the server refused takes no answer from those that come la
   assert.deepEqual(photos, ["next: face"]);
 });
 
+test("an answer that names its file reaches whoever asked last about that one", () => {
+  const answers: string[] = [];
+  const ask = (name: string, echo: string) => {
+    const take = Object.assign(({ Hash }: { Hash: string }) => void answers.push(`${name}: ${Hash}`), { echo });
+    root.SendCMDToServer([CMD.cs_is_file_exists, "S", echo, take]);
+  };
+  ask("lost", "a1");
+  ask("other", "b2");
+  ask("again", "a1");
+  for (const Hash of ["b2", "a1"]) push(CMD.sc_file_exists, { Hash });
+  assert.deepEqual(answers, ["other: b2", "again: a1"]);
+});
+
 test("whoever watches the traffic sees of a secret command only its length", () => {
   root.$broadcast("traffic_view", [ovConst.traffic_type.all]);
   root.SendCMDToServer([CMD.cs_join_txt_channel, "S", 5, "secret"]);
@@ -308,6 +321,8 @@ test("a refused password or nickname leaves the session as it is", () => {
   push(CMD.sc_error, { ErrNum: 21 });
   assert.equal(ovConst.LoggedIn, true);
   assert.equal(raised("ErrorMsg").length, 2);
+  // What they were about is known, so nobody else has to doubt his own question.
+  assert.deepEqual(raised("serverRefused"), []);
 });
 
 test("a session that an error ends takes its connection along, and leaves nothing to the next user", (t) => {
