@@ -50,25 +50,35 @@ const updateSwitches = {
  * The one vocabulary of the host, the page and the server's protocol: every command code by its name, and the
  * enumerations that travel inside commands. It is never changed after it is built.
  */
-export const CMD = {
-  ...localCommands,
-  ...clientCommands,
-  ...serverCommands,
-  ...serviceCommands,
-  ...updateSwitches,
-  ...enums,
-  RS,
-  Errors,
-  nsInternalErrors,
-  accordance,
-  denied,
-  updatePackets: ["updatewin32next.zip", "updatemac.zip", "updatelinux.zip"],
-  ...ECMD,
-} as const;
-
-const codes = new Map(
-  Object.values(CMD).flatMap((value) => (typeof value === "string" ? [[value as string, value]] : [])),
+export const CMD = joined(
+  localCommands,
+  clientCommands,
+  serverCommands,
+  serviceCommands,
+  updateSwitches,
+  enums,
+  {
+    RS,
+    Errors,
+    nsInternalErrors,
+    accordance,
+    denied,
+    updatePackets: ["updatewin32next.zip", "updatemac.zip", "updatelinux.zip"],
+  } as const,
+  ECMD,
 );
+
+type Joined<T> = T extends readonly [infer First, ...infer Rest] ? First & Joined<Rest> : unknown;
+
+/** As `{ ...a, ...b }` would, which takes a hundred times longer with a thousand names, at every start. */
+function joined<T extends readonly object[]>(...tables: T): Readonly<Joined<T>> {
+  return Object.assign({}, ...tables);
+}
+
+const codes = new Map<string, string>();
+for (const value of Object.values<unknown>(CMD)) {
+  if (typeof value === "string") codes.set(value, value);
+}
 
 /**
  * The table's own copy of a code, with which records are made faster than with one that was cut out of a line. Nothing

@@ -5,6 +5,7 @@
 import { keyCodes } from "../../source/service/keyCodes.ts";
 import { ovConst } from "../../source/service/ovConst.ts";
 import type { ClientInformation } from "../cmd/channelRecords.ts";
+import type { HostAnswer } from "../cmd/channels.ts";
 import { CMD } from "../cmd/cmd.ts";
 import { askHost, tellHost, within } from "../ovtools/other/askHost.ts";
 import { bootFinished, bootReached } from "../ovtools/other/bootProgress.ts";
@@ -90,19 +91,25 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   ];
 
   const fromHost = <T>(answer: Promise<T>) => within(patience, answer);
-  let isStart = true;
+  const ask = () => ({
+    servers: fromHost(askHost(CMD.ce_get_server_list)),
+    settings: fromHost(askHost(CMD.ce_get_client_settings)),
+  });
+  // The host answers while the texts are on their way.
+  let atStart: ReturnType<typeof ask> | undefined = ask();
+  const login = fromHost(askHost(CMD.ce_load_autoconnect_server));
   return {
     async prepareActions(lang) {
       bootReached("texts");
       tellHost(CMD.ce_set_language, lang);
+      const asked = atStart ?? ask();
       // Who changes the language later may have typed another login, and have it under way.
-      if (isStart) await loadLogin();
-      isStart = false;
+      if (atStart) takeLogin(await login);
+      atStart = undefined;
       bootReached("login");
-      for (const entry of Object.values((await fromHost(askHost(CMD.ce_get_server_list))) ?? {}))
-        servers.addServerInfo(entry);
+      for (const entry of Object.values((await asked.servers) ?? {})) servers.addServerInfo(entry);
       bootReached("servers");
-      await loadSettings();
+      loadSettings(await asked.settings);
       bootReached("settings");
       root.$broadcast("showLogin", [lang]);
       bootFinished();
@@ -110,13 +117,12 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
     },
   };
 
-  async function loadLogin(): Promise<void> {
+  function takeLogin(stored: HostAnswer<typeof CMD.ce_load_autoconnect_server> | undefined): void {
     if (ovService.storage.get(ovConst.storageFields.AutoRld)) {
       // The user has logged out: this start waits for a login by hand.
       ovService.ClearSessionSettings(true);
       return;
     }
-    const stored = await fromHost(askHost(CMD.ce_load_autoconnect_server));
     if (!stored) return;
     ovConst.LoginInfo = {
       login: String(stored.nick || stored.uin || ""),
@@ -126,8 +132,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
     };
   }
 
-  async function loadSettings(): Promise<void> {
-    const record = await fromHost(askHost(CMD.ce_get_client_settings));
+  function loadSettings(record: HostAnswer<typeof CMD.ce_get_client_settings> | undefined): void {
     if (record) takeSettings(record);
     const { ServID } = ovConst.ClientSettings;
     // Who changes the language may have chosen another server than the last one.
