@@ -78,15 +78,11 @@ export function conferenceMembers(
   }
 
   function kick(source: Kick, quiet = false): void {
-    const { UID, UIN, ModerDisplayName = "", UserDisplayName = "", History } = source;
+    const { UID, UIN, ModerDisplayName = "", UserDisplayName = "" } = source;
     const isOwn = ovService.IM(UIN);
     const Text = isOwn
       ? ovService.Lang(550, [conferences.getConfName(UID), ModerDisplayName])
       : ovService.Lang(551, [ModerDisplayName, UserDisplayName]);
-    if (History) {
-      root.$broadcast("addCustomMSG", [{ ...source, noNotify: true, Text }]);
-      return;
-    }
     if (!isOwn) root.$broadcast("addCustomMSG", [{ ...source, Text }]);
     else if (!quiet) root.$broadcast("shortErrorMsg", [Text]);
     leave(UID, [UIN]);

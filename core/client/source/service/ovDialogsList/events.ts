@@ -43,8 +43,6 @@ export interface Kick {
   UserDisplayName?: string;
   Idx?: number;
   dtUTC?: string;
-  /** A page of history tells of it. */
-  History?: boolean;
 }
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
