@@ -176,6 +176,43 @@ test("what was read before the connection broke stays read, what comes while the
   await page.until(() => marks()?.read === 1, marks);
 });
 
+test("the unread messages of a conference outlive a lost connection, and those that were read stay read", async () => {
+  await using server = await startServer();
+  const [ann, owner] = [server.uin("ann"), server.uin("boris")];
+  const conference = addConference(server.hub.store, { name: "Team", owner, members: [ann] }).id;
+  const talk = (count: number) => {
+    for (let index = 0; index < count; index++) server.say("boris", conference, "word");
+  };
+  const marks: number[] = [];
+  root.$on("addOrUpdateConfDialogs", (_event, [{ UID, IDMsgRead, ConvID }]) => {
+    if (UID === conference) marks.splice(0, 2, IDMsgRead, ConvID);
+  });
+  const loseLine = async () => {
+    const back = page.event("sortDialogsList");
+    page.lose(server);
+    talk(1);
+    await back;
+  };
+  talk(3);
+  await page.login(server, "ann");
+  assert.deepEqual(marks, [3, 3], "whoever has never looked begins with what is said now");
+  talk(2);
+  await page.until(() => page.shown.at(-1)?.Idx === 5);
+  await loseLine();
+  assert.deepEqual(marks, [3, 6]);
+
+  const told = () => marksOf(server.hub.store, conference, ann)?.read;
+  root.$broadcast("OpenConf", [conference]);
+  await page.until(() => told() === 6, told);
+  server.lose(CMD.cs_conf_read_message);
+  talk(1);
+  await page.until(() => page.shown.at(-1)?.Idx === 7);
+  root.SetPrivate(-1);
+  await loseLine();
+  assert.deepEqual(marks, [7, 8]);
+  await page.until(() => told() === 7, told);
+});
+
 test("each side learns how far the other has received and read", async () => {
   await using server = await startServer();
   const [ann, uin] = [server.uin("ann"), server.uin("boris")];

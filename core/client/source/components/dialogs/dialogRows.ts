@@ -95,7 +95,7 @@ export class DialogRows {
   }
 
   putConference(conference: Conference): void {
-    const { UID, ConfName, State, ConvID, IDMsgGot, IDMsgRead } = conference;
+    const { UID, ConfName, State, ConvID, IDMsgRead } = conference;
     const id = conferenceId(UID);
     const old = this.#conferences.get(id);
     const item: ConferenceItem = {
@@ -103,7 +103,7 @@ export class DialogRows {
       UID,
       Name: ConfName,
       State,
-      Badge: Math.max(ConvID - (IDMsgRead === -1 ? IDMsgGot : IDMsgRead), 0),
+      Badge: Math.max(ConvID - IDMsgRead, 0),
       time: timeOf(conference.dtUTCLastMsg, true),
       LastMsgType: conference.LastMsgType ?? -1,
       LastMsgCutText: conference.LastMsgCutText ?? "",

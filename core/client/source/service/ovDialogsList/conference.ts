@@ -14,17 +14,17 @@ export interface HeldConference {
   isConfirmed: boolean;
 }
 
-/** What the server tells of a conference that the user has joined. Whoever has no marks yet begins with what is said now. */
+/** What the server tells of a conference that the user has joined. A mark of 0 is none. */
 export function conferenceFields(source: ConferenceRecord): Partial<Conference> {
   const { UserListCRC32: _, OpenNow: __, IDMsgGot, IDMsgRead, ...fields } = source;
-  const now = fields.ConvID ?? 0;
   return {
     ...(fields as Partial<Conference>),
-    ...(IDMsgGot !== undefined && { IDMsgGot: IDMsgGot || now }),
-    ...(IDMsgRead !== undefined && { IDMsgRead: IDMsgRead || now }),
+    ...(IDMsgGot && { IDMsgGot }),
+    ...(IDMsgRead && { IDMsgRead }),
   };
 }
 
+/** Whoever has no marks yet begins with what is said now. */
 export function newConference(fields: Partial<Conference> & { UID: number }): Conference {
   const ConvID = fields.ConvID ?? 0;
   return {

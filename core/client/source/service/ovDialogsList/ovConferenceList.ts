@@ -88,7 +88,11 @@ export class OVConferenceList {
     const info = this.get(uid)?.info;
     if (!info || info.ConvID <= 0 || info.ConvID === info.IDMsgRead) return;
     info.IDMsgRead = info.ConvID;
-    this.root.SendCMDToServer([CMD.cs_conf_read_message, ovConst.SessionID, info.UID, info.ConvID]);
+    this.#tellRead(info);
+  }
+
+  #tellRead({ UID, IDMsgRead }: Conference): void {
+    this.root.SendCMDToServer([CMD.cs_conf_read_message, ovConst.SessionID, UID, IDMsgRead]);
   }
 
   /** The user is in this conference, since just now or since before the connection was lost. */
@@ -99,17 +103,19 @@ export class OVConferenceList {
     const hadMedia = Boolean(held?.info.State);
     const conference = held ?? this.#hold(newConference({ ...fields, UID }));
     const { info } = conference;
+    const wasRead = info.IDMsgRead;
     Object.assign(info, fields);
+    info.IDMsgRead = Math.min(Math.max(info.IDMsgRead, wasRead), info.ConvID);
     conference.isConfirmed = true;
     const { State, Type, Invoker, Data } = source;
     // Its voice or video conference may have begun or ended while the connection was lost.
     if (held && (hadMedia || State)) this.root.$broadcast("conf_status_change", [{ UID, State, Type, Invoker, Data }]);
-    // Without marks from the server nothing counts as unread.
-    if (info.IDMsgRead === -1) info.IDMsgRead = info.IDMsgGot === -1 ? info.ConvID : info.IDMsgGot;
     if (info.ConvID > 0 && info.IDMsgGot < info.ConvID) {
       info.IDMsgGot = info.ConvID;
       this.root.SendCMDToServer([CMD.cs_conf_got_message, ovConst.SessionID, UID, info.ConvID]);
     }
+    // It may have been told to a connection that was already lost.
+    if (fields.IDMsgRead && fields.IDMsgRead < info.IDMsgRead) this.#tellRead(info);
     const unread = info.ConvID - info.IDMsgRead;
     this.root.$broadcast("addOrUpdateConfDialogs", [{ ...info }]);
     if (unread > 0) {
@@ -209,7 +215,7 @@ export class OVConferenceList {
     this.root.$broadcast("removeConfFromDialogs", [info.UID]);
   }
 
-  /** The connection was lost: the next login tells of every conference anew. The messages stay. */
+  /** The connection was lost: the next login tells of every conference anew. The messages stay, and what was read. */
   clearUserList(): void {
     this.forgetJoining();
     for (const conference of this.#conferences.values()) {
@@ -218,7 +224,6 @@ export class OVConferenceList {
       conference.isConfirmed = false;
       Object.assign(conference.info, {
         IDMsgGot: -1,
-        IDMsgRead: -1,
         ConvID: -1,
         dtUTCLastMsg: ovConst.neverDate,
         LastSpeaker: -1,

@@ -52,7 +52,7 @@ export interface Conference extends ConferencePreview {
   Type?: number | undefined;
   Invoker?: number;
   Data?: unknown;
-  /** The newest message; how far this user has received and read the conference, -1 until the server has said it. */
+  /** The newest message; how far this user has received and read the conference. The first two are -1 without a connection. */
   ConvID: number;
   IDMsgGot: number;
   IDMsgRead: number;
