@@ -111,7 +111,9 @@ test("whoever stands in the spotlight sends a large picture, as long as somebody
   await boris.page.locator("#cameraCall").click();
   await receives(ann, "video", 2);
 
-  await tile.click();
+  await ann.page.keyboard.press("Escape");
+  await ann.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
+  assert.ok(await ann.page.evaluate(() => ovConst.mainWindowSate.visible), "the key means the spotlight alone");
   const sent = () =>
     boris.page.evaluate(
       () =>

@@ -43,8 +43,13 @@ export class VideoConfGrid {
     const size = new ResizeObserver(() => requestAnimationFrame(this.#draw));
     size.observe(this.element);
     signal.addEventListener("abort", () => size.disconnect());
-    const leave = ({ key }: KeyboardEvent) => key === "Escape" && this.setSpotlight(0);
-    addEventListener("keydown", leave, { signal });
+    const leave = (event: KeyboardEvent) => {
+      if (event.key !== "Escape" || !this.#spotlight) return;
+      // Further out, the key hides the window.
+      event.stopPropagation();
+      this.setSpotlight(0);
+    };
+    document.body.addEventListener("keydown", leave, { signal });
   }
 
   has(uin: number): boolean {
