@@ -17,6 +17,7 @@ test("stored settings lie over the defaults: numbers are numbers, texts stay who
     GeneralConfirmExit: "no",
     AdditionalProgramCaption: "24/7 %nickname%",
     NetworkProxyUserPass: "007",
+    AdditionalPrivateInfoFields: 5,
     ServID: "7",
   });
   assert.equal(settings.SpecialMessagesFontSize, 2);
@@ -24,6 +25,7 @@ test("stored settings lie over the defaults: numbers are numbers, texts stay who
   assert.equal(settings.GeneralConfirmExit, "no");
   assert.equal(settings.AdditionalProgramCaption, "24/7 %nickname%");
   assert.equal(settings.NetworkProxyUserPass, "007");
+  assert.equal(settings.AdditionalPrivateInfoFields, "5");
   assert.equal(settings.ServID, 7);
   assert.equal(settings.SendFilesBasePort, 10000);
   assert.equal(settings.EmbedSocialSnippets, 0, "posts of outside services wait for the user's consent");

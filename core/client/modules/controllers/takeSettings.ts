@@ -31,10 +31,10 @@ function isSetting(key: string, value: unknown): boolean {
   return !(key in clientSettingsDefaults) || (typeof value !== "object" && value !== undefined);
 }
 
-/** The value as a number when it begins with a whole one, unless the setting is a text such as a title or a name. */
+/** The value as a number when it begins with a whole one; a setting such as a title or a name is a text in any case. */
 function withNumber(key: string, value: unknown): unknown {
   const preset = (clientSettingsDefaults as Record<string, number | string>)[key];
-  if (typeof preset === "string" && !/^\d+$/.test(preset)) return value;
+  if (typeof preset === "string" && !/^\d+$/.test(preset)) return String(value);
   const number = Number.parseInt(String(value), 10);
   return Number.isNaN(number) ? value : number;
 }
