@@ -12,6 +12,7 @@ import { keepAlive } from "../../core/client/source/components/main/keepAlive.ts
 import { rightsHooks } from "../../core/client/source/components/main/rightsHooks.ts";
 import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
+import { serverMessages } from "../../core/client/source/service/serverMessages/index.ts";
 
 const { root } = ovComponents;
 const listeners: Record<string, (message: unknown) => void> = {};
@@ -346,4 +347,13 @@ test("a finished login counts as a session, though its database is still opening
   answer(CMD.Ping, '{"9999":{}}');
   assert.equal(root.restoreConnection, true);
   assert.equal(raised("showLogin").length, 0);
+});
+
+test("a record of the server is read whatever stands in its fields", () => {
+  const values = [null, undefined, "", "x", "{", -1, 1e15, true, [], [null], {}];
+  const get = (value: unknown) => (_: object, name: string | symbol) => (typeof name === "string" ? value : undefined);
+  const records = values.map((value) => new Proxy({}, { get: get(value) }));
+  for (const [code, read] of Object.entries(serverMessages)) {
+    for (const data of [...values, ...records, records]) assert.doesNotThrow(() => read(data), code);
+  }
 });

@@ -42,7 +42,8 @@ export function readMessage(source: unknown): ChatMessageRecord | null {
     console.warn("A message without an index is left out");
     return null;
   }
-  return { ...readFields(record), Idx, dt: ovService.utcTime(record) };
+  const fields = readFields(record);
+  return { ...fields, Idx, dt: ovService.utcTime({ ...fields, dt: text(record.dt) }) };
 }
 
 const readList = listOf(readMessage);
