@@ -25,7 +25,7 @@ export interface AnswerMarks {
   /** `cs_create_token`: the place and the type of the token it waits for. */
   tokenWhere?: string;
   tokenType?: number;
-  /** The text that its answer brings back: the last one of a question for a history, the hash of a file. */
+  /** The text that its answer brings back: the mark of a question for a history, the hash of a file. */
   echo?: string;
 }
 
