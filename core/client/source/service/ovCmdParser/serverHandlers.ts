@@ -200,6 +200,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
 
     // Broadcasts and the bulletin board
     [CMD.sc_broadcast]: (broadcasts) => {
+      if (!broadcasts.length) return;
       send("onReceiveBroadcast", [broadcasts]);
       // The window stays on top, and open, until the broadcast is closed. Without its page nobody could do that.
       if (root.$isAnswered("onReceiveBroadcast")) tellHost(CMD.ce_show_on_top, true, true);
