@@ -26,6 +26,19 @@ export interface PanelHandlers {
   onMirrorToggle?(isOn: boolean): void;
 }
 
+/** Turns and mirrors a picture; styles/calls.css has the looks. */
+export function pictureHandlers({ classList }: Element): Pick<PanelHandlers, "onRotate" | "onMirrorToggle"> {
+  let turns = 0;
+  return {
+    onRotate() {
+      classList.remove(`turned${turns}`);
+      turns = (turns + 1) % 4;
+      classList.add(`turned${turns}`);
+    },
+    onMirrorToggle: (isOn) => void classList.toggle("mirrored", isOn),
+  };
+}
+
 interface PanelState {
   muted: boolean;
   micVoiceActive: boolean;
@@ -112,8 +125,8 @@ export class CPanel {
     } catch (failure) {
       console.error(`The ${device} can't be used: ${failure}`);
     }
-    // The call may be over.
-    if (!this.root.isConnected) return;
+    // The call may be over, or another one be wanted by now.
+    if (!this.root.isConnected || this.selected[device] !== id) return;
     void toast(text("call.noDevice"), "error");
     this.setSelected({ [device]: otherwise });
   }

@@ -2,7 +2,12 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { chosenDevices, loadDevicesList } from "../../../modules/ovtools/media/callMedia.ts";
 import { type RunningRecording, recordCall, recordOwnVoice } from "../../../modules/ovtools/media/callRecorder.ts";
-import { CPanel, type PanelHandlers, type PanelLayout } from "../../../modules/ovtools/media/cPanel.ts";
+import {
+  CPanel,
+  type PanelHandlers,
+  type PanelLayout,
+  pictureHandlers,
+} from "../../../modules/ovtools/media/cPanel.ts";
 import { canBlur } from "../../../modules/ovtools/media/mediaBlur.ts";
 import type { MediaCall } from "../../../modules/ovtools/media/mediaCall.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -142,8 +147,6 @@ export class CallScreen {
 
   #handlers(engine: MediaCall, detector: { start(): boolean; stop(notify: boolean): void }): PanelHandlers {
     const { media } = engine;
-    const { classList } = this.elements.callee;
-    let turns = 0;
     return {
       onHangup: this.#hooks.hangUp,
       onRecord: () => this.#record(engine),
@@ -157,12 +160,7 @@ export class CallScreen {
       onSpeakerSelect: (id) => engine.changeSpeakerDevice(id),
       onSpeakerMuteToggle: (isMuted) => engine.muteSpeaker(isMuted),
       onBlurToggle: (isOn) => void media.setBackgroundBlur(isOn, ovConst.ClientSettings.BackgroundBlurStrength),
-      onRotate() {
-        classList.remove(`turned${turns}`);
-        turns = (turns + 1) % 4;
-        classList.add(`turned${turns}`);
-      },
-      onMirrorToggle: (isOn) => void classList.toggle("mirrored", isOn),
+      ...pictureHandlers(this.elements.callee),
     };
   }
 

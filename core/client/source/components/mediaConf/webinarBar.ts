@@ -1,7 +1,7 @@
 /** What is seen of a webinar in its conference: the user's role with what he can do, and the stage. */
 import { html, nothing } from "lit";
 import { loadDevicesList } from "../../../modules/ovtools/media/callMedia.ts";
-import { CPanel, type PanelLayout } from "../../../modules/ovtools/media/cPanel.ts";
+import { CPanel, type PanelLayout, pictureHandlers } from "../../../modules/ovtools/media/cPanel.ts";
 import { type OvWebinar, openCamera } from "../../../modules/ovtools/media/webinar.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { strips } from "../../service/contributionPoints.ts";
@@ -161,8 +161,7 @@ class WebinarStage {
     this.#video.className = "";
     this.element.classList.remove("webinar-media-maximized");
     if (!role) return;
-    const [control, media, { classList }] = [this.#control, this.#media, this.#video];
-    let turns = 0;
+    const [control, media] = [this.#control, this.#media];
     const panel = new CPanel({
       layout: layouts[role],
       handlers: {
@@ -173,12 +172,7 @@ class WebinarStage {
         onSpeakerSelect: (id) => media.setSpeakerSink(id),
         onSpeakerMuteToggle: (isMuted) => media.muteSpeaker(isMuted),
         onMaxToggle: (isFull) => void this.element.classList.toggle("webinar-media-maximized", isFull),
-        onRotate() {
-          classList.remove(`turned${turns}`);
-          turns = (turns + 1) % 4;
-          classList.add(`turned${turns}`);
-        },
-        onMirrorToggle: (isOn) => void classList.toggle("mirrored", isOn),
+        ...pictureHandlers(this.#video),
       },
     });
     panel.mount(this.element);
