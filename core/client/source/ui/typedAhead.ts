@@ -16,5 +16,8 @@ export function showWithTyped(place: HTMLElement, show: () => void): void {
   const isWaiting = field.parentElement === place;
   if (isWaiting) field.remove();
   show();
-  if (isWaiting && place.contains(document.activeElement)) document.execCommand("insertText", false, field.value);
+  // To insert nothing would delete what is selected there.
+  if (isWaiting && field.value && place.contains(document.activeElement)) {
+    document.execCommand("insertText", false, field.value);
+  }
 }
