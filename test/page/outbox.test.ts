@@ -324,6 +324,14 @@ test("a forwarded message and its comment reach each dialog once, or the comment
   await hold(dialog, "refused");
   assert.equal(found(), all);
 
+  // The next one arrives before anybody knows what became of the first.
+  drafts.keep(dialog, "");
+  server.refuse(CMD.cs_make_forward, 412);
+  pass(1, "refused", place);
+  pass(1, "taken too", place);
+  await hold(dialog, "refused");
+  assert.equal(found(), `${all},hello,taken too`);
+
   // Whoever has the comment must not get it once more.
   drafts.keep(dialog, "");
   const offers: RefusedMessage[] = [];

@@ -169,9 +169,13 @@ export function outbox(root: RootScope): Outbox {
     const dialog = dialogOf(message);
     newestOwn.set(dialog, Math.max(newestOwn.get(dialog) ?? 0, message.Idx));
     const confirmed = sent.confirm(dialog, message, ovConst.SessionID);
-    if (!confirmed) return;
-    settle(confirmed);
-    keep();
+    if (confirmed) {
+      settle(confirmed);
+      keep();
+    } else if (message.MsgType === CMD.msgType.FORWARD) {
+      // Of those that were forwarded here twice, only the history tells which one this is.
+      doubt();
+    }
   }
 
   /** The server has it, so it is nowhere else. */

@@ -86,20 +86,20 @@ export class SentMessages {
    * told apart by their number alone, so it doesn't matter which of them it is.
    */
   confirm(dialog: string, message: ChatMessageRecord, session: string): SentMessage | undefined {
-    return this.#confirm(dialog, message, (sent) => isSame(sent, message), session);
+    return this.#confirm(dialog, message, (sent) => isSame(sent, message) && !this.#isTwice(sent), session);
+  }
+
+  /** The same message was forwarded here twice: the comment tells which one has arrived. That is a message of its own. */
+  #isTwice({ dialog, body, forwarded }: SentMessage): boolean {
+    const isCopy = (other: SentMessage) => other.dialog === dialog && other.forwarded?.original === forwarded?.original;
+    return forwarded !== undefined && body.Msg !== "" && this.list.filter(isCopy).length > 1;
   }
 
   /** Takes off what stands in the server's history. Answers those still awaited that don't: they did not arrive. */
   compare(dialog: string, asked: readonly SentMessage[], history: readonly ChatMessageRecord[]): SentMessage[] {
     const isOlder = ({ after }: SentMessage, { Idx }: ChatMessageRecord) => Idx <= after;
-    // Where the same message was forwarded here twice, the comment, a message of its own, tells which one arrived.
-    const isTwice = ({ forwarded }: SentMessage) =>
-      this.list.filter((sent) => sent.dialog === dialog && sent.forwarded?.original === forwarded?.original).length > 1;
     const hasComment = (sent: SentMessage) =>
-      !sent.forwarded ||
-      !sent.body.Msg ||
-      !isTwice(sent) ||
-      history.some((message) => sameText(writtenText(message), sent.body.Msg));
+      !this.#isTwice(sent) || history.some((message) => sameText(writtenText(message), sent.body.Msg));
     for (const message of history) {
       const fits = (sent: SentMessage) => !isOlder(sent, message) && isSame(sent, message) && hasComment(sent);
       this.#confirm(dialog, message, fits);
