@@ -141,6 +141,7 @@ test("what was on its way when the program ended is offered again at the next lo
   const home = homeFolder(t);
   const path = join(home, "plan.bin");
   writeFileSync(path, randomBytes(1_000_000));
+  const voice = randomBytes(3_000_000).toString("hex");
   server.say("boris", "ann", "Hello!");
   {
     await using ann = await startClient({ server, home });
@@ -148,11 +149,14 @@ test("what was on its way when the program ended is offered again at the next lo
     await open(ann, "Борис");
     server.disturb("uploading", { late: 600_000 }, 2);
     await attachFiles(ann, "File", path);
-    await ann.page.evaluate((Type) => {
-      const file = new File(["a voice"], "voice.mp3", { type: "audio/mpeg" });
-      ovComponents.root.sendPageFile(ovComponents.root.GetChatTypeID(), { file, Type, Duration: 3 });
-    }, CMD.msgType.AUDIO);
-    await ann.page.locator("#chatTransfers").getByText("voice.mp3").waitFor();
+    await ann.page.evaluate(
+      ([voice, Type]) => {
+        const file = new File([voice], "voice.mp3", { type: "audio/mpeg" });
+        ovComponents.root.sendPageFile(ovComponents.root.GetChatTypeID(), { file, Type, Duration: 3 });
+      },
+      [voice, CMD.msgType.AUDIO] as const,
+    );
+    await ann.page.locator("#chatTransfers", { hasText: "voice.mp3" }).getByText("5.72 MB").waitFor();
     await ann.page.locator("#chatTransfers").getByText("/ 976").waitFor();
   }
   await using ann = await startClient({ home });
@@ -172,4 +176,7 @@ test("what was on its way when the program ended is offered again at the next lo
   const frame = ann.page.locator(".ov-frame:not([data-away])");
   await frame.locator(".ovPlayer").waitFor();
   assert.equal(await frame.locator(".openOrDownloadFile", { hasText: "plan.bin" }).count(), 1);
+  assert.ok(server.hasFile(sha1(Buffer.from(voice))));
+  // Neither run has left anything of what the page had lent it.
+  while (readdirSync(join(ann.profile, "cache/lent")).length) await ann.page.waitForTimeout(50);
 });

@@ -45,7 +45,11 @@ test("only paths that stay in their folder on every system are safe", () => {
 });
 
 test("a chosen folder becomes one bundle", async () => {
-  const folder = await collectFileList([chosen("Top/sub/x.txt", "one"), chosen("Top/con/y.txt"), chosen("Top/sub/z")]);
+  const folder = await collectFileList(ovComponents.root, [
+    chosen("Top/sub/x.txt", "one"),
+    chosen("Top/con/y.txt"),
+    chosen("Top/sub/z"),
+  ]);
   const bundle = buildBundleFiles(folder);
   assert.deepEqual(
     bundle.Files.map(({ Path, Name, Size }) => [Path, Name, Size]),
@@ -111,7 +115,7 @@ test("a bundle goes out once, without what the server has, also when a question 
     chosen("Top/empty"),
   ];
   const send = async (list: File[], signal = new AbortController().signal) =>
-    sender.send({ ...(await collectFileList(list)), road: roadOf(list) }, `UIN-${boris}`, () => {}, signal);
+    sender.send({ ...(await collectFileList(root, list)), road: roadOf(list) }, `UIN-${boris}`, () => {}, signal);
   await Promise.all([send(files), send([chosen("a", "second"), chosen("b", "bundle")])]);
   assert.deepEqual(uploaded.sort(), ["a", "b", "new"]);
 

@@ -34,6 +34,8 @@ export function fileHandlers(use: UseFiles): HostHandlers {
     [CMD.ce_bundlefiles_list]: (places, owner) => use(({ bundles }) => bundles.list(places, owner)),
     [CMD.ce_bundlefiles_hash]: (files, owner) => use(({ bundles }) => bundles.hash(files, owner)),
     [CMD.ce_bundlefiles_upload]: (files, owner) => use(({ bundles }) => bundles.upload(files, owner)),
+    [CMD.ce_lent_file_add]: (piece, name, path) => use(({ lent }) => lent.add(piece, name, path)),
+    [CMD.ce_lent_file_drop]: (path) => use(({ lent }) => lent.drop(path)),
 
     // From the server
     [CMD.ce_file_download_url]: (url, file, automatic) =>

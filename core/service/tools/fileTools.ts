@@ -12,6 +12,7 @@ import { type BundleProgress, downloadBundleFiles, type FetchFile } from "./down
 import { Downloads } from "./downloadFile.ts";
 import { fileDialogs } from "./fileDialogs.ts";
 import { ImageCache } from "./imageCache.ts";
+import { LentFiles } from "./lentFiles.ts";
 import { MediaWriter } from "./mediaWriter.ts";
 import { Pacer, progressInfo } from "./progress.ts";
 import { BundleUploads } from "./sendBundle.ts";
@@ -33,6 +34,7 @@ export function makeFileTools(host: HostContext, shell: Shell, window: BrowserWi
   };
   const uploads = new Uploads({ send, session, mode: () => settings.client_settings.SendFilesUploadMode });
   const bundles = new BundleUploads({ send, session });
+  const lent = new LentFiles();
   const freshLink = (url: string): string | undefined => refreshFilesSid(url, settings.webPath.AliasFiles, uin());
   const userDownloads = new UserDownloads({
     host,
@@ -63,5 +65,5 @@ export function makeFileTools(host: HostContext, shell: Shell, window: BrowserWi
 
   const pictures = new Pictures({ shell, mainWindow: window, cache: new ImageCache(), downloads, freshLink });
   const recordings = new MediaWriter();
-  return { dialogs, downloads, uploads, bundles, userDownloads, downloadBundle, pictures, recordings };
+  return { dialogs, downloads, uploads, bundles, lent, userDownloads, downloadBundle, pictures, recordings };
 }

@@ -3,12 +3,9 @@ import { type FileHandle, open } from "node:fs/promises";
 import type { IncomingMessage } from "node:http";
 import { basename } from "node:path";
 import { pipeline } from "node:stream/promises";
-import type { HashedFile } from "../../client/modules/cmd/channelRecords.ts";
+import type { FileOnDisk } from "../../client/modules/cmd/channelRecords.ts";
 import { messageOf } from "../quorlConsole.ts";
 import { bufferFor, openRequest, readText } from "./webRequest.ts";
-
-/** What is sent must be what was hashed. */
-type SourceFile = Omit<HashedFile, "hash">;
 
 interface PostOptions {
   signal: AbortSignal;
@@ -33,7 +30,7 @@ export class UnreadableFile extends Error {}
 /** Sends the bytes from `start` up to `end` as a form with one file, and gives the server's answer. */
 export async function postFile(
   url: string,
-  source: SourceFile,
+  source: FileOnDisk,
   [start, end]: readonly [number, number],
   { signal, onProgress }: PostOptions,
 ): Promise<Answer> {
@@ -111,12 +108,12 @@ export async function postEmpty(url: string): Promise<number> {
   return answer.statusCode ?? 0;
 }
 
-const openSource = ({ path }: SourceFile): Promise<FileHandle> =>
+const openSource = ({ path }: FileOnDisk): Promise<FileHandle> =>
   open(path).catch((failure) => {
     throw new UnreadableFile(messageOf(failure), { cause: failure });
   });
 
-async function checkUnchanged(file: FileHandle, { size, lastModified }: SourceFile): Promise<void> {
+async function checkUnchanged(file: FileHandle, { size, lastModified }: FileOnDisk): Promise<void> {
   const status = await file.stat();
   if (status.size === size && Math.floor(status.mtimeMs) === lastModified) return;
   throw new UnreadableFile("the file has changed meanwhile");

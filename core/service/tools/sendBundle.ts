@@ -1,6 +1,5 @@
-import type { HashedFile, ListedFile } from "../../client/modules/cmd/channelRecords.ts";
+import type { FileOnDisk, HashedFile, ListedFile } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
-import { UploadRefusal } from "../../client/modules/cmd/uploadProtocol.ts";
 import type { SendToPage } from "../host/handlers.ts";
 import { messageOf, warn } from "../quorlConsole.ts";
 import { hashFile } from "./hashFile.ts";
@@ -8,13 +7,13 @@ import { listPlaces } from "./listPlaces.ts";
 import { UnreadableFile } from "./postFile.ts";
 import { Pacer, percentOf } from "./progress.ts";
 import { type GetSession, sendFile } from "./sendFile.ts";
+import { UploadRefusal } from "./uploadProtocol.ts";
 
 interface Surroundings {
   send: SendToPage;
   session: GetSession;
 }
 
-type SourceFile = Omit<HashedFile, "hash">;
 type Work<Result> = (file: HashedFile, signal: AbortSignal, onDone: (bytes: number) => void) => Promise<Result>;
 
 /** Small files are on their way sooner than the server answers, so several go at once. */
@@ -43,7 +42,7 @@ export class BundleUploads {
   }
 
   /** The hash of each file; the empty text for one that is not as the page has seen it. */
-  hash(files: readonly SourceFile[], owner: string): Promise<string[]> {
+  hash(files: readonly FileOnDisk[], owner: string): Promise<string[]> {
     return this.#each(files, owner, "", async ({ path, size, lastModified }, signal, onDone) => {
       const file = await hashFile(path, signal, onDone);
       return file.size === size && file.lastModified === lastModified ? file.hash : "";
@@ -71,7 +70,7 @@ export class BundleUploads {
   }
 
   async #each<Result>(
-    files: readonly (SourceFile & { hash?: string })[],
+    files: readonly (FileOnDisk & { hash?: string })[],
     owner: string,
     failed: Result,
     work: Work<Result>,

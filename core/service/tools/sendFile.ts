@@ -1,16 +1,8 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { HashedFile } from "../../client/modules/cmd/channelRecords.ts";
-import {
-  cancelUrl,
-  readUploadReply,
-  sendChunks,
-  type UploadKeys,
-  UploadRefusal,
-  type UploadReply,
-  uploadUrl,
-} from "../../client/modules/cmd/uploadProtocol.ts";
 import { error, info, messageOf } from "../quorlConsole.ts";
 import { postEmpty, postFile, UnreadableFile } from "./postFile.ts";
+import { cancelUrl, readReceived, sendChunks, type UploadKeys, UploadRefusal, uploadUrl } from "./uploadProtocol.ts";
 
 /** "block" sends a file in chunks, each of which is repeated when it is lost; every other mode sends it in one piece. */
 export type UploadMode = string | undefined;
@@ -28,8 +20,6 @@ export interface SendOptions {
   onProgress(done: number): void;
 }
 
-/** Before a chunk is sent again, in milliseconds: long enough for a link that is coming back up. */
-const pauses = [1000, 2000, 4000, 8000, 16_000, 30_000, 30_000];
 const busyPause = 500;
 
 /**
@@ -61,17 +51,16 @@ export async function sendFile(
 async function sendTo(url: string, file: HashedFile, mode: UploadMode, options: SendOptions): Promise<void> {
   const { signal, onProgress } = options;
   let isSent = false;
-  const send = async (url: string, range: [start: number, end: number]): Promise<UploadReply> => {
+  const send = async (url: string, range: [start: number, end: number]): Promise<number | undefined> => {
     const answer = await postFile(url, file, range, { signal, onProgress: (sent) => onProgress(range[0] + sent) });
-    if (answer.status < 400) return readUploadReply(answer.body);
+    if (answer.status < 400) return readReceived(answer.body);
     error(`[UPLOADING] The server refuses: ${answer.status} ${answer.body.slice(0, 200)}`);
     isSent = answer.isSent;
     throw new UploadRefusal(answer.status, answer.body);
   };
   try {
     if (mode === "block") {
-      const log = (line: string): void => info(`[UPLOADING] ${line}`);
-      await sendChunks(url, file.size, { signal, send, pauses, isFinal, onProgress, log });
+      await sendChunks(url, file.size, { signal, send, isFinal, onProgress });
     } else {
       await send(url, [0, file.size]);
     }

@@ -182,18 +182,21 @@ export interface UploadOptions {
   owner?: string;
 }
 
-/** A file on the disk, as it was when its content was hashed. */
-export interface HashedFile {
+/** A file on the disk, as it was when it was last looked at. */
+export interface FileOnDisk {
   path: string;
-  /** SHA-1 of the content. */
-  hash: string;
   size: number;
   /** Milliseconds since 1970. */
   lastModified: number;
 }
 
+export interface HashedFile extends FileOnDisk {
+  /** SHA-1 of the content. */
+  hash: string;
+}
+
 /** A file or folder as the host found it in a place that the user has chosen. */
-export interface ListedFile extends Omit<HashedFile, "hash"> {
+export interface ListedFile extends FileOnDisk {
   /** The path with "/" between its parts; it begins with the name of what was chosen. */
   inside: string;
   isFolder: boolean;

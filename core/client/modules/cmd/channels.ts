@@ -6,6 +6,7 @@ import type {
   DirectAcceptance,
   DirectTransfer,
   DownloadFile,
+  FileOnDisk,
   Flag,
   FtpEntry,
   HashedFile,
@@ -138,9 +139,12 @@ export interface HostCommands {
   /** Files and folders on the disk, each followed by all that lies in it. `ce_file_upload_abort` with the owner's name ends it. */
   [ECMD.ce_bundlefiles_list](places: readonly string[], owner: string): ListedFile[];
   /** The hash of each file, empty where it can't be read. It ends in the same way. */
-  [ECMD.ce_bundlefiles_hash](files: Omit<HashedFile, "hash">[], owner: string): string[];
+  [ECMD.ce_bundlefiles_hash](files: FileOnDisk[], owner: string): string[];
   /** Which of the files have come to the server. */
   [ECMD.ce_bundlefiles_upload](files: HashedFile[], owner: string): boolean[];
+  /** Gives the host a piece of what only the page has. The first one makes the file; those behind it name its path. */
+  [ECMD.ce_lent_file_add](piece: Uint8Array, name: string, path?: string): FileOnDisk;
+  [ECMD.ce_lent_file_drop](path: string): void;
   [ECMD.ce_bundlefiles_download](bundle: BundleDownload): void;
   [ECMD.ce_bundlefiles_show_in_folder](path: string): void;
   [ECMD.ce_get_user_folder](uin: UserKey, displayName: string): string;

@@ -92,6 +92,8 @@ export const ECMD = {
   ce_bundlefiles_hash: "705B",
   ce_bundlefiles_upload: "705C",
   ce_bundlefiles_list: "705D",
+  ce_lent_file_add: "705E",
+  ce_lent_file_drop: "705F",
   ec_get_server_list: "9001",
   ec_test_server_ip: "9002",
   ec_complete_command: "9003",

@@ -1,43 +1,18 @@
 /**
  * How the contents of a bundle come to the server. The host finds, reads and sends what lies on the disk, thousands of
- * files in one go; what only the page holds goes from here, one file after the other.
+ * files in one go; what only the page holds goes one file after the other.
  */
-import { ovConst } from "../../../source/service/ovConst.ts";
 import type { BundleFile, HashedFile, ListedFile } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
-import { askHost, tellHost } from "../other/askHost.ts";
+import { askHost } from "../other/askHost.ts";
 import type { RootScope } from "../other/ovComponents.ts";
-import { ovService } from "../ovService/ovServices.ts";
-import { hashContent, uploadContent } from "./ovFileUploading.ts";
-import type { Work } from "./ovHttpUploader.ts";
+import { atHost, hashContent, uploadContent, type Work } from "./ovFileUploading.ts";
 
 export interface FileRoad {
   /** The SHA-1 of each content; empty for one that can't be read. */
   hash(files: readonly BundleFile[], work: Work): Promise<string[]>;
   /** Which of them have come to the server. */
   upload(files: readonly BundleFile[], work: Work): Promise<boolean[]>;
-}
-
-/** Has the host do something with many files, under a name by which it tells its progress and can be stopped. */
-async function atHost<Answer>(
-  root: RootScope,
-  { signal, onPercent }: Work,
-  ask: (owner: string) => Promise<Answer>,
-): Promise<Answer> {
-  const owner = `bundle ${ovConst.UserInfo.UIN} ${ovService.RandomHash(12)}`;
-  const end = new AbortController();
-  const news = { signal: end.signal };
-  root.$on(
-    "on_file_upload_prepare_progress",
-    (_event, [progress]) => progress.owner === owner && onPercent(Number(progress.percent)),
-    news,
-  );
-  signal.addEventListener("abort", () => tellHost(CMD.ce_file_upload_abort, owner), news);
-  try {
-    return await ask(owner);
-  } finally {
-    end.abort();
-  }
 }
 
 /** What lies at places on the disk, with everything in them. */
@@ -58,7 +33,7 @@ export function hostRoad(root: RootScope, sources: ReadonlyMap<string, ListedFil
 }
 
 /** For files of the page, by the ids of their items. */
-export function pageRoad(sources: ReadonlyMap<string, File>): FileRoad {
+export function pageRoad(root: RootScope, sources: ReadonlyMap<string, File>): FileRoad {
   async function inTurn<Result>(
     files: readonly BundleFile[],
     { signal, onPercent }: Work,
@@ -87,7 +62,7 @@ export function pageRoad(sources: ReadonlyMap<string, File>): FileRoad {
     hash: (files, work) => inTurn(files, work, "", hashContent),
     upload: (files, work) =>
       inTurn(files, work, false, async (source, each, { Hash }) => {
-        await uploadContent(Hash, source, "", each);
+        await uploadContent(root, Hash, source, each);
         return true;
       }),
   };

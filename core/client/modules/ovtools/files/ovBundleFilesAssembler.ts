@@ -47,14 +47,14 @@ export function placeOfFolder(file: string, inside: string): string {
 }
 
 /** The files of a field, each with its path inside the chosen folder. */
-export async function collectFileList(files: Iterable<File>): Promise<Collected> {
+export async function collectFileList(root: RootScope, files: Iterable<File>): Promise<Collected> {
   const collection = new Collection<File>();
   await inSlices(files, (file) => collection.addFile(file, file.webkitRelativePath || file.name, file));
-  return collection.collected(pageRoad(collection.sources));
+  return collection.collected(pageRoad(root, collection.sources));
 }
 
 /** What was dropped, folders with everything in them. What can't be read is left out. */
-export async function collectDataTransferItems(items: Iterable<DataTransferItem>): Promise<Collected> {
+export async function collectDataTransferItems(root: RootScope, items: Iterable<DataTransferItem>): Promise<Collected> {
   const collection = new Collection<File>();
 
   async function add(entry: FileSystemEntry, path: string): Promise<void> {
@@ -81,7 +81,7 @@ export async function collectDataTransferItems(items: Iterable<DataTransferItem>
     if (entry instanceof File) collection.addFile(entry, entry.name, entry);
     else if (entry) await add(entry, entry.name);
   }
-  return collection.collected(pageRoad(collection.sources));
+  return collection.collected(pageRoad(root, collection.sources));
 }
 
 async function inSlices<Item>(items: Iterable<Item>, work: (item: Item) => void): Promise<void> {

@@ -12,7 +12,7 @@ import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { sizeOf } from "./bundleRoads.ts";
 import { buildBundleFiles, type Collected } from "./ovBundleFilesAssembler.ts";
-import type { Work } from "./ovHttpUploader.ts";
+import type { Work } from "./ovFileUploading.ts";
 
 export interface BundleProgress {
   /** Reading comes first, then the files go to the server. */

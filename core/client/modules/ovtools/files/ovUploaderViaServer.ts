@@ -1,4 +1,4 @@
-/** Files from a view to the server. What has a place on the disk is sent by the host, the rest by the page itself. */
+/** Files from a view to the server. The host sends them; what only the page has, it is given first. */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { text } from "../../../source/ui/texts.ts";
 import type { UnsentFile, UploadOptions } from "../../cmd/channelRecords.ts";
@@ -87,7 +87,12 @@ export class OvUploaderViaServer {
     const drop = () => this.#drop(batch);
     unsent?.add([{ batch, name, target, source }]);
     const view = strip.begin("upload", name, () => stop.abort());
-    const ready = this.#road.then(() => this.#sendFromPage(source, target, view, stop.signal));
+    const ready = this.#road.then(async () => {
+      const message = await this.#sendFromPage(source, target, view, stop.signal);
+      // Whoever has logged in meanwhile says nothing of this.
+      if (!batch.startsWith(this.#mark())) throw new Error(text("transfer.noSession"));
+      return message;
+    });
     this.#road = ready.catch(() => {});
     try {
       const taken = this.#owner.done(target, await ready, originOf({ batch, name }));
@@ -148,7 +153,7 @@ export class OvUploaderViaServer {
     if (!answer.Present) {
       const size = ovService.formatFileSize(fileSize);
       const onPercent = (percent: number) => view.show({ percent, state: size });
-      await uploadContent(Hash, file, target.chatType, { signal, onPercent });
+      await uploadContent(this.#root, Hash, file, { signal, onPercent });
     }
     return fileMessage({ ...options, FileName: answer.FileName || FileName }, words);
   }

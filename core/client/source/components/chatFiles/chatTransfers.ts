@@ -78,7 +78,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     openChooser({ webkitdirectory: true }, async (files) => {
       const [first] = files;
       const path = first && placeOfFolder(await orvaneHost.pathForFile(first), first.webkitRelativePath);
-      void (path ? sendPlace(path) : send(await collectFileList(files)));
+      void (path ? sendPlace(path) : send(await collectFileList(root, files)));
     });
   }
 
@@ -95,7 +95,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     }
     const paths = await Promise.all(files.map((file) => orvaneHost.pathForFile(file)));
     const isOnDisk = paths.length === items.length && paths.every(Boolean);
-    let chosen: Chosen = isOnDisk ? { places: { paths } } : await collectDataTransferItems(items);
+    let chosen: Chosen = isOnDisk ? { places: { paths } } : await collectDataTransferItems(root, items);
     if (isAsked) {
       if (!("road" in chosen)) chosen = await collectPlaces(root, chosen.places, new AbortController().signal);
       const names = chosen.files.map(({ Name }) => Name);

@@ -1,11 +1,10 @@
-/**
- * How files go up to the server's file service. The page sends what it holds only in memory, the host whatever lies on
- * the disk; both speak by these rules. A file is known by the SHA-1 of its content.
- */
-import type { Numeric } from "./channelRecords.ts";
+/** How files go up to the server's file service. A file is known by the SHA-1 of its content. */
+import { setTimeout as wait } from "node:timers/promises";
+import type { Numeric } from "../../client/modules/cmd/channelRecords.ts";
+import { info } from "../quorlConsole.ts";
 
 /** Bytes of a chunk; the last one is shorter. */
-export const chunkSize = 10_485_760;
+const chunkSize = 10_485_760;
 
 /** What the server knows the owner of an upload by: every request of one upload carries the same keys. */
 export interface UploadKeys {
@@ -15,8 +14,8 @@ export interface UploadKeys {
 }
 
 /** The address of an upload on a server such as "http://10.0.0.1:8080". */
-export function uploadUrl(server: string, { sid, uin, cid }: UploadKeys, hash: string, where = ""): string {
-  const query = Object.entries({ sid, uin, cid, hash, ...(where && { where }) });
+export function uploadUrl(server: string, { sid, uin, cid }: UploadKeys, hash: string): string {
+  const query = Object.entries({ sid, uin, cid, hash });
   return `${server}/uploading/?${query.map(([name, value]) => `${name}=${encodeURIComponent(value)}`).join("&")}`;
 }
 
@@ -32,23 +31,15 @@ const chunkRange = (chunk: number, size: number): [start: number, end: number] =
   Math.min((chunk + 1) * chunkSize, size),
 ];
 
-/** What the server answers an upload with. */
-export interface UploadReply {
-  /** What the body says; nothing when it is no JSON record. */
-  record: Record<string, unknown> | undefined;
-  /** How many chunks the server holds: the number of the one that it expects next. */
-  received: number | undefined;
-}
-
-export function readUploadReply(body: string): UploadReply {
-  let value: unknown;
+/** How many chunks the server says that it holds: the number of the one that it expects next. */
+export function readReceived(body: string): number | undefined {
   try {
-    value = JSON.parse(body);
+    const { received } = JSON.parse(body);
+    return typeof received === "number" ? received : undefined;
   } catch {
     // Some servers, and gateways before them, answer with a page.
+    return undefined;
   }
-  const record = typeof value === "object" && value !== null ? (value as Record<string, unknown>) : undefined;
-  return { record, received: typeof record?.received === "number" ? record.received : undefined };
 }
 
 /** The server has answered, and does not take the file. */
@@ -66,28 +57,31 @@ export class UploadRefusal extends Error {
 
 interface ChunkRoad {
   signal: AbortSignal;
-  /** Sends the bytes from `start` up to `end`. Fails when the server has not taken them. */
-  send(url: string, range: [start: number, end: number]): Promise<UploadReply>;
-  /** Before a chunk is sent again, in milliseconds. When none is left, the upload has failed. */
-  pauses: readonly number[];
+  /**
+   * Sends the bytes from `start` up to `end`, and tells how many chunks the server says that it holds. Fails when it has
+   * not taken them.
+   */
+  send(url: string, range: [start: number, end: number]): Promise<number | undefined>;
   /** Whether it is of no use to try again. */
   isFinal(failure: unknown): boolean;
   onProgress(done: number): void;
-  log(line: string): void;
 }
+
+/** Before a chunk is sent again, in milliseconds: long enough for a link that is coming back up. */
+const pauses = [1000, 2000, 4000, 8000, 16_000, 30_000, 30_000];
 
 const maxRestarts = 3;
 const restartPause = 1000;
 
 /** Sends a file chunk by chunk. One that gets lost is sent again, and after a restart of the server all of them. */
 export async function sendChunks(url: string, size: number, road: ChunkRoad): Promise<void> {
-  const { signal, send, pauses, isFinal, onProgress, log } = road;
+  const { signal, send, isFinal, onProgress } = road;
   const chunks = countChunks(size);
   let [next, failures, restarts] = [0, 0, 0];
   while (next < chunks) {
     try {
       const sent = next;
-      const { received } = await send(`${url}&chunk=${next}&chunks=${chunks}`, chunkRange(next, size));
+      const received = await send(`${url}&chunk=${next}&chunks=${chunks}`, chunkRange(next, size));
       next = received ?? next + 1;
       if (next <= sent) throw new Error(`the server still waits for chunk ${next}`);
       failures = 0;
@@ -96,24 +90,10 @@ export async function sendChunks(url: string, size: number, road: ChunkRoad): Pr
       const isLost = failure instanceof UploadRefusal && failure.isLost;
       const pause = isLost ? restarts < maxRestarts && restartPause : pauses[failures];
       if (signal.aborted || isFinal(failure) || !pause) throw failure;
-      log(`Chunk ${next} is sent again: ${(failure as Error).message}`);
+      info(`[UPLOADING] Chunk ${next} is sent again: ${(failure as Error).message}`);
       if (isLost) [next, failures, restarts] = [0, 0, restarts + 1];
       else failures++;
-      await wait(pause, signal);
+      await wait(pause, undefined, { signal });
     }
   }
-}
-
-function wait(time: number, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const stop = () => {
-      clearTimeout(timer);
-      reject(signal.reason);
-    };
-    const timer = setTimeout(() => {
-      signal.removeEventListener("abort", stop);
-      resolve();
-    }, time);
-    signal.addEventListener("abort", stop, { once: true });
-  });
 }
