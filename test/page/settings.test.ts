@@ -33,7 +33,9 @@ test("stored settings lie over the defaults: numbers are numbers, texts stay who
 });
 
 test("settings that can't be read leave what is there", () => {
-  for (const broken of ["{", "", null, [1], { SpecialMessagesFontSize: null, GeneralUITheme: {} }]) take(broken);
+  for (const broken of ["{", "", null, [1], { SpecialMessagesFontSize: null, GeneralUITheme: {}, CRC32: [] }])
+    take(broken);
   assert.equal(ovConst.ClientSettings.GeneralUITheme, "light");
+  assert.ok(!("CRC32" in ovConst.ClientSettings), "what is no setting would keep all others from being stored");
   assert.equal(ovConst.ClientSettings.SpecialMessagesFontSize, 2);
 });

@@ -26,9 +26,9 @@ export function mergeSettings(changes: Readonly<Record<string, unknown>>): void 
   }
 }
 
-/** A setting is a number or a text. Of a known one nothing else is taken over: it has lost its value, such as `null`. */
+/** A setting is a number or a text. One without a value counts only where no default could take its place. */
 function isSetting(key: string, value: unknown): boolean {
-  return !(key in clientSettingsDefaults) || (typeof value !== "object" && value !== undefined);
+  return value === null ? !(key in clientSettingsDefaults) : typeof value !== "object" && value !== undefined;
 }
 
 /** The value as a number when it begins with a whole one; a setting such as a title or a name is a text in any case. */
