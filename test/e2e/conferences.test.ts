@@ -111,9 +111,14 @@ test("whoever stands in the spotlight sends a large picture, as long as somebody
   await boris.page.locator("#cameraCall").click();
   await receives(ann, "video", 2);
 
-  await ann.page.keyboard.press("Escape");
+  // The key leaves full screen, then the spotlight, and not the program.
+  await ann.page.locator("#minMaxScreen").click();
+  for (const mode of ["full", "float"]) {
+    await ann.page.locator(`.ov-media-window[data-mode=${mode}]`).waitFor();
+    await ann.page.keyboard.press("Escape");
+  }
   await ann.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
-  assert.ok(await ann.page.evaluate(() => ovConst.mainWindowSate.visible), "the key means the spotlight alone");
+  assert.ok(await ann.page.evaluate(() => ovConst.mainWindowSate.visible));
   const sent = () =>
     boris.page.evaluate(
       () =>

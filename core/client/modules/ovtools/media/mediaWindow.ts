@@ -38,6 +38,8 @@ export class MediaWindow {
   readonly #dragging;
   #minWidth: number;
   #mode: WindowMode = "float";
+  /** Where full screen leads back to. */
+  #last: WindowMode = "float";
   /** As the user has chosen it; in a small page less of it is shown. */
   #place: Rectangle;
   #resizing: AbortController | undefined;
@@ -74,6 +76,13 @@ export class MediaWindow {
     footer.observe(this.footer);
     signal.addEventListener("abort", () => footer.disconnect());
     addEventListener("resize", () => this.#show(), { signal });
+    const leaveFullScreen = (event: KeyboardEvent) => {
+      // A menu of devices closes before.
+      if (event.key !== "Escape" || this.#mode !== "full" || document.querySelector("[opened]")) return;
+      event.stopImmediatePropagation();
+      this.maximize(false);
+    };
+    addEventListener("keydown", leaveFullScreen, { signal, capture: true });
     this.#options.onModeChange?.(this.#mode);
   }
 
@@ -86,10 +95,15 @@ export class MediaWindow {
     if (mode === before || !this.#element.isConnected) return;
     this.#resizing?.abort();
     this.#dragging.cancel();
+    if (mode === "full") this.#last = before;
     this.#mode = mode;
     this.#show();
     if (mode !== "full") this.#save();
     this.#options.onModeChange?.(mode, before);
+  }
+
+  maximize(isFull: boolean): void {
+    this.setMode(isFull ? "full" : this.#last);
   }
 
   setMinWidth(width: number): void {

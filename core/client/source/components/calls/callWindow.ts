@@ -1,6 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { CPanel, PanelLayout } from "../../../modules/ovtools/media/cPanel.ts";
-import { MediaWindow, type WindowMode } from "../../../modules/ovtools/media/mediaWindow.ts";
+import { MediaWindow } from "../../../modules/ovtools/media/mediaWindow.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 
 /** The panel's layouts, for a page with room and for one without. */
@@ -21,15 +21,12 @@ const widths = { wide: 440, compact: 280, getsCompact: 480, getsWide: 520 };
 
 /** The window in which the pictures of a private call are seen. Answers what its panel can do with it. */
 export function openCallWindow({ pictures, panel, layouts }: CallWindowOptions, signal: AbortSignal) {
-  /** Where full screen leads back to. */
-  let last: WindowMode = "float";
   let isCompact: boolean | undefined;
   const box = new MediaWindow({
     storageKey: "ovCallWindow",
     minWidth: widths.wide,
     onModeChange(mode, before) {
       panel.set({ collapsed: mode === "collapsed", maximized: mode === "full" });
-      if (mode !== "full") last = mode;
       if (mode === "full" || before === "full") tellHost(CMD.ce_toggle_kiosk, mode === "full");
     },
   });
@@ -47,13 +44,6 @@ export function openCallWindow({ pictures, panel, layouts }: CallWindowOptions, 
   box.start();
   fitLayout();
   addEventListener("resize", fitLayout, { signal });
-  const leaveFullScreen = (event: KeyboardEvent) => {
-    // A menu of devices closes before.
-    if (event.key !== "Escape" || box.getMode() !== "full" || document.querySelector("[opened]")) return;
-    event.stopImmediatePropagation();
-    box.setMode(last);
-  };
-  addEventListener("keydown", leaveFullScreen, { signal, capture: true });
   signal.addEventListener("abort", () => {
     if (box.getMode() === "full") tellHost(CMD.ce_toggle_kiosk, false);
     panel.destroy();
@@ -61,7 +51,7 @@ export function openCallWindow({ pictures, panel, layouts }: CallWindowOptions, 
   });
   return {
     fill: (isFilled: boolean) => void box.body.classList.toggle("fill", isFilled),
-    maximize: (isFull: boolean) => box.setMode(isFull ? "full" : last),
+    maximize: (isFull: boolean) => box.maximize(isFull),
     collapse: (isCollapsed: boolean) => box.setMode(isCollapsed ? "collapsed" : "float"),
   };
 }

@@ -2,7 +2,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { isSameConnection, MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
 import { canBlur } from "../../../modules/ovtools/media/mediaBlur.ts";
-import { MediaWindow, type WindowMode } from "../../../modules/ovtools/media/mediaWindow.ts";
+import { MediaWindow } from "../../../modules/ovtools/media/mediaWindow.ts";
 import type { OvVideoConf } from "../../../modules/ovtools/media/videoConf.ts";
 import { type TileUser, VideoConfGrid } from "../../../modules/ovtools/media/videoConfGrid.ts";
 import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -46,8 +46,6 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
   const viewers = new Set<number>();
   /** Whose large picture the user wants. */
   let target = 0;
-  /** Where full screen leads back to. */
-  let last: WindowMode = "float";
 
   const grid = new VideoConfGrid({
     selfUIN: self,
@@ -72,7 +70,7 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
         const strength = Number(ovConst.ClientSettings.BackgroundBlurStrength);
         void conference.setBackgroundBlur(isOn ? strength : undefined);
       },
-      onMaxToggle: (isFull) => box.setMode(isFull ? "full" : last),
+      onMaxToggle: (isFull) => box.maximize(isFull),
       onCollapseToggle: (isCollapsed) => box.setMode(isCollapsed ? "collapsed" : "float"),
     },
   });
@@ -80,7 +78,6 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
     storageKey: "ovVConfWindow",
     onModeChange(mode, before) {
       panel.set({ collapsed: mode === "collapsed", maximized: mode === "full" });
-      if (mode !== "full") last = mode;
       if (mode === "collapsed") grid.setSpotlight(0);
       else if (before === "collapsed") grid.resume();
     },
