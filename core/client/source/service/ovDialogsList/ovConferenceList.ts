@@ -115,7 +115,7 @@ export class OVConferenceList {
       this.root.SendCMDToServer([CMD.cs_conf_got_message, ovConst.SessionID, UID, info.ConvID]);
     }
     // It may have been told to a connection that was already lost.
-    if (fields.IDMsgRead && fields.IDMsgRead < info.IDMsgRead) this.#tellRead(info);
+    if (held && (fields.IDMsgRead ?? 0) < info.IDMsgRead) this.#tellRead(info);
     const unread = info.ConvID - info.IDMsgRead;
     this.root.$broadcast("addOrUpdateConfDialogs", [{ ...info }]);
     if (unread > 0) {
