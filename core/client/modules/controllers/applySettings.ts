@@ -19,6 +19,6 @@ export function applySettings(): void {
   document.body.classList.toggle("separateMessages", Boolean(Number(settings.GeneralSeparateMyMessages)));
 
   // A page of no length, or of none that can be read, would leave every dialog empty.
-  ovConst.countHistoryMessagesLoad =
-    Number(settings.SysEventsHistory_1_Num) || clientSettingsDefaults.SysEventsHistory_1_Num;
+  const pageSize = Number(settings.SysEventsHistory_1_Num);
+  ovConst.countHistoryMessagesLoad = pageSize > 0 ? pageSize : clientSettingsDefaults.SysEventsHistory_1_Num;
 }
