@@ -159,3 +159,22 @@ test("in tabs one list is seen at a time, and the counters tell of the other", a
   await row(page, "Everyone").click();
   await page.locator("#tabChannelsDialogs .ov-badge").waitFor({ state: "detached" });
 });
+
+test("of hundreds of short messages at once a few are seen, and then the latest", async () => {
+  await using client = await startClient();
+  const { page } = client;
+  await page.locator("#Login").waitFor();
+  const say = (first: number, last: number) =>
+    page.evaluate(
+      ([first, last]) => {
+        for (let n = first; n <= last; n++) ovComponents.root.$broadcast("shortErrorMsg", [`Trouble ${n}`]);
+      },
+      [first, last] as const,
+    );
+  const seen = page.locator("vaadin-notification-card");
+  await say(1, 1);
+  await seen.waitFor();
+  await say(2, 300);
+  assert.equal(await seen.count(), 5);
+  await seen.getByText("Trouble 300").waitFor();
+});

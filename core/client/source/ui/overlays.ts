@@ -105,8 +105,13 @@ function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {
   return entry.apart ? [{ component: "hr" }, item] : [item];
 }
 
-/** What was said within the last second. Others can cause messages by the hundred, and each takes the page long to place. */
+/** What was said within the last second. */
 const justSaid = new Set<unknown>();
+/** More short messages can't be read at a time. Others can cause hundreds, and each takes the page long to place. */
+const mostToasts = 5;
+let toasts = 0;
+/** Shows the latest of those for which there was no room. */
+let nextToast: (() => void) | undefined;
 
 /** A short message that goes by itself. It stands below the heads, where it hides neither them nor what is being written. */
 export async function toast(
@@ -118,12 +123,24 @@ export async function toast(
   justSaid.add(message);
   setTimeout(() => justSaid.delete(message), 1000);
   const { Notification } = await import("./widgetKit.ts");
-  Notification.show(typeof message === "string" ? withFewMarks(message) : message, {
-    position: "top-center",
-    duration,
-    assertive: kind === "error",
-    ...(kind === "error" && { theme: "error" }),
-  });
+  const show = () => {
+    toasts++;
+    const card = Notification.show(typeof message === "string" ? withFewMarks(message) : message, {
+      position: "top-center",
+      duration,
+      assertive: kind === "error",
+      ...(kind === "error" && { theme: "error" }),
+    });
+    card.addEventListener("opened-changed", () => {
+      toasts--;
+      const next = nextToast;
+      nextToast = undefined;
+      next?.();
+    });
+  };
+  if (toasts < mostToasts) return show();
+  console.warn("No room for a message:", message);
+  nextToast = show;
 }
 
 interface Question {
