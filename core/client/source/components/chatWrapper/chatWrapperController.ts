@@ -32,8 +32,9 @@ export function chatWrapperController(root: RootScope): void {
   let saving: ReturnType<typeof setTimeout> | undefined;
 
   const leftTaken = () => (state.leftShown ? state.leftWidth : 0);
-  const draw = drawSoon(() => wrapper && drawWrapper(wrapper, state, actions));
-  const { reset } = frames(root, right, draw);
+  const drawNow = () => void (wrapper && drawWrapper(wrapper, state, actions));
+  const draw = drawSoon(drawNow);
+  const { reset } = frames(root, right, drawNow);
 
   const actions: WrapperActions = {
     resize(side, width) {

@@ -1,5 +1,6 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { FrameName } from "../../service/views.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
 import { hideView, showView } from "../openView.ts";
 import { frames as rows } from "../views.ts";
 import { currentChat } from "./currentChat.ts";
@@ -12,7 +13,8 @@ interface Opened {
 }
 
 /** The middle of the window: one frame, and at most one on top of it. */
-export function frames(root: RootScope, right: RightSide, draw: () => void): { reset(): void } {
+export function frames(root: RootScope, right: RightSide, drawNow: () => void): { reset(): void } {
+  const draw = drawSoon(drawNow);
   const chat = currentChat(root);
   let current: Opened = { frame: "ChatFrame" };
   let overlay: Opened | undefined;
@@ -49,8 +51,10 @@ export function frames(root: RootScope, right: RightSide, draw: () => void): { r
     const hadFocus = document.getElementById(overlay.frame)?.contains(document.activeElement);
     hideView(root, overlay.frame);
     overlay = undefined;
-    showCurrent();
+    // A long dialog would be laid out for a moment without the column beside it, which takes seconds.
     right.refresh(current.frame);
+    drawNow();
+    showCurrent();
     if (hadFocus) root.$broadcast("focusToEnterChat");
   }
 
