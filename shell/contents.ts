@@ -5,6 +5,7 @@ import type { Browser } from "./browser.ts";
 import { record, recorded } from "./calls.ts";
 import { createCodec } from "./codec.ts";
 import { ipcMain, type PageMessageEvent } from "./ipcMain.ts";
+import { followTheme } from "./nativeTheme.ts";
 import type { FromHost, FromPage, PageSide } from "./page/contract.ts";
 import { readBlob } from "./readBlob.ts";
 import { session } from "./session.ts";
@@ -75,6 +76,7 @@ export class WebContents extends EventEmitter {
       browser.send("Page.enable", {}, page),
       browser.send("Runtime.enable", undefined, page),
       browser.send("Inspector.enable", undefined, page),
+      followTheme(browser, page),
       browser.send("Runtime.addBinding", { name: "orvaneShellCall" }, page),
       browser.send("Page.addScriptToEvaluateOnNewDocument", { source: this.#startScript() }, page),
       browser.send("Runtime.runIfWaitingForDebugger", undefined, page),

@@ -15,6 +15,7 @@ export {
 export { dialog } from "./dialog.ts";
 export { ipcMain } from "./ipcMain.ts";
 export { Menu } from "./menus.ts";
+export { nativeTheme } from "./nativeTheme.ts";
 export { screen } from "./screen.ts";
 export { session } from "./session.ts";
 export { utilityProcess } from "./utilityProcess.ts";

@@ -198,6 +198,9 @@ test("a notice on the board and a changed setting are there at the next start", 
     await page.locator(".ov-notice-card", { hasText: "onerror" }).waitFor();
     await openPage(client, "Settings");
     await page.locator("#rcitm_GeneralCtrlEnterSend").click();
+    await page.locator("#Settings").getByText("Dark", { exact: true }).click();
+    // The server's own pages go by this.
+    await page.waitForFunction(() => matchMedia("(prefers-color-scheme: dark)").matches);
   }
   await using client = await startClient({ server, home });
   const { page } = client;

@@ -41,8 +41,13 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
       if (loadTexts(language)) tray.trayMenu(trayItems(program, send));
     },
   };
-  const showTrayHint = () => tray.showHint(host.settings.client_settings.AdditionalSystemTrayText);
-  showTrayHint();
+  const applySettings = (): void => {
+    const { AdditionalSystemTrayText, GeneralUITheme } = host.settings.client_settings;
+    tray.showHint(AdditionalSystemTrayText);
+    // The server's own pages in the window look like the client around them.
+    shell.nativeTheme.themeSource = GeneralUITheme === "dark" ? "dark" : "light";
+  };
+  applySettings();
   log(`Hardware ID: ${host.settings.hardware_id}`);
 
   const uin = (): number | undefined => Number(GetConnection()?.UserInfo.UIN) || undefined;
@@ -65,7 +70,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
   const handlers: HostHandlers = {
     ...windowHandlers(shell, window, program, tray, notices),
     ...sessionHandlers(host, onDisconnect, watchIdleTime(shell.powerMonitor, send), openLink),
-    ...settingsHandlers(host, showTrayHint),
+    ...settingsHandlers(host, applySettings),
     ...serverHandlers(host),
     ...storageHandlers(host, liveLogin),
     ...fileHandlers(useFiles),
