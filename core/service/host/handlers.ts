@@ -1,7 +1,8 @@
 import type { HostOutcome } from "../../client/modules/cmd/bridge.ts";
 import type { ClientSettings, ServerEntry } from "../../client/modules/cmd/channelRecords.ts";
 import type { HostAnswer, HostArguments, HostCommands, HostMessage } from "../../client/modules/cmd/channels.ts";
-import { error, messageOf, reason } from "../quorlConsole.ts";
+import { error, reason } from "../quorlConsole.ts";
+import { causeText } from "../textTables.ts";
 
 /**
  * How the page's commands are answered. A group of handlers is a function that takes the context and returns a table:
@@ -63,4 +64,4 @@ export async function runHostCommand(
 
 /** The text of what began a failure: people learn more from a full disk than from the statement that met it. */
 const causeOf = (failure: unknown): string =>
-  failure instanceof Error && failure.cause ? causeOf(failure.cause) : messageOf(failure);
+  failure instanceof Error && failure.cause ? causeOf(failure.cause) : causeText(failure);
