@@ -263,6 +263,13 @@ test("each side learns how far the other has received and read", async () => {
   assert.equal(dialog()?.IDMsgRead, 6, "sending reads nothing");
   root.$broadcast("setChatViewAndTools", [{}]);
   await hears(CMD.sc_private_read_notify, 8);
+
+  // Writing says nothing of what he has read, either.
+  root.$broadcast("removeDialogFromList", [uin]);
+  server.say("ann", "boris", "from another client");
+  writes("hello again");
+  await page.until(() => dialog()?.IDMsgLast === 10, dialog);
+  assert.deepEqual(marks(), { IDMyMsgGot: 0, IDMyMsgRead: 0 });
   await boris.close();
 });
 

@@ -103,8 +103,6 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
       IDMsgLast: Idx,
       IDMsgGot: Idx,
       IDMsgRead: Idx - 1,
-      IDMyMsgGot: Idx,
-      IDMyMsgRead: Idx - 1,
     });
     const dialog = list.get(partner) as HeldPrivate;
     remember(partner, message);
