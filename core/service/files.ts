@@ -62,9 +62,11 @@ export async function FileWalker<Item>(
 ): Promise<Item[]> {
   const items: Item[] = [];
   const walk = async (place: string): Promise<void> => {
-    for (const entry of await readdir(place, { withFileTypes: true }).catch(() => [])) {
+    const entries = await readdir(place, { withFileTypes: true }).catch(() => []);
+    const found = await Promise.all(entries.map(({ name }) => stat(`${place}/${name}`).catch(() => undefined)));
+    for (const [index, entry] of entries.entries()) {
       const path = `${place}/${entry.name}`;
-      const status = await stat(path).catch(() => undefined);
+      const status = found[index];
       if (!status || (entry.isSymbolicLink() && status.isDirectory())) continue;
       items.push(makeItem(entry.name, status, `${place}/`));
       if (status.isDirectory()) await walk(path);
