@@ -77,8 +77,10 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
     const window = await opened;
     await window.getByAltText("Screenshot").waitFor();
     await window.waitForFunction(() => document.images[0]?.naturalWidth === 640);
-    await window.keyboard.press("Escape");
-    if (!window.isClosed()) await window.waitForEvent("close");
+    const closed = window.waitForEvent("close");
+    // The window may be gone before the key is up again.
+    await window.keyboard.press("Escape").catch(() => {});
+    await closed;
   }
 
   // Whoever has the key of the session is the user: it stays in memory.
