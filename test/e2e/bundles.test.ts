@@ -70,7 +70,8 @@ test("a folder that the program's end has stopped goes out with a click, as it i
     await devTools.send("Emulation.setUserAgentOverride", { userAgent: "Electron" });
     ann.order("dialog", { canceled: false, filePaths: [plans] });
     await attach(ann, "Folder");
-    await ann.page.locator("#chatTransfers").getByText("0 B / 12 B").waitFor();
+    // Each of the three is waiting for its answer by then.
+    await ann.page.locator("#chatTransfers").getByText("12 B / 12 B").waitFor();
   }
   write("roof", "a better roof");
   write("wages", "nobody's business");
