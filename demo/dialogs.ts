@@ -96,7 +96,7 @@ export function messageOf(store: Store, dialog: number, idx: number): Message | 
   return store.row<Message>("SELECT * FROM messages WHERE dialog = ? AND idx = ?", dialog, idx);
 }
 
-/** Writes a record at the end of a dialog. Its author knows it; what he had not received or read before stays so. */
+/** Writes a record at the end of a dialog. Its author has received it by writing it; what he had not read before stays so. */
 function append(store: Store, id: number, author: number, type: number, text: string, time = Date.now()): Message {
   return store.together(() => {
     store.run("UPDATE dialogs SET last = last + 1 WHERE id = ?", id);
@@ -110,8 +110,8 @@ function append(store: Store, id: number, author: number, type: number, text: st
       text,
       time,
     );
-    const own = "UPDATE members SET got = got + (got = ?), read = read + (read = ?) WHERE dialog = ? AND uin = ?";
-    store.run(own, idx - 1, idx - 1, id, author);
+    const own = "UPDATE members SET got = ?, read = read + (read = ?) WHERE dialog = ? AND uin = ?";
+    store.run(own, idx, idx - 1, id, author);
     return { idx, author, type, text, mod: CMD.msgMods.NONE, time, reactions: null };
   });
 }
