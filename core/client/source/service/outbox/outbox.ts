@@ -206,7 +206,7 @@ export function outbox(root: RootScope): Outbox {
     if (!asked.length || !session || session !== current || checking.get(dialog) === session || !canKnow) return;
     checking.set(dialog, session);
     // With the refusal the server may have ended the dialog: there is nobody to ask about.
-    const isRefused = !isOpen && asked.every((message) => message.session === session);
+    const isRefused = !isOpen && asked.every((message) => message.session === session || isGivenUp(message));
     const history = isRefused ? [] : await ownMessages(root, dialog, asked);
     await drafts.loaded(dialog);
     if (ovConst.SessionID !== session) return;
