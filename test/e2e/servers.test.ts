@@ -27,7 +27,7 @@ test("servers are tested, added, refused where they are known, changed and delet
   // The refusal has left the form as it was, and the next answer to its own request.
   await fill(page, "servPort", 1);
   await press(page, "Test");
-  await page.getByText("Error: connect ECONNREFUSED").waitFor();
+  await page.getByText("the server does not answer").waitFor();
   await fill(page, "servPort", 70_000);
   await fill(page, "servName", "Old <b>office</b>");
   await press(page, "Save");
