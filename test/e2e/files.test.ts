@@ -119,7 +119,11 @@ test("a file whose way breaks off is sent again with a click, to the dialog that
   await open(ann, "Олена");
   await strip.getByText("the connection to the server broke off").waitFor();
   server.disturb("uploading", { late: 1000 });
-  await strip.getByRole("button", { name: "Try again" }).click();
+  // A double click on a busy page
+  await strip.getByRole("button", { name: "Try again" }).evaluate((again: HTMLElement) => {
+    again.click();
+    again.click();
+  });
   await strip.getByRole("button", { name: "Cancel" }).click();
   await strip.waitFor({ state: "detached" });
 

@@ -109,6 +109,8 @@ export class OvVisualisation {
       closed?.();
     };
     const tryAgain = () => {
+      // The second click of two, while a busy page still shows the row.
+      if (!this.#rows.has(row)) return;
       again?.();
       dismiss();
     };
