@@ -94,6 +94,18 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await holds(ann, "one two three");
   assert.equal(await title(ann), BORIS);
 
+  // Nor from a window that waits for a password: that would be typed to whoever has sent a signal.
+  await ann.page.locator("#btn_QrCode").click();
+  const password = ann.page.getByRole("dialog").locator("input");
+  await password.click();
+  server.say("olena", "ann", "", CMD.msgType.BEEP);
+  server.say("olena", "ann", "Are you there?");
+  await row(ann, OLENA).getByText("Are you there?").waitFor();
+  await ann.page.keyboard.type("secret");
+  assert.equal(await password.inputValue(), "secret");
+  await ann.page.keyboard.press("Escape");
+  await holds(ann, "one two three");
+
   // The server removes all dialogs: none comes back, and no other opens in front of the writer.
   server.push("ann", CMD.sc_remove_conversations, { Private: true });
   await row(ann, BORIS).waitFor({ state: "detached" });

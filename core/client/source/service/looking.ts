@@ -1,5 +1,6 @@
 /** What the user has before his eyes, and under his hands: only what he sees is read. Dialogs are named as `GetChatTypeID` names them. */
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
+import { isPageCovered } from "../ui/pageWindow.ts";
 import { ovConst } from "./ovConst.ts";
 
 /** The middle of the window shows the dialog, and no page lies over the conversation. */
@@ -35,7 +36,7 @@ export async function pauseInTyping(): Promise<void> {
 
 /** The user is writing, in whatever field. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
-  if (Date.now() - lastTyped < thinking) return true;
+  if (Date.now() - lastTyped < thinking || isPageCovered()) return true;
   // A voice message goes to the dialog that is open when it is sent.
   if (document.getElementById("voiceMessage")) return true;
   // Whoever looks something up goes on in the conversation, wherever the focus is meanwhile.

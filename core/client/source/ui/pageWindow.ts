@@ -69,6 +69,12 @@ export class PageWindow {
   }
 }
 
+/** A window lies over the page: the next letter is for its fields, and may belong to a password. */
+export function isPageCovered(): boolean {
+  const windows = document.querySelectorAll<HTMLElement & { opened: boolean }>(".ov-window:not(.ov-free-window)");
+  return [...windows].some(({ opened }) => opened);
+}
+
 /** Keeps the keys of the views behind from working until the function that it gives is called. */
 export function holdKeys(): () => void {
   const name = `over the page ${ovService.RandomHash(10)}`;

@@ -8,6 +8,7 @@ import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { closeMenu } from "../../ui/overlays.ts";
+import { isPageCovered } from "../../ui/pageWindow.ts";
 import { composingAids } from "../composing/composingAids.ts";
 import { addGeoposition } from "../geoposition/mapAction.ts";
 import { addVoiceMessages } from "../voiceMessage/voiceAction.ts";
@@ -58,7 +59,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
       return dialog !== undefined && place?.hidden === false;
     },
     focus(caret) {
-      if (!conversation.isVisible) return;
+      if (!conversation.isVisible || isPageCovered()) return;
       input.focus({ preventScroll: true });
       if (caret !== undefined) input.setSelectionRange(caret, caret);
     },
