@@ -144,6 +144,13 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await reconnect(client, () => server.cut("ann"));
   assert.equal(await name.inputValue(), "Budget");
   assert.ok(await name.isVisible());
+  // The server has made it, but its answer was lost: nobody makes it twice.
+  server.delay(CMD.cs_create_txt_channel, 200);
+  await page.locator("#crtConfCreate").click();
+  await reconnect(client, () => server.cut("ann"));
+  await name.waitFor({ state: "hidden" });
+  await openPage(client, "CreateConf");
+  assert.equal(await name.inputValue(), "");
 
   await openPage(client, "UserProfile");
   const email = page.locator("#upEmail input");

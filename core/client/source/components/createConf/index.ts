@@ -6,6 +6,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
 import { KeptText } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import type { ForwardTargets } from "../../service/ovDialogsList/records.ts";
 import type { View } from "../../service/views.ts";
 import { selectField, textField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
@@ -28,6 +29,14 @@ const kinds = [
   [PASSWORD, 690],
   [HIDDEN, 691],
 ] as const;
+/** A conference that was asked for. */
+interface Asked {
+  form: Partial<typeof empty>;
+  members: Member[];
+  /** The user's conferences that had this name before. */
+  namesakes?: number[];
+}
+
 const typingPause = 400;
 const mostFound = 15;
 const empty = { name: "", topic: "", password: "", kind: STANDARD as number };
@@ -53,10 +62,32 @@ export function createView(root: RootScope): View<"CreateConf"> {
     clearSearch();
   }
 
+  function conferencesNamed(name = ""): number[] {
+    const uids: number[] = [];
+    const take = ({ confs }: ForwardTargets) => {
+      for (const { UID, Name } of confs) if (Name.trim() === name.trim()) uids.push(UID);
+    };
+    root.$broadcast("getForwardTargets", [take]);
+    return uids;
+  }
+
+  /** The answer may have been lost with the connection, or with the program: then the conference itself tells. */
+  function findMade(): void {
+    if (!kept.text) return;
+    const { form: asked, namesakes = [] } = JSON.parse(kept.text) as Asked;
+    if (conferencesNamed(asked.name).every((uid) => namesakes.includes(uid))) return;
+    // What was typed since is the next one.
+    if (form.name !== asked.name) kept.keep("");
+    else if (place?.hidden === false) leave();
+    else clear();
+  }
+  root.$on("addNewConfData", findMade);
+
   async function resume(): Promise<void> {
     await kept.load();
+    findMade();
     if (!kept.text || form.name || members.length) return;
-    const asked = JSON.parse(kept.text) as { form: Partial<typeof empty>; members: Member[] };
+    const asked = JSON.parse(kept.text) as Asked;
     form = { ...empty, ...asked.form };
     members = asked.members;
     draw();
@@ -138,7 +169,8 @@ export function createView(root: RootScope): View<"CreateConf"> {
       await ask({ message: ovService.Lang(isSafe ? 700 : 701), confirm: words.ok });
       return;
     }
-    kept.keepAtOnce(JSON.stringify({ form: { name, topic, kind }, members }));
+    const asked: Asked = { form: { name, topic, kind }, members, namesakes: conferencesNamed(name) };
+    kept.keepAtOnce(JSON.stringify(asked));
     makeConference(root, { name, topic, password, kind, uins: members.map(({ UIN }) => UIN) }, leave);
   }
 

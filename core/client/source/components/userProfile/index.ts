@@ -48,6 +48,8 @@ export function createView(root: RootScope): View<"UserProfile"> {
   let saving: AnswerCallback<ServerMessages[typeof CMD.sc_users_changeid_data]> | undefined;
   /** Changes on their way: should they get lost, the page has them again. */
   const kept = new KeptText(root, "UserProfile");
+  /** They have come back. Whoever leaves the page now gives them up, like all that is not saved. */
+  let isResumed = false;
   /** The page of the last new picture. That has no answer: the next error may be its refusal. */
   let sentFrom: Shown | undefined;
 
@@ -96,7 +98,15 @@ export function createView(root: RootScope): View<"UserProfile"> {
 
   function resume(page: Shown): void {
     if (!kept.text) return;
-    page.typed = { ...(JSON.parse(kept.text) as Shown["typed"]), ...page.typed };
+    const sent = Object.entries(JSON.parse(kept.text) as Shown["typed"]);
+    // Of those that the server has, only the answer was lost.
+    const lost = sent.filter(([name, value]) => plain(page.profile[name]) !== value);
+    if (!lost.length) {
+      kept.keep("");
+      return;
+    }
+    isResumed = true;
+    page.typed = { ...Object.fromEntries(lost), ...page.typed };
     Object.assign(page.profile, page.typed);
     page.changes++;
     draw();
@@ -154,6 +164,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
       toast(ovService.Lang(117));
       draw();
     };
+    isResumed = false;
     kept.keepAtOnce(JSON.stringify(page.typed));
     root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, JSON.stringify(record), saving]);
   }
@@ -303,7 +314,11 @@ export function createView(root: RootScope): View<"UserProfile"> {
       place = element;
       load(Number(uin) || ovConst.UserInfo.UIN);
     },
-    hide: forget,
+    hide() {
+      if (isResumed) kept.keep("");
+      isResumed = false;
+      forget();
+    },
   };
 }
 
