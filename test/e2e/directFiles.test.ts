@@ -7,7 +7,7 @@ import { startServer } from "../../demo/server.ts";
 import { LineClient } from "../session/lineClient.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { contentOf } from "./fixtures/folders.ts";
-import { logIn } from "./fixtures/session.ts";
+import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 
 const env = { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/loopbackNetwork.ts")}` };
 
@@ -53,7 +53,10 @@ test("a folder goes straight from one user to another, and a third can disturb n
   assert.deepEqual(contentOf(join(folder, "Photos")), contentOf(sent));
   await boris.page.locator("#btn_ReceiveFiles").waitFor({ state: "detached" });
 
-  // Who has changed his mind is told so on both sides.
+  // Who has changed his mind is told so on both sides. What goes the other way meanwhile is none of it.
+  boris.order("dialog", { filePaths: [join(sent, "4.jpg")] });
+  await boris.page.keyboard.press("Control+Shift+V");
+  await ann.page.getByRole("button", { name: "Accept" }).waitFor();
   for (const [refuse, stopped] of [
     [() => boris.page.locator("#ReceiveFiles").getByRole("button", { name: "Cancel" }).click(), ann],
     [() => ann.page.locator("#directTransfers button").click(), boris],
@@ -66,6 +69,20 @@ test("a folder goes straight from one user to another, and a third can disturb n
     await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
     await accept.waitFor({ state: "detached" });
   }
+
+  await ann.page.getByRole("button", { name: "Accept" }).click();
+  await ann.page.getByText("1 files accepted").waitFor();
+
+  // An acceptance that got lost with the connection leaves nobody waiting.
+  await hurry(boris);
+  ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
+  await ann.page.keyboard.press("Control+Shift+V");
+  await accept.waitFor();
+  server.lose(CMD.cs_files_transfer_accept);
+  await accept.click();
+  await reconnect(boris, () => server.cut("boris"));
+  server.faults.clear();
+  for (const { page } of [ann, boris]) await page.locator("#directTransfers").waitFor({ state: "detached" });
 
   // Whose files always come needs no answer.
   await boris.page.evaluate((ann) => {

@@ -30,8 +30,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     on_file_direct_upload_complete(transfer: DirectTransfer): void;
     on_files_transfer_progress(progress: ServerMessages[typeof CMD.sc_files_transfer_progress]): void;
     on_file_direct_receive_client_disconnected(uin: number, allOK: boolean): void;
-    /** The other side has refused, taken back or broken off. */
-    on_file_direct_stopped(uin: number): void;
+    /** The other side has refused what goes there, taken back what comes from there, or broken off one or the other. */
+    on_file_direct_stopped(uin: number, way?: "outgoing" | "incoming"): void;
   }
   interface RootMembers {
     directReceive: DirectReceive;
@@ -63,11 +63,17 @@ export function directFiles(root: RootScope): void {
   );
   root.$on("on_file_direct_receive_client_disconnected", (_event, [uin, allOK]) => receiver.ended(uin, allOK));
 
-  const stop = (uin: number): void => {
-    sender.stopped(uin);
-    receiver.stopped(uin);
-  };
-  root.$on("on_file_direct_stopped", (_event, [uin]) => stop(uin));
+  root.$on("on_file_direct_stopped", (_event, [uin, way]) => {
+    if (way !== "incoming") sender.stopped(uin);
+    if (way !== "outgoing") receiver.stopped(uin);
+  });
+  let owner = 0;
+  root.$on("setPrivatDialogsIdx", () => {
+    // Nobody meets the files of another user.
+    if (owner !== ovConst.UserInfo.UIN) for (const side of [sender, receiver]) side.forget();
+    owner = ovConst.UserInfo.UIN;
+  });
+  root.$on("restoreMessage", () => receiver.restored());
   root.$on("changeStateForUser", (_event, [uin, state]) => {
     if (state !== ovConst.states.offline) return;
     // What is on its way goes past the server, and may come to its end.

@@ -23,6 +23,8 @@ export class DirectReceive {
   readonly #root: RootScope;
   readonly #changed: () => void;
   readonly #list = new Map<number, Incoming>();
+  /** The latest offer of each user, until it has its folder. */
+  readonly #new = new Map<number, Offer>();
 
   constructor(root: RootScope, changed: () => void) {
     this.#root = root;
@@ -37,7 +39,11 @@ export class DirectReceive {
   async offered(request: FilesOffer): Promise<void> {
     const offer = readOffer(request);
     const { uin } = offer;
+    this.#new.set(uin, offer);
     const folder = await within(folderTime, askHost(CMD.ce_get_user_folder, uin, offer.name));
+    // It may have been taken back meanwhile, or replaced.
+    if (this.#new.get(uin) !== offer) return;
+    this.#new.delete(uin);
     const usual = String(ovConst.ClientSettings.SendFilesInputFilesDir);
     if (this.#list.get(uin)?.isAccepted) tellHost(CMD.ce_remove_ftp_user, uin);
     this.#set(uin, { ...offer, folder: folder || usual, isAccepted: false, progress: noProgress });
@@ -108,11 +114,25 @@ export class DirectReceive {
 
   /** The sender has taken the offer back, or has gone. */
   stopped(uin: number): void {
+    this.#new.delete(uin);
     const offer = this.#list.get(uin);
     if (!offer) return;
     if (offer.isAccepted) tellHost(CMD.ce_remove_ftp_user, uin);
     this.#set(uin);
     tellAborted(this.#root, uin);
+  }
+
+  /** With the connection to the server the host has broken off what was on its way here. */
+  restored(): void {
+    for (const { uin } of this.list) this.ended(uin, false);
+  }
+
+  forget(): void {
+    this.#new.clear();
+    for (const { uin } of this.list) {
+      tellHost(CMD.ce_remove_ftp_user, uin);
+      this.#set(uin);
+    }
   }
 
   #set(uin: number, offer?: Incoming): void {

@@ -69,7 +69,10 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     9: () => send("showConfManager"),
   };
 
-  const stopTransfer = ({ UIN }: { UIN: number }) => send("on_file_direct_stopped", [UIN]);
+  const stopTransfer =
+    (way?: "outgoing" | "incoming") =>
+    ({ UIN }: { UIN: number }) =>
+      send("on_file_direct_stopped", [UIN, way]);
 
   return {
     ...joinHandlers(context),
@@ -227,10 +230,10 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     // The host sees itself which files are here.
     [CMD.sc_file_internal_sended_ok_idx]: () => {},
     [CMD.sc_files_success_recieved]: () => {},
-    [CMD.sc_files_transfer_deny]: stopTransfer,
-    [CMD.sc_files_transfer_abort]: stopTransfer,
-    [CMD.sc_files_request_timeout]: stopTransfer,
-    [CMD.sc_files_transfer_request_abort]: stopTransfer,
+    [CMD.sc_files_transfer_deny]: stopTransfer("outgoing"),
+    [CMD.sc_files_transfer_abort]: stopTransfer(),
+    [CMD.sc_files_request_timeout]: stopTransfer(),
+    [CMD.sc_files_transfer_request_abort]: stopTransfer("incoming"),
     // The other side can't reach this client; its user learns what to do instead.
     [CMD.sc_file_internal_send_idx]: ({ UIN }) => {
       const message = { UIN, Msg: ovService.Lang(620), MsgType: CMD.msgType.TEXT };
