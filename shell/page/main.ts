@@ -36,8 +36,8 @@ function start(callHost: (text: string) => void): void {
   const questions = new Map<number, PromiseWithResolvers<unknown>>();
   const files = new Map<number, File>();
   const laidOut = new Map<string, Blob>();
-  let lastQuestion = 0;
-  let lastBytes = 0;
+  /** Counts questions and long bytes, above those of the page before a reload: its answers may still come. */
+  let lastNumber = Date.now();
   /** Long bytes of the message that is just being written. */
   let names: string[] = [];
 
@@ -48,14 +48,14 @@ function start(callHost: (text: string) => void): void {
   }
 
   function layOut(bytes: Uint8Array): string {
-    const name = `#${++lastBytes}`;
+    const name = `#${++lastNumber}`;
     names.push(name);
     laidOut.set(name, new Blob([bytes as Uint8Array<ArrayBuffer>]));
     return name;
   }
 
   function ask(send: (question: number) => void): Promise<unknown> {
-    const question = ++lastQuestion;
+    const question = ++lastNumber;
     const waiting = Promise.withResolvers<unknown>();
     questions.set(question, waiting);
     send(question);

@@ -1,10 +1,15 @@
 // A small program for the tests of the shell: one window, whose page can call each of these.
+import { once } from "node:events";
 import { app, BrowserWindow, clipboard, dialog, ipcMain, Menu, session } from "electron";
 
 const [, , page = "", preload = ""] = process.argv;
 let isClosingRefused = false;
 
 ipcMain.handle("echo", (_event, ...values) => values);
+ipcMain.handle("late echo", async (_event, ...values) => {
+  await once(ipcMain, "go on");
+  return values;
+});
 ipcMain.handle("fail", () => {
   throw new Error("No such thing");
 });

@@ -57,6 +57,18 @@ test("long messages come whole, and before those behind them", async () => {
   assert.deepEqual(arrived, [true, "between", true, "last"]);
 });
 
+test("a page that is loaded anew takes no answer to the one before for its own", async () => {
+  await using client = await start();
+  await client.page.evaluate(() => void host.invoke("late echo", "old"));
+  await client.page.reload();
+  const answer = await client.page.evaluate(() => {
+    const asked = host.invoke("late echo", "new");
+    host.send("go on");
+    return asked;
+  });
+  assert.deepEqual(answer, ["new"]);
+});
+
 test("the host decides whether the window closes and where its links lead", async () => {
   await using client = await start();
   const { page } = client;
