@@ -4,7 +4,7 @@
  */
 import type { BundleFile, HashedFile, ListedFile } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
-import { askHost } from "../other/askHost.ts";
+import { askHost, HostRefusal } from "../other/askHost.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { atHost, hashContent, uploadContent, type Work } from "./ovFileUploading.ts";
 
@@ -50,6 +50,8 @@ export function pageRoad(root: RootScope, sources: ReadonlyMap<string, File>): F
         results.push(source ? await move(source, { signal, onPercent: report }, item) : failed);
       } catch (failure) {
         signal.throwIfAborted();
+        // A full disk or a lost server takes none of the others, either.
+        if (failure instanceof HostRefusal) throw failure;
         console.warn(`A file stays out of its bundle: ${failure}`);
         results.push(failed);
       }
