@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { createHash, randomBytes } from "node:crypto";
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
@@ -167,6 +167,8 @@ test("what was on its way when the program ended is offered again at the next lo
   }
   await using ann = await startClient({ home });
   await logIn(ann, "ann");
+  const lent = join(ann.profile, "cache/lent");
+  assert.ok(!existsSync(lent), "what the page had lent the last run has gone with it");
   await open(ann, "Борис");
   const strip = ann.page.locator("#chatTransfers");
   const again = (name: string) => {
@@ -183,6 +185,5 @@ test("what was on its way when the program ended is offered again at the next lo
   await frame.locator(".ovPlayer").waitFor();
   assert.equal(await frame.locator(".openOrDownloadFile", { hasText: "plan.bin" }).count(), 1);
   assert.ok(server.hasFile(sha1(Buffer.from(voice))));
-  // Neither run has left anything of what the page had lent it.
-  while (readdirSync(join(ann.profile, "cache/lent")).length) await ann.page.waitForTimeout(50);
+  while (readdirSync(lent).length) await ann.page.waitForTimeout(50);
 });

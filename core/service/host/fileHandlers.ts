@@ -2,6 +2,7 @@ import type { BrowserWindow } from "electron";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { systemPath } from "../tools/fileDialogs.ts";
 import type { FileTools } from "../tools/fileTools.ts";
+import { LentFiles } from "../tools/lentFiles.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 import type { Shell } from "./program.ts";
 import type { LoginKey } from "./storageHandlers.ts";
@@ -10,10 +11,18 @@ import type { LoginKey } from "./storageHandlers.ts";
 export type UseFiles = <Answer>(work: (tools: FileTools) => Answer | Promise<Answer>) => Promise<Answer>;
 
 export function fileTools(host: HostContext, shell: Shell, window: BrowserWindow, loginKey: () => LoginKey): UseFiles {
+  const lent = new LentFiles();
   let loading: Promise<FileTools> | undefined;
+  // Nobody would make a message of what the page before a reload has begun to send.
+  window.webContents.on("did-navigate", async () => {
+    lent.clear();
+    const tools = await loading;
+    tools?.uploads.abortUpload();
+    tools?.bundles.abort();
+  });
   return async (work) => {
     loading ??= import("../tools/fileTools.ts").then(({ makeFileTools }) =>
-      makeFileTools(host, shell, window, loginKey),
+      makeFileTools(host, shell, window, loginKey, lent),
     );
     return await work(await loading);
   };
@@ -28,7 +37,7 @@ export function fileHandlers(use: UseFiles): HostHandlers {
     [CMD.ce_file_upload_abort]: (owner) =>
       use(({ uploads, bundles }) => {
         uploads.abortUpload(owner);
-        if (owner) bundles.abort(owner);
+        bundles.abort(owner);
       }),
     [CMD.ce_file_upload_prepare_abort]: (owner) => use(({ uploads }) => uploads.abortUpload(owner)),
     [CMD.ce_bundlefiles_list]: (places, owner) => use(({ bundles }) => bundles.list(places, owner)),

@@ -12,7 +12,7 @@ import { type BundleProgress, downloadBundleFiles, type FetchFile } from "./down
 import { Downloads } from "./downloadFile.ts";
 import { fileDialogs } from "./fileDialogs.ts";
 import { ImageCache } from "./imageCache.ts";
-import { LentFiles } from "./lentFiles.ts";
+import type { LentFiles } from "./lentFiles.ts";
 import { MediaWriter } from "./mediaWriter.ts";
 import { Pacer, progressInfo } from "./progress.ts";
 import { BundleUploads } from "./sendBundle.ts";
@@ -22,7 +22,13 @@ import { UserDownloads } from "./userDownloads.ts";
 /** What moves files for the main window. */
 export type FileTools = ReturnType<typeof makeFileTools>;
 
-export function makeFileTools(host: HostContext, shell: Shell, window: BrowserWindow, loginKey: () => LoginKey) {
+export function makeFileTools(
+  host: HostContext,
+  shell: Shell,
+  window: BrowserWindow,
+  loginKey: () => LoginKey,
+  lent: LentFiles,
+) {
   const { send, settings } = host;
   const uin = () => Number(loginKey()[1]) || undefined;
   const dialogs = fileDialogs(shell, window);
@@ -34,7 +40,6 @@ export function makeFileTools(host: HostContext, shell: Shell, window: BrowserWi
   };
   const uploads = new Uploads({ send, session, mode: () => settings.client_settings.SendFilesUploadMode });
   const bundles = new BundleUploads({ send, session });
-  const lent = new LentFiles();
   const freshLink = (url: string): string | undefined => refreshFilesSid(url, settings.webPath.AliasFiles, uin());
   const userDownloads = new UserDownloads({
     host,

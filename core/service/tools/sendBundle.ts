@@ -64,9 +64,9 @@ export class BundleUploads {
     });
   }
 
-  /** The page has no more use for what it began under this name. */
-  abort(owner: string): void {
-    this.#running.get(owner)?.abort();
+  /** The page has no more use for what it began under this name; without one, for anything. */
+  abort(owner?: string): void {
+    for (const [name, running] of this.#running) if (owner === undefined || name === owner) running.abort();
   }
 
   async #each<Result>(

@@ -112,8 +112,6 @@ export class OvUploaderViaServer {
     const { strip, unsent } = this.#owner;
     for (const files of left) {
       const [{ batch, name, target, source, options, places }] = files as [KeptFile];
-      // The host may still be at it, but nobody here would make a message of it.
-      tellHost(CMD.ce_file_upload_abort, batch);
       const paths = files.map((file) => file.name);
       const again = () => {
         if (source) void this.uploadPageFile(source, target);
