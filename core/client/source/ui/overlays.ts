@@ -203,6 +203,8 @@ export async function ask(question: Question): Promise<boolean> {
     });
     question.signal?.addEventListener("abort", () => {
       box.opened = false;
+      // Nobody pressed a key for that: the next one is for the page, however long the box is fading.
+      releaseKeys();
     });
     document.body.append(box);
     box.opened = true;
