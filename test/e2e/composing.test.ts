@@ -20,6 +20,7 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
   server.refuse(CMD.cs_update_msgtemplates, 5);
   await phrase.press("Enter");
   await ann.page.getByRole("alertdialog").getByRole("button").last().click();
+  await ann.page.locator("#quickPhrases").getByText("On the server:").waitFor();
   await phrase.press("Enter");
   await phrase.waitFor({ state: "detached" });
   await input(ann).fill("So , right?");

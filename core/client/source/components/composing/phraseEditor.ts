@@ -44,15 +44,21 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
       return;
     }
     const { SessionID } = ovConst;
-    root.SendCMDToServer([CMD.cs_update_msgtemplates, SessionID, JSON.stringify({ ...phrases(), Others: "" })]);
+    const sent = phrases();
+    root.SendCMDToServer([CMD.cs_update_msgtemplates, SessionID, JSON.stringify({ ...sent, Others: "" })]);
     // That has no answer, but this has, and comes after it.
     root.SendCMDToServer([
       CMD.cs_get_msgtemplates,
       SessionID,
       (stored) => {
         ovConst.UserInfo.Templates = stored;
-        // What the server has refused, or was typed since, is still to be saved.
-        if (fields.every(({ name, value }) => value.trim() === (stored[name] ?? "").trim())) close();
+        const isStored = (name: string, phrase = "") => phrase.trim() === (stored[name] ?? "").trim();
+        for (const field of fields) {
+          field.invalid = !isStored(field.name, sent[field.name]);
+          field.errorMessage = text("phrases.stored", stored[field.name] || "–");
+        }
+        // What the server has refused or shortened, or was typed since, is still to be saved.
+        if (fields.every(({ name, value }) => isStored(name, value))) close();
       },
     ]);
   }
