@@ -90,7 +90,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     if (first && items.length === 1 && !items[0]?.webkitGetAsEntry()?.isDirectory) {
       const isPicture = isAsked && pictures.includes(first.type || "-");
       if (isPicture && first.size < largestPicture) return sendPicture(first, "", dialog);
-      if (isAsked && !(await filePreview([first.name], 0))) return;
+      if (isAsked && !(await filePreview([first.name]))) return;
       return send(files, isPicture ? msgType.IMAGE_NEW : msgType.FILE_NEW, dialog, "n_file_drag");
     }
     const paths = await Promise.all(files.map((file) => orvaneHost.pathForFile(file)));
@@ -110,13 +110,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     const isPicture = files.length === 1 && first !== undefined && pictures.includes(first.type || "-");
     if (isPicture && first.size < largestPicture) {
       await sendPicture(first, caption, dialog, () => insert(caption));
-    } else if (
-      isPicture ||
-      (await filePreview(
-        files.map(({ name }) => name),
-        0,
-      ))
-    ) {
+    } else if (isPicture || (await filePreview(files.map(({ name }) => name)))) {
       send(files, msgType.FILE_NEW, dialog, "n_file_ctrlc");
     }
   }

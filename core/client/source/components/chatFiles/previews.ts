@@ -27,7 +27,7 @@ export async function picturePreview(file: File): Promise<string | undefined> {
   }
 }
 
-export function filePreview(files: readonly string[], folders: number): Promise<boolean> {
+export function filePreview(files: readonly string[], folders = 0): Promise<boolean> {
   const more = Math.max(0, files.length - shownFiles) + folders;
   const rows = files.slice(0, shownFiles).map((name) => html`<li class="ov-cut">${icon("file-o")} ${name}</li>`);
   return confirmSending(
