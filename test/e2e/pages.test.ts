@@ -63,6 +63,11 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await page.locator("#sendBroadcast").click();
   await page.getByText("Broadcast sent").waitFor();
   assert.equal(await page.locator("#broadcastText").inputValue(), "");
+  // The next time nobody is chosen, and the list that was open has its people again.
+  await page.locator("#filterRecipients input").fill("");
+  await openPage(client, "Welcome");
+  await openPage(client, "SendBroadcast");
+  await page.locator(".ov-recipient[aria-selected=false]", { hasText: "Борис" }).first().waitFor();
 
   const box = colleague.page.locator("#BroadcastWindow");
   await box.getByText("onerror").waitFor();

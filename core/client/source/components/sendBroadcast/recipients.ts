@@ -56,6 +56,8 @@ export class Recipients {
 
   set sources(sources: readonly Source[]) {
     this.#sources = sources;
+    // What was open the last time still is.
+    for (const { name, load } of sources) if (this.#open.has(name)) load?.();
     this.refresh();
   }
 
