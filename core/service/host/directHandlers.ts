@@ -12,14 +12,8 @@ import { plainPath } from "../tools/receivedFiles.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 import type { Shell } from "./program.ts";
 
-export interface DirectTransfers {
-  handlers: HostHandlers;
-  /** Nobody can send files to this user any more; what is on its way breaks off. */
-  stopReceiving(): void;
-}
-
 /** Files straight from user to user, in both directions. */
-export function directTransfers(host: HostContext, shell: Shell, window: BrowserWindow): DirectTransfers {
+export function directTransfers(host: HostContext, shell: Shell, window: BrowserWindow) {
   const { settings, send } = host;
   const myUIN = (): number => Number(GetConnection()?.UserInfo.UIN);
   const upload = new DirectUpload((code, ...args) => UniversalParser(code, ["", ...args].join("\r")), send);
@@ -35,6 +29,7 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
   };
 
   return {
+    /** Nobody can send files to this user any more; what is on its way breaks off. */
     stopReceiving: () => server.stop(),
     handlers: {
       [CMD.ce_file_direct_upload_prepare]: async (uin, _fromClipboard, folders) => {
@@ -64,7 +59,7 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
       [CMD.ce_stop_ftp_server]: () => server.stop(),
       // It starts by itself as soon as files are expected.
       [CMD.ce_start_ftp_server]: () => {},
-    },
+    } satisfies HostHandlers,
   };
 }
 

@@ -29,7 +29,7 @@ export function fileTools(host: HostContext, shell: Shell, window: BrowserWindow
 }
 
 /** Files on their way: to the server, from it, and on this disk. A transfer tells the page of itself until its end. */
-export function fileHandlers(use: UseFiles): HostHandlers {
+export function fileHandlers(use: UseFiles) {
   return {
     // To the server
     [CMD.ce_file_upload_start]: (paths, options) => use(({ uploads }) => uploads.check(paths, options)),
@@ -71,5 +71,5 @@ export function fileHandlers(use: UseFiles): HostHandlers {
     [CMD.ce_chunk_media]: (data, name, type, folder) =>
       use(({ recordings }) => recordings.write(data, name, type, folder)),
     [CMD.ce_finish_media]: (name) => use(({ recordings }) => recordings.finish(name)),
-  };
+  } satisfies HostHandlers;
 }

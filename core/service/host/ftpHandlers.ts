@@ -14,7 +14,7 @@ const { eFtpError, eFtpNotConnected } = CMD.errHost;
 const reportTime = 200;
 
 /** The server's file area: the page looks around in it and takes files from it, over one connection at a time. */
-export function ftpHandlers({ settings, send }: HostContext, shell: Shell, window: BrowserWindow): HostHandlers {
+export function ftpHandlers({ settings, send }: HostContext, shell: Shell, window: BrowserWindow) {
   let connection: FtpConnection | undefined;
   let logins = 0;
 
@@ -77,7 +77,7 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
       void connection?.quit();
       connection = undefined;
     },
-  };
+  } satisfies HostHandlers;
 }
 
 function refuse(failure: unknown): never {

@@ -7,9 +7,12 @@ import { causeText } from "../textTables.ts";
 /**
  * How the page's commands are answered. A group of handlers is a function that takes the context and returns a table:
  *
- *     export const serverHandlers = (host: HostContext): HostHandlers => ({
- *       [CMD.ce_del_server]: (rowId) => DbWork.do.servers.delServer(rowId),
- *     });
+ *     export const serverHandlers = (host: HostContext) =>
+ *       ({
+ *         [CMD.ce_del_server]: (rowId) => DbWork.do.servers.delServer(rowId),
+ *       }) satisfies HostHandlers;
+ *
+ * `hostCMD.ts` puts the groups together; a command that none of them answers does not compile.
  *
  * A handler returns what the page is answered, at once or later. What it throws is logged, and refuses the command; a
  * refusal of the host's numbered kind is thrown as `HostRefusal`.

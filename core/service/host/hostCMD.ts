@@ -67,7 +67,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
     notices.breakBlink();
     direct.stopReceiving();
   };
-  const handlers: HostHandlers = {
+  const handlers: Required<HostHandlers> = {
     ...windowHandlers(shell, window, program, tray, notices),
     ...sessionHandlers(host, onDisconnect, watchIdleTime(shell.powerMonitor, send), openLink),
     ...settingsHandlers(host, applySettings),

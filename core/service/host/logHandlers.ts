@@ -6,7 +6,7 @@ import { OVPathes } from "../records.ts";
 import type { HostHandlers } from "./handlers.ts";
 
 /** The program's own logs, for those who look for the cause of something. */
-export function logHandlers(openPath: (path: string) => Promise<string>): HostHandlers {
+export function logHandlers(openPath: (path: string) => Promise<string>) {
   const logs = new LogFiles(OVPathes.History);
   return {
     [CMD.ce_get_logs_list]: () => logs.span(),
@@ -17,5 +17,5 @@ export function logHandlers(openPath: (path: string) => Promise<string>): HostHa
       const failure = await openPath(folder);
       if (failure) error(`ce_open_logs_folder.Error open: ${folder} :: ${failure}`);
     },
-  };
+  } satisfies HostHandlers;
 }

@@ -17,7 +17,7 @@ const longestText = 200;
 type SentValues = [...values: ServerValues, rowId?: Numeric];
 
 /** The list of chat servers: those saved in the profile and those that answer on the local network. */
-export function serverHandlers({ servers, send }: HostContext, interfaces = getNetworkInterfacesList): HostHandlers {
+export function serverHandlers({ servers, send }: HostContext, interfaces = getNetworkInterfacesList) {
   const list = (ServerID: number, values: SentValues, ID = listIdFor(servers, values[0], values[1])): string => {
     const [ServHost, Port, ServName, ServDesc, ServPass, AltHost, AltPort, Secured] = values;
     servers[ID] = { ID, ServerID, ServHost, Port, ServName, ServDesc, ServPass, AltHost, AltPort, Secured };
@@ -79,7 +79,7 @@ export function serverHandlers({ servers, send }: HostContext, interfaces = getN
       const entry = findSaved(servers, rowId);
       if (entry) delete servers[entry.ID];
     },
-  };
+  } satisfies HostHandlers;
 }
 
 /** What a server tells of itself, as far as it has the right form. */

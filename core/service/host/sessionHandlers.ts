@@ -14,7 +14,7 @@ export function sessionHandlers(
   onDisconnect: () => void,
   watchIdle: (autoAwayMinutes: number) => void,
   openLink: (address: string) => void,
-): HostHandlers {
+) {
   return {
     [CMD.ce_login_finish]: (autoAwayMinutes) => {
       const connection = GetConnection();
@@ -41,7 +41,7 @@ export function sessionHandlers(
       const payload = { ...login, Pwd: plain(login.Pwd), ServerPwd: plain(login.ServerPwd) };
       return [EncryptBase64(keys.QrPayloadKey, JSON.stringify(payload)), OVServer.ServerID];
     },
-  };
+  } satisfies HostHandlers;
 }
 
 /** A password that was typed only now is not encrypted yet, and is the one that the phone needs. */

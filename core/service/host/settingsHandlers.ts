@@ -11,7 +11,7 @@ import { hasToken } from "./clientSettings.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 
 /** The client's settings, its language and the remembered login. */
-export function settingsHandlers({ settings, setLanguage }: HostContext, changed = () => {}): HostHandlers {
+export function settingsHandlers({ settings, setLanguage }: HostContext, changed = () => {}) {
   return {
     [CMD.ce_set_language]: (language) => setLanguage(language),
 
@@ -60,7 +60,7 @@ export function settingsHandlers({ settings, setLanguage }: HostContext, changed
         return noLogin;
       }
     },
-  };
+  } satisfies HostHandlers;
 }
 
 const noLogin: AutoconnectRecord = { pwd: "", autoconnect: 0, srvpwd: "", uin: "", nick: "" };

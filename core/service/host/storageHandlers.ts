@@ -17,10 +17,7 @@ export interface LiveLogin {
  * What the page keeps in the profile, by server and user: values, profiles, statistics and its list of dialogs. A server
  * that isn't saved has no row to keep anything under: what is sent for it is acknowledged and dropped.
  */
-export function storageHandlers(
-  { settings, servers }: HostContext,
-  liveLogin: () => LiveLogin | undefined,
-): HostHandlers {
+export function storageHandlers({ settings, servers }: HostContext, liveLogin: () => LiveLogin | undefined) {
   const { userStorage, profiles, statistics, dialogsHistory } = DbWork.do;
   const rowOf = (server: ListId): number | undefined => getServerID(servers, server);
   const rowOrNone = (server: ListId): number | undefined => (server ? rowOf(server) : noServer);
@@ -83,7 +80,7 @@ export function storageHandlers(
       dialogsHistory.set(key, { history });
     },
     [CMD.ce_history_remove_dialogs]: () => dialogsHistory.remove(...dialogsKey()),
-  };
+  } satisfies HostHandlers;
 }
 
 /** By which the profile keeps what belongs to a login. */

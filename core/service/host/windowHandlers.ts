@@ -9,13 +9,7 @@ import { isWayland, type Program, type Shell } from "./program.ts";
 import type { Tray } from "./Tray.ts";
 
 /** The page drives its window and the desktop around it. */
-export function windowHandlers(
-  shell: Shell,
-  window: BrowserWindow,
-  program: Program,
-  tray: Tray,
-  notices: Notices,
-): HostHandlers {
+export function windowHandlers(shell: Shell, window: BrowserWindow, program: Program, tray: Tray, notices: Notices) {
   const setState = ({ visible, minimize, focus }: WindowState): void => {
     if (!visible) program.hideProgram();
     else if (minimize) window.minimize();
@@ -78,5 +72,5 @@ export function windowHandlers(
     [CMD.ce_get_clipboard_files_list]: () => warn("GetFileFromClipboard not loaded!"),
     // Kept for pages that tell whose link was clicked; the host has no use for it.
     [CMD.ce_special_link_user_info]: () => {},
-  };
+  } satisfies HostHandlers;
 }
