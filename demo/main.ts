@@ -2,15 +2,7 @@ import { parseArgs } from "node:util";
 import { readOrders } from "./console.ts";
 import { startOrganisation } from "./organisation/start.ts";
 
-const { values } = parseArgs({
-  options: {
-    port: { type: "string", default: "2004" },
-    host: { type: "string", default: "127.0.0.1" },
-    file: { type: "string" },
-    crowd: { type: "string", default: "0" },
-    help: { type: "boolean", short: "h" },
-  },
-});
+const values = readArguments();
 if (values.help) {
   console.log(`Starts a chat server with an organisation to try the client with.
 
@@ -28,9 +20,11 @@ const server = await startOrganisation({
   crowd: Number(values.crowd),
   log: (line) => console.log(line),
 }).catch((error: NodeJS.ErrnoException) => {
-  if (error.code !== "EADDRINUSE") throw error;
-  console.error(`Port ${values.port} is taken. Is a server running already? Choose another one with --port.`);
-  process.exit(1);
+  if (error.code === "EADDRINUSE") {
+    fail(`Port ${values.port} is taken. Is a server running already? Choose another one with --port.`);
+  }
+  if (error.code === "ERR_SOCKET_BAD_PORT") fail(`${values.port} is no port: that is a number up to 65535.`);
+  throw error;
 });
 console.log(`The demo server listens on ${values.host}:${server.port}.`);
 console.log("Log in as ann, boris or olena; the password is the login.");
@@ -41,4 +35,25 @@ if (process.stdin.isTTY) {
 
 for (const signal of ["SIGINT", "SIGTERM"] as const) {
   process.once(signal, () => void server.close().then(() => process.exit(0)));
+}
+
+function readArguments() {
+  try {
+    return parseArgs({
+      options: {
+        port: { type: "string", default: "2004" },
+        host: { type: "string", default: "127.0.0.1" },
+        file: { type: "string" },
+        crowd: { type: "string", default: "0" },
+        help: { type: "boolean", short: "h" },
+      },
+    }).values;
+  } catch (failure) {
+    return fail(`${(failure as Error).message}. --help lists the options.`);
+  }
+}
+
+function fail(message: string): never {
+  console.error(message);
+  process.exit(1);
 }

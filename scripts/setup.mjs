@@ -15,7 +15,7 @@ if (Number(process.versions.node.split(".")[0]) < 20) {
 }
 if (!packagesAreCurrent()) {
   const how = existsSync(join(root, "node_modules")) ? "install" : "ci";
-  console.log(`Installing packages (npm ${how}) ...`);
+  console.log(`Installing packages from the internet (npm ${how}) ...`);
   run("npm", [how, "--no-audit", "--no-fund", "--loglevel=error"], "Packages are missing; npm says why above.");
 }
 run("node", ["scripts/browser.ts"], "There is no browser to show the client in; see above.");

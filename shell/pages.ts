@@ -32,7 +32,7 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
   running = browser;
   const ended = browser.exited.then(() => {
     running = undefined;
-    throw new Error(`The browser ended before it showed a window. It said:\n${browser.lastWords}`);
+    throw new Error(`The browser ended before it showed a window. ${hint()}It said:\n${browser.lastWords}`);
   });
   ended.catch(() => {});
   // Sent before the browser is up, so that it tells of its first page early enough.
@@ -58,6 +58,13 @@ export async function closeBrowser(): Promise<void> {
   if (!browser) return;
   browser.send("Browser.close", undefined).catch(() => {});
   await Promise.race([browser.exited, wait(5000)]);
+}
+
+/** The browser's own words for the usual reason are lost among others. */
+function hint(): string {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  if (process.platform !== "linux" || DISPLAY || WAYLAND_DISPLAY) return "";
+  return "There is no desktop here (DISPLAY is not set); ORVANE_HEADLESS=1 runs the client without one. ";
 }
 
 function grantPermissions(browser: Browser): Promise<void> {
