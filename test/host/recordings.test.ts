@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -48,6 +48,8 @@ test("pieces of recordings are written in order, each into its own file in its f
   t.after(() => rmSync(folder, { recursive: true }));
   const writer = new MediaWriter();
   const names = ["../voice.mp3", "call.mp3"];
+  // A call that was over at once.
+  void writer.write(Buffer.alloc(0), "short.webm", "video", `${folder}/new`);
   for (let piece = 0; piece < 50; piece++) {
     for (const name of names) void writer.write(Buffer.from(`${piece} `), name, "audio/mpeg", `${folder}/new`);
   }
@@ -58,4 +60,5 @@ test("pieces of recordings are written in order, each into its own file in its f
   for (const name of ["voice.mp3", "call.mp3"]) {
     assert.equal(readFileSync(join(folder, "new", name), "utf8"), expected);
   }
+  assert.deepEqual(readdirSync(join(folder, "new")), ["call.mp3", "voice.mp3"]);
 });

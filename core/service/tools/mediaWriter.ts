@@ -1,4 +1,4 @@
-import { type FileHandle, mkdir, open } from "node:fs/promises";
+import { type FileHandle, mkdir, open, rm, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { error, reason } from "../quorlConsole.ts";
@@ -59,7 +59,10 @@ export class MediaWriter {
     const duration = Date.now() - recording.start;
     try {
       await recording.written.finally(async () => (await recording.file).close());
-      if (recording.isWebm) await fixWebmDuration(await recording.path, duration);
+      const path = await recording.path;
+      // It was over before there was anything to write: nobody can play an empty file.
+      if (!(await stat(path)).size) await rm(path);
+      else if (recording.isWebm) await fixWebmDuration(path, duration);
     } catch (failure) {
       error(`The recording ${name} is not complete: ${reason(failure)}`);
     } finally {
