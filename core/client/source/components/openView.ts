@@ -94,12 +94,12 @@ function registerLateView<V extends PlacedName>(root: RootScope, name: V, { load
       wish = mine;
       place = element;
       excuse.remove();
-      if (name in frames) typeAhead(element);
       withView((view) => {
         if (wish !== mine) return;
         isShown = true;
         showWithTyped(element, () => view.show(element, params as never));
       });
+      if (!isShown && name in frames) typeAhead(element);
     },
     hide() {
       wish = undefined;
