@@ -7,6 +7,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { focusSoon } from "../../ui/focusSoon.ts";
 import { ask, askText, toast } from "../../ui/overlays.ts";
+import { isPageCovered } from "../../ui/pageWindow.ts";
 import { words } from "../../ui/texts.ts";
 import { repeatLogin } from "../main/keepAlive.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
@@ -97,7 +98,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
   function focusField(): void {
     const first: LoginField = state.page === "register" ? "regLogin" : state.login ? "password" : "login";
     // A window may come up meanwhile, which wants the focus for a field of its own.
-    focusSoon(() => (document.querySelector(".ov-window[opened]") ? null : inputOf(first)), 10);
+    focusSoon(() => (isPageCovered() ? null : inputOf(first)), 10);
   }
 
   /** A remembered login needs no form; the host holds what stands for the password. */
