@@ -5,6 +5,8 @@ import { error, info, logLevel, messageOf, reason } from "./quorlConsole.ts";
 import { ExtractPath } from "./text.ts";
 
 const largestText = 50_000_000;
+/** So many files are looked up at once. All of a large folder would hold up everything else for seconds. */
+const together = 100;
 
 /**
  * The text of a file; nothing when it can't be read, which the log tells. In place of a file too large to show comes a
@@ -63,13 +65,15 @@ export async function FileWalker<Item>(
   const items: Item[] = [];
   const walk = async (place: string): Promise<void> => {
     const entries = await readdir(place, { withFileTypes: true }).catch(() => []);
-    const found = await Promise.all(entries.map(({ name }) => stat(`${place}/${name}`).catch(() => undefined)));
-    for (const [index, entry] of entries.entries()) {
-      const path = `${place}/${entry.name}`;
-      const status = found[index];
-      if (!status || (entry.isSymbolicLink() && status.isDirectory())) continue;
-      items.push(makeItem(entry.name, status, `${place}/`));
-      if (status.isDirectory()) await walk(path);
+    while (entries.length) {
+      const some = entries.splice(0, together);
+      const found = await Promise.all(some.map(({ name }) => stat(`${place}/${name}`).catch(() => undefined)));
+      for (const [index, entry] of some.entries()) {
+        const status = found[index];
+        if (!status || (entry.isSymbolicLink() && status.isDirectory())) continue;
+        items.push(makeItem(entry.name, status, `${place}/`));
+        if (status.isDirectory()) await walk(`${place}/${entry.name}`);
+      }
     }
   };
   await walk(folder);
