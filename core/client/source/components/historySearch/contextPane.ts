@@ -78,23 +78,23 @@ export class ContextPane {
   async #load(direction: Direction, first: number, last: number, hit?: Hit): Promise<void> {
     const generation = this.#generation;
     this.#isBusy = true;
-    const found = await this.#ask(`${first}-${last}`);
+    const history = await this.#ask(`${first}-${last}`);
     if (generation !== this.#generation) return;
-    const news = found.filter(({ Idx }) => !this.#drawn.has(Idx)).sort((a, b) => a.Idx - b.Idx);
+    const news = (history?.Data ?? []).filter(({ Idx }) => !this.#drawn.has(Idx)).sort((a, b) => a.Idx - b.Idx);
     // The server may have lost what it still finds.
     if (!news.length && hit) news.push(messageOf(hit));
-    if (!news.length) this.#ended.add(direction);
+    // As long as the server doesn't say, the next look asks again.
+    if (history && !news.length) this.#ended.add(direction);
     await this.#draw(direction, news);
     if (generation !== this.#generation) return;
     this.#isBusy = false;
     if (hit) this.#point(hit.MsgID);
   }
 
-  async #ask(range: string): Promise<readonly ChatMessageRecord[]> {
+  #ask(range: string): Promise<{ Data?: readonly ChatMessageRecord[] } | undefined> {
     const { Kind, ID } = this.#scope as SearchScope;
     const command = Kind === "conf" ? CMD.cs_sync_conf_history : CMD.cs_sync_private_history;
-    const history = await askServer(this.#root, [command, ID, range], { patience });
-    return history?.Data ?? [];
+    return askServer(this.#root, [command, ID, range], { patience });
   }
 
   /** Those who read on keep the messages where they are. */
