@@ -160,7 +160,8 @@ test("the keyboard reacts to a message, and a screen reader hears the answer and
   await page.keyboard.press("Escape");
   await page.locator("vaadin-context-menu-item").first().waitFor({ state: "detached" });
   await page.keyboard.press("Control+f");
-  await page.locator("#searchChatTextChatFrame input:focus").waitFor();
+  await page.keyboard.type("Hello");
+  assert.equal(await page.locator("#searchChatTextChatFrame input").inputValue(), "Hello");
   await page.keyboard.press("Escape");
 
   server.say("boris", "ann", "Are you there?");

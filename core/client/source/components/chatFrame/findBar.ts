@@ -69,8 +69,8 @@ export function findBar(conversation: Conversation): FindBar {
       if (!conversation.isVisible) return;
       isOpen = true;
       strips.changed();
-      // The bar comes with the next drawing.
-      requestAnimationFrame(() => {
+      // The bar is drawn by then. The next key is for it already: it must not go to the partner.
+      queueMicrotask(() => {
         field.focus();
         (field.inputElement as HTMLInputElement | undefined)?.select();
       });
