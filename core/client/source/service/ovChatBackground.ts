@@ -92,7 +92,7 @@ export function ovChatBackground(root: RootScope, { canvas, frame }: Nodes) {
       if (forAll) choices = { default: background, perChat: {} };
       else choices.perChat[dialog] = background;
       await root.Storage.COMMON.save("", "", ovConst.storageOpts.CHATBG, JSON.stringify(choices));
-      await apply(dialog);
+      await apply(root.GetChatTypeID());
     },
   };
 }

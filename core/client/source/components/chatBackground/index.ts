@@ -41,7 +41,8 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
 
   function cancel(): void {
     box.close();
-    void backgrounds.apply(dialog);
+    // Another dialog may have come up below.
+    void backgrounds.apply(root.GetChatTypeID());
     root.$broadcast("focusToEnterChat");
   }
 

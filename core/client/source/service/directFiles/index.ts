@@ -64,14 +64,10 @@ export function directFiles(root: RootScope): void {
   root.$on("on_file_direct_receive_client_disconnected", (_event, [uin, allOK]) => receiver.ended(uin, allOK));
 
   root.$on("on_file_direct_stopped", (_event, [uin, way]) => {
-    if (way !== "incoming") sender.stopped(uin);
+    // Who refuses what he has accepted does so at another of his computers.
+    const isTaken = way === "outgoing" && sender.current?.isAccepted;
+    if (way !== "incoming" && !isTaken) sender.stopped(uin);
     if (way !== "outgoing") receiver.stopped(uin);
-  });
-  let owner = 0;
-  root.$on("setPrivatDialogsIdx", () => {
-    // Nobody meets the files of another user.
-    if (owner !== ovConst.UserInfo.UIN) for (const side of [sender, receiver]) side.forget();
-    owner = ovConst.UserInfo.UIN;
   });
   root.$on("restoreMessage", () => receiver.restored());
   root.$on("changeStateForUser", (_event, [uin, state]) => {

@@ -43,13 +43,7 @@ export class DirectSender {
   /** Whoever else says so has been offered nothing. */
   accepted(acceptance: DirectAcceptance): void {
     const { current } = this;
-    const uin = Number(acceptance.UIN);
-    if (current?.uin !== uin) {
-      // He may have lost his connection when the offer was taken back.
-      this.#root.SendCMDToServer([CMD.cs_files_transfer_request_abort, ovConst.SessionID, uin]);
-      return;
-    }
-    if (current.isAccepted) return;
+    if (!current || current.isAccepted || Number(acceptance.UIN) !== current.uin) return;
     this.#set({ ...current, isAccepted: true });
     this.#root.$broadcast("setStatValue", ["n_file_direct", 1, false]);
     askHost(CMD.ce_file_direct_upload_start, acceptance).catch((failure) => {
@@ -73,7 +67,8 @@ export class DirectSender {
   /** The other user has refused, gone or stopped. */
   stopped(uin: number): void {
     if (this.current?.uin !== uin) return;
-    this.forget();
+    tellHost(CMD.ce_file_direct_upload_abort);
+    this.#set(undefined);
     tellAborted(this.#root, uin);
   }
 
@@ -83,12 +78,6 @@ export class DirectSender {
     tellHost(CMD.ce_file_direct_upload_abort);
     const command = current.isAccepted ? CMD.cs_files_transfer_abort : CMD.cs_files_transfer_request_abort;
     this.#root.SendCMDToServer([command, ovConst.SessionID, current.uin]);
-    this.#set(undefined);
-  }
-
-  forget(): void {
-    if (!this.current) return;
-    tellHost(CMD.ce_file_direct_upload_abort);
     this.#set(undefined);
   }
 

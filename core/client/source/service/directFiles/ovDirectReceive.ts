@@ -127,14 +127,6 @@ export class DirectReceive {
     for (const { uin } of this.list) this.ended(uin, false);
   }
 
-  forget(): void {
-    this.#new.clear();
-    for (const { uin } of this.list) {
-      tellHost(CMD.ce_remove_ftp_user, uin);
-      this.#set(uin);
-    }
-  }
-
   #set(uin: number, offer?: Incoming): void {
     if (offer) this.#list.set(uin, offer);
     else this.#list.delete(uin);
