@@ -18,8 +18,8 @@ import { text } from "../../core/client/source/ui/texts.ts";
 import { startServer } from "../../demo/server.ts";
 import { PageSession } from "./pageSession.ts";
 
-function chosen(path: string, content = "", type = ""): File {
-  const file = new File([content], path.slice(path.lastIndexOf("/") + 1), { type, lastModified: 1 });
+function chosen(path: string, content = ""): File {
+  const file = new File([content], path.slice(path.lastIndexOf("/") + 1), { lastModified: 1 });
   return Object.assign(file, { webkitRelativePath: path.includes("/") ? path : "" });
 }
 
