@@ -120,6 +120,8 @@ test("an upload that can't go on ends once, tells why, and gives back what was n
       [first, second],
     ],
     [/Server error: 403/, () => server.disturb("uploading", { status: 403 }), [first, second]],
+    // Its body says "error".
+    [/Server error: 200/, () => server.disturb("uploading", { status: 200 }), [first, second]],
     [
       /the file has changed/,
       () => {

@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { HashedFile } from "../../client/modules/cmd/channelRecords.ts";
 import { error, info, messageOf } from "../quorlConsole.ts";
 import { postEmpty, postFile, UnreadableFile } from "./postFile.ts";
-import { cancelUrl, readReceived, sendChunks, type UploadKeys, UploadRefusal, uploadUrl } from "./uploadProtocol.ts";
+import { cancelUrl, readReply, sendChunks, type UploadKeys, UploadRefusal, uploadUrl } from "./uploadProtocol.ts";
 
 /** "block" sends a file in chunks, each of which is repeated when it is lost; every other mode sends it in one piece. */
 export type UploadMode = string | undefined;
@@ -53,7 +53,8 @@ async function sendTo(url: string, file: HashedFile, mode: UploadMode, options: 
   let isSent = false;
   const send = async (url: string, range: [start: number, end: number]): Promise<number | undefined> => {
     const answer = await postFile(url, file, range, { signal, onProgress: (sent) => onProgress(range[0] + sent) });
-    if (answer.status < 400) return readReceived(answer.body);
+    const { isRefused, received } = readReply(answer.body);
+    if (answer.status < 400 && !isRefused) return received;
     error(`[UPLOADING] The server refuses: ${answer.status} ${answer.body.slice(0, 200)}`);
     isSent = answer.isSent;
     throw new UploadRefusal(answer.status, answer.body);

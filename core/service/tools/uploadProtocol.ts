@@ -31,14 +31,21 @@ const chunkRange = (chunk: number, size: number): [start: number, end: number] =
   Math.min((chunk + 1) * chunkSize, size),
 ];
 
-/** How many chunks the server says that it holds: the number of the one that it expects next. */
-export function readReceived(body: string): number | undefined {
+/** What the server says to an upload. */
+interface UploadReply {
+  /** Some servers refuse with a status that says otherwise. */
+  isRefused: boolean;
+  /** How many chunks the server holds: the number of the one that it expects next. */
+  received: number | undefined;
+}
+
+export function readReply(body: string): UploadReply {
   try {
-    const { received } = JSON.parse(body);
-    return typeof received === "number" ? received : undefined;
+    const { status, received } = JSON.parse(body);
+    return { isRefused: status === "error", received: typeof received === "number" ? received : undefined };
   } catch {
     // Some servers, and gateways before them, answer with a page.
-    return undefined;
+    return { isRefused: false, received: undefined };
   }
 }
 
