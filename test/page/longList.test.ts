@@ -16,3 +16,17 @@ test("a long list that is scrolled all day stays as small as it was", async () =
   assert.ok(sizes.every(([isWhole]) => isWhole));
   assert.deepEqual(sizes.at(-1), sizes[0]);
 });
+
+test("the keyboard stays in a list whose rows move and leave the view", async () => {
+  const page = await openPage("longListPage.ts");
+  const focused = await page.evaluate(() => {
+    const { element } = list;
+    list.reveal(0);
+    element.querySelector("p")?.focus();
+    list.items = [2, 1, 0, ...list.items.slice(3)];
+    const moved = document.activeElement?.textContent;
+    list.reveal(15_000);
+    return [moved, document.activeElement === element];
+  });
+  assert.deepEqual(focused, ["0", true]);
+});

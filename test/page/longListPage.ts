@@ -7,7 +7,7 @@ declare global {
 
 globalThis.list = new LongList<number>(
   20,
-  (item) => html`<p style="height: 20px; margin: 0">${item}</p>`,
+  (item) => html`<p tabindex="-1" style="height: 20px; margin: 0">${item}</p>`,
   (item) => item,
 );
 list.element.style.cssText = "height: 200px; overflow: auto";

@@ -8,8 +8,8 @@ const spare = 8;
  * A list that draws only the rows in view: tens of thousands cost as much as a screenful. All rows have the same height,
  * given in pixels.
  *
- * A row can leave the page at any time, so the focus is on the list itself. The row where its keys stand has `data-active`
- * and an id.
+ * A row can leave the page at any time, so the focus is on the list itself, or goes there with the row that has it. The row
+ * where the keys of the list stand has `data-active` and an id.
  */
 export class LongList<T> {
   /** Scrolls; whoever made the list gives it its place and its keys. */
@@ -54,6 +54,7 @@ export class LongList<T> {
     const top = Math.min(this.#top, Math.max(all - this.#room, 0));
     const first = Math.max(Math.floor(top / this.#height) - spare, 0);
     const last = Math.ceil((top + this.#room) / this.#height) + spare;
+    const focused = element.contains(document.activeElement) ? (document.activeElement as HTMLElement) : undefined;
     const rows = repeat(this.#items.slice(first, last), this.#keyOf, (item, at) => this.#row(item, first + at));
     render(
       html`<div role="presentation" style="box-sizing: border-box; height: ${all}px; padding-top: ${first * this.#height}px">
@@ -61,6 +62,10 @@ export class LongList<T> {
       </div>`,
       element,
     );
+    // A row that was moved or taken out has lost it, and with it a window would no longer hear its keys.
+    if (focused && document.activeElement !== focused) {
+      (focused.isConnected ? focused : element).focus({ preventScroll: true });
+    }
     const active = element.querySelector("[data-active]");
     if (active) element.setAttribute("aria-activedescendant", active.id);
     else element.removeAttribute("aria-activedescendant");
