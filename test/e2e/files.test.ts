@@ -186,4 +186,7 @@ test("what was on its way when the program ended is offered again at the next lo
   assert.equal(await frame.locator(".openOrDownloadFile", { hasText: "plan.bin" }).count(), 1);
   assert.ok(server.hasFile(sha1(Buffer.from(voice))));
   while (readdirSync(lent).length) await ann.page.waitForTimeout(50);
+  await ann.command(CMD.ce_lent_file_add, new Uint8Array(9), "left by a page that is loaded anew");
+  await ann.page.reload();
+  while (existsSync(lent)) await ann.page.waitForTimeout(50);
 });
