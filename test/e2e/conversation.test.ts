@@ -141,6 +141,13 @@ test("older messages come in above what is read, each once", async () => {
   await page.waitForFunction(atEnd);
   await page.setViewportSize({ width: 1000, height: 400 });
   await page.waitForFunction(atEnd);
+  // A page has the width of the whole window, in which this needs fewer lines.
+  server.say("boris", "ann", "word ".repeat(30));
+  await message(ann, "word word").waitFor();
+  await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]));
+  await page.locator("#ChatFrame").waitFor({ state: "hidden" });
+  await open(ann, BORIS);
+  assert.ok(await page.evaluate(atEnd));
 
   // A cleared window stays empty, although it stands at its head now.
   await page.locator("#btnTopContextMenu").click();

@@ -110,6 +110,8 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     start(frame) {
       clearTimeout(snap);
       follow(restOf(frame) <= nearEnd);
+      // It may have been left on the way there.
+      if (isFollowing) moveToEnd(frame);
       rememberPlace(frame);
       // The wheel and the mouse button don't tell of keys, nor of what the browser scrolls by itself.
       frame.element.onscroll ??= () => look(frame);

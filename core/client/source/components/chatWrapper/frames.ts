@@ -51,9 +51,7 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     const hadFocus = document.getElementById(overlay.frame)?.contains(document.activeElement);
     hideView(root, overlay.frame);
     overlay = undefined;
-    // A long dialog would be laid out for a moment without the column beside it, which takes seconds.
     right.refresh(current.frame);
-    drawNow();
     showCurrent();
     if (hadFocus) root.$broadcast("focusToEnterChat");
   }
@@ -65,15 +63,17 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     if (fillArgs) root.$broadcast("fillChatFrame", fillArgs);
     // The conversation stays in view from one dialog to the next.
     if (frame !== previous) hideView(root, previous);
-    if (frame !== "ChatFrame") chat.setPage(frame);
-    showCurrent();
     if (frame === "ChatFrame") chat.takeDialog(params);
+    else chat.setPage(frame);
     right.follow(frame, tool);
+    showCurrent();
     if (frame === "ChatFrame") root.$broadcast("focusToEnterChat");
   }
 
+  /** The column beside it is there by then: a long dialog that gets its width late takes seconds, and loses its place. */
   function showCurrent(): void {
     const { frame, params } = current;
+    drawNow();
     showView(root, frame, params);
     if (frame === "ChatFrame" && params) root.$broadcast("selectDialog", [params as string]);
   }
