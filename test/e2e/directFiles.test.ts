@@ -73,17 +73,6 @@ test("a folder goes straight from one user to another, and a third can disturb n
   await ann.page.getByRole("button", { name: "Accept" }).click();
   await ann.page.getByText("1 files accepted").waitFor();
 
-  // An acceptance that got lost with the connection leaves nobody waiting.
-  await hurry(boris);
-  ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
-  await ann.page.keyboard.press("Control+Shift+V");
-  await accept.waitFor();
-  server.lose(CMD.cs_files_transfer_accept);
-  await accept.click();
-  await reconnect(boris, () => server.cut("boris"));
-  server.faults.clear();
-  for (const { page } of [ann, boris]) await page.locator("#directTransfers").waitFor({ state: "detached" });
-
   // Whose files always come needs no answer.
   await boris.page.evaluate((ann) => {
     ovComponents.root.customUserOptions.setUserOption(ann, "autoReceive", true);
@@ -91,5 +80,15 @@ test("a folder goes straight from one user to another, and a third can disturb n
   ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
   await ann.page.keyboard.press("Control+Shift+V");
   await boris.page.getByText("1 files accepted").waitFor();
+  await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
+
+  // An acceptance that got lost with the connection leaves nobody waiting.
+  await hurry(boris);
+  server.lose(CMD.cs_files_transfer_accept);
+  ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
+  await ann.page.keyboard.press("Control+Shift+V");
+  await boris.page.locator("#directTransfers").waitFor();
+  await reconnect(boris, () => server.cut("boris"));
+  for (const { page } of [ann, boris]) await page.locator("#directTransfers").waitFor({ state: "detached" });
   await olena.close();
 });
