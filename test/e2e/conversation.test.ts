@@ -139,6 +139,13 @@ test("older messages come in above what is read, each once", async () => {
   server.say("boris", "ann", "Hello?");
   await message(ann, "Hello?").waitFor();
   await page.waitForFunction(atEnd);
+  // Whoever turns back is not thrown to the end by what comes in just then.
+  await page.locator(".ov-frame:not([data-away])").hover();
+  const talk = server.flood("boris", "ann", 30, 12);
+  for (let turns = 0; turns < 8; turns++) await page.mouse.wheel(0, -100);
+  await talk;
+  await page.locator("#scrollDownButton").click();
+  await page.waitForFunction(atEnd);
   await page.setViewportSize({ width: 1000, height: 400 });
   await page.waitForFunction(atEnd);
   // A page has the width of the whole window, in which this needs fewer lines.

@@ -7,6 +7,8 @@ const nearHead = 40;
 const snapDelay = 1000;
 /** No second page is asked for before the first one is drawn, or so many milliseconds have passed. */
 const pageTime = 650;
+/** So long does a turn of the wheel move the messages. */
+const turnTime = 300;
 
 interface FrameScroll {
   /** The open dialog shows its end, and new messages move it on. */
@@ -28,6 +30,9 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   /** What is read while the end is out of view: the first message that is seen, and its place. */
   let anchor: { message: Element; top: number } | undefined;
   let snap: ReturnType<typeof setTimeout> | undefined;
+  /** Runs while the reader turns back: a message that comes in then would throw him to the end again. */
+  let turning: ReturnType<typeof setTimeout> | undefined;
+  let hasNews = false;
 
   const restOf = ({ element }: MessageFrame) => element.scrollHeight - element.scrollTop - element.clientHeight;
 
@@ -51,10 +56,20 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     element.scrollTo({ top: element.scrollHeight, behavior });
   }
 
+  function turnBack(): void {
+    clearTimeout(turning);
+    turning = setTimeout(() => {
+      turning = undefined;
+      if (hasNews && isFollowing) toEnd(true);
+      hasNews = false;
+    }, turnTime);
+  }
+
   /** The frame was scrolled, or its reader has tried to. */
   function look(frame: MessageFrame, wantsOlder = false): void {
     // A new size moves the messages without anybody's doing: `onResize`, which comes next, sees to that.
     if (frame !== conversation.frame || !frame.isShown || size !== sizeOf(frame)) return;
+    if (wantsOlder) turnBack();
     const { scrollTop } = frame.element;
     const isUp = scrollTop < lastTop;
     const rest = restOf(frame);
@@ -93,7 +108,8 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     const frame = frames.get(id, true);
     if (!frame) return;
     if (conversation.isVisible && frame === conversation.frame) {
-      if (isFollowing) moveToEnd(frame, smooth);
+      if (turning) hasNews = true;
+      else if (isFollowing) moveToEnd(frame, smooth);
     } else {
       // What has come meanwhile is at the end.
       frame.scrollOnShow = () => {
@@ -108,7 +124,9 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
       return isFollowing;
     },
     start(frame) {
-      clearTimeout(snap);
+      for (const timer of [snap, turning]) clearTimeout(timer);
+      turning = undefined;
+      hasNews = false;
       follow(restOf(frame) <= nearEnd);
       // It may have been left on the way there.
       if (isFollowing) moveToEnd(frame);
