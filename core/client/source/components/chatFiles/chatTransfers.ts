@@ -58,7 +58,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
 
   function choose(dialog: string, Type: number): void {
     const accept = Type === msgType.IMAGE_NEW ? pictures : "";
-    openChooser({ accept }, (files) => send(files, Type, dialog, "n_file"));
+    openChooser(root, { accept }, (files) => send(files, Type, dialog, "n_file"));
   }
 
   function send(files: File[], Type: number, dialog: string, counter: string): void {
@@ -75,7 +75,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
       if (path) void sendPlace(path);
       return;
     }
-    openChooser({ webkitdirectory: true }, async (files) => {
+    openChooser(root, { webkitdirectory: true }, async (files) => {
       const [first] = files;
       const path = first && placeOfFolder(await orvaneHost.pathForFile(first), first.webkitRelativePath);
       void (path ? sendPlace(path) : send(await collectFileList(root, files)));
@@ -163,13 +163,15 @@ const isNamed = ({ name }: File): boolean => name !== "" && !name.startsWith("im
 const screenshotName = (): string =>
   `Screenshot (${ovConst.UserInfo.Nick}) ${ovService.formatDate(new Date(), "dd-mm-yyyy hh-nn-ss")}.png`;
 
-function openChooser(options: Partial<HTMLInputElement>, take: (files: File[]) => void): void {
+function openChooser(root: RootScope, options: Partial<HTMLInputElement>, take: (files: File[]) => void): void {
   document.getElementById("chosenFiles")?.remove();
   const input = document.createElement("input");
   Object.assign(input, { id: "chosenFiles", type: "file", multiple: true, hidden: true, ...options });
   input.addEventListener("change", () => {
     input.remove();
     take([...(input.files ?? [])]);
+    // Enter would open the menu again.
+    root.$broadcast("focusToEnterChat");
   });
   document.body.append(input);
   input.click();

@@ -1,4 +1,5 @@
 import { html, render, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
@@ -44,9 +45,13 @@ export function messagesArea(conversation: Conversation): MessagesArea {
   /** Whether nobody has written yet: what stands on the server may still be on its way. */
   function isEmpty(): boolean {
     const { dialog } = conversation;
-    const last =
-      dialog && root.$broadcast("getFirstLastMsg", [dialog.number, false, dialog.isConference ? "UID" : "UIN"]);
-    return !last || last < 0;
+    if (!dialog) return true;
+    const { number, isConference } = dialog;
+    const last = root.$broadcast("getFirstLastMsg", [number, false, isConference ? "UID" : "UIN"]) ?? 0;
+    // The first message of a conference may say no more than that there is one, and isn't seen.
+    const isFirst = isConference && last === 1;
+    if (isFirst) return root.$broadcast("getConfHistoryMsg", [number, last])?.MsgType === CMD.msgType.CONF_JUST_CREATED;
+    return last <= 0;
   }
 
   function scrollDown(): void {
