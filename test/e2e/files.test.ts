@@ -70,12 +70,20 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
   assert.deepEqual([await picture.getAttribute("width"), await picture.getAttribute("height")], ["200", "125"]);
   assert.match((await picture.getAttribute("alt")) ?? "", /^Screenshot \(Ann Miller\).*\.png$/);
 
-  for (const mishap of [undefined, { status: 500 }]) {
+  const Hash = await picture.getAttribute("hash");
+  for (const [mishap, FileName] of [
+    [undefined],
+    [{ status: 500 }],
+    [undefined, "photo.jfif"],
+    [undefined, "nofile.gif"],
+  ] as const) {
     if (mishap) server.disturb("files", mishap);
+    // The system's browser is no place for the address of a picture, whatever that is called.
+    if (FileName) server.say("ann", "boris", JSON.stringify({ Hash, FileName }), CMD.msgType.IMAGE_NEW);
     const opened = boris.page.context().waitForEvent("page");
-    await picture.click();
+    await boris.page.locator(`.chatImage[href] > img${FileName ? `[fileName="${FileName}"]` : ""}`).click();
     const window = await opened;
-    await window.getByAltText("Screenshot").waitFor();
+    if (!FileName) await window.getByAltText("Screenshot").waitFor();
     await window.waitForFunction(() => document.images[0]?.naturalWidth === 640);
     const closed = window.waitForEvent("close");
     // The window may be gone before the key is up again.
@@ -85,7 +93,7 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
 
   // Whoever has the key of the session is the user: it stays in memory.
   const [, key = ""] =
-    /[?&]sid=(\w{32})/.exec((await boris.page.locator(".chatImage").getAttribute("href")) ?? "") ?? [];
+    /[?&]sid=(\w{32})/.exec((await boris.page.locator(".chatImage").first().getAttribute("href")) ?? "") ?? [];
   assert.ok(key);
   await boris.quit();
   const files = readdirSync(boris.profile, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());

@@ -39,7 +39,7 @@ export class OvLoadingImages {
     const limits = thumbLimits();
     const answer = await askThumbnail(this.#root, hash, name, limits);
     if (!answer?.Exists) return this.#excuse(picture, answer ? "picture.gone" : "picture.failed");
-    if (link) link.href = ovService.getFileDownloadUrl(hash, name);
+    if (link) link.href = ovService.getFileDownloadUrl(hash, pictureName(name));
     picture.classList.remove("noImageClick");
     picture.onclick = null;
     picture.onerror = () => this.#excuse(picture, "picture.failed");
@@ -59,4 +59,14 @@ export class OvLoadingImages {
       void this.loadThumbs(picture);
     };
   }
+}
+
+/**
+ * A name by which the host shows it in the window for pictures. By any other it would open in the system's browser, and
+ * take the key of the session there.
+ */
+function pictureName(name: string): string {
+  // That one stands for a picture that the server doesn't have.
+  const own = name.replace(/^(?:nofile\.gif)+/i, "");
+  return /\.(?:png|gif|jpe?g|bmp|psd)$/i.test(own) ? own : `${own}.jpg`;
 }
