@@ -7,7 +7,7 @@ import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn } from "./fixtures/session.ts";
-import { BORIS, messages, open } from "./fixtures/talk.ts";
+import { ANN, BORIS, messages, open, write } from "./fixtures/talk.ts";
 
 const env = { ...withDevices, ORVANE_LOG: "full" };
 
@@ -85,6 +85,17 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
         server.push("boris", CMD.sc_media_incoming_call_accepted_by_another_cid, {});
         await boris.page.locator("#incomingCall").waitFor({ state: "detached" });
         await button(ann, "toolStopCall").click();
+      },
+    ],
+    [
+      "the called one logs out, and may take it on another device",
+      async () => {
+        await boris.page.locator("#incomingCall").waitFor();
+        await boris.page.evaluate(() => void ovComponents.root.$broadcast("stopCurrentCall"));
+        await open(boris, ANN);
+        await write(boris, "one moment");
+        await messages(ann).getByText("one moment").waitFor();
+        await button(ann, "cancelWaiting").click();
       },
     ],
     [

@@ -329,7 +329,11 @@ export function createCalls(root: RootScope): CallUnit {
     startAudioCall: (uin) => void place(uin, VOICE),
     startVideoCall: (uin) => void place(uin, VIDEO),
     startShareCall: (uin) => void place(uin, SHARING),
-    stopCurrentCall: hangUp,
+    stopCurrentCall() {
+      // Whoever logs out while it rings may take the call on another device.
+      if (call && !call.isMine && !call.isAnswered) end("elsewhere");
+      else hangUp();
+    },
     resetStartOrphans: () => closing.clear(),
 
     sc_media_call: offered,
