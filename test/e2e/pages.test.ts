@@ -135,6 +135,14 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await page.keyboard.type(" here");
   assert.equal(await input(client).inputValue(), "I am here");
 
+  // A page has a way back to the dialog, and to the others that were hidden there.
+  await page.locator("#hideMainMenu").click();
+  await page.locator("#leftSide").waitFor({ state: "hidden" });
+  await openPage(client, "BBS");
+  await page.locator("#leftSide").waitFor();
+  await page.locator("#BBS #closePage").click();
+  await input(client).waitFor();
+
   await openPage(client, "Kanban");
   const board = page.frameLocator("#Kanban iframe").getByText("To do");
   await board.waitFor();

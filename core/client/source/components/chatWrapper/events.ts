@@ -48,6 +48,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     visibleFrame(): FrameName;
     /** What stands in the middle when no dialog is open. */
     showWelcome(): void;
+    /** Leaves a page that lies over nothing, such as the board, for the dialog before it. */
+    backToDialog(): void;
   }
 
   /** Answered by the conversation view, which takes them to its own code. */

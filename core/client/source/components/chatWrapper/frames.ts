@@ -26,6 +26,11 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     current = { frame: "Welcome" };
     chat.setPage("Welcome");
   };
+  root.backToDialog = () => {
+    root.$broadcast("selectDialog", [root.lastDialog(), true]);
+    // It may have been closed meanwhile.
+    if (root.visibleFrame() !== "ChatFrame") root.showWelcome();
+  };
   root.$on("setChatViewAndTools", (_event, [request]) => {
     if (!request.frame) closeOverlay();
     else if (rows[request.frame].over) openOverlay(request);
@@ -73,6 +78,8 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
   /** The column beside it is there by then: a long dialog that gets its width late takes seconds, and loses its place. */
   function showCurrent(): void {
     const { frame, params } = current;
+    // The button that brings the list of dialogs back stands in a dialog.
+    if (frame !== "ChatFrame") root.$broadcast("showLeftSide");
     drawNow();
     showView(root, frame, params);
     if (frame === "ChatFrame" && params) root.$broadcast("selectDialog", [params as string]);

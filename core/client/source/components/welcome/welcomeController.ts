@@ -53,8 +53,6 @@ export function welcomeController(root: RootScope): void {
   registerView(root, "Welcome", {
     show(element) {
       root.$broadcast("unselectAllDialogs");
-      // The button that brings the list of dialogs back stands in a dialog.
-      root.$broadcast("showLeftSide");
       place = element;
       draw();
     },
