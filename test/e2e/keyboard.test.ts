@@ -147,6 +147,10 @@ test("the keyboard reacts to a message, and a screen reader hears the answer and
   for (const key of ["ArrowUp", "ArrowRight", "ArrowDown"]) await page.keyboard.press(key);
   const chosen = await page.locator(".ov-menu-reactions button:focus").getAttribute("value");
   await page.keyboard.press("Enter");
+  // The menu is still fading away.
+  await page.keyboard.type("Good");
+  await holds(ann, "Good");
+  await input(ann).fill("");
   await message(ann, "Hello!").locator(`.emjBlock.mine [code="${chosen}"]`).waitFor();
 
   // A key that is held down asks for the menu again before it has come up.

@@ -28,6 +28,9 @@ interface Parts {
 }
 
 const keys = ovConst.keyCodes;
+/** Where letters have no other meaning. A menu or a question that has had its answer keeps the focus while it fades away. */
+const idlePlaces =
+  "body, #ChatWrapper :not(input, textarea), :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *";
 /** Given by a handler that leaves the key to the browser. */
 const letPass = true;
 
@@ -132,7 +135,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     const isTyped = key.length === 1 && key !== " " && !ctrlKey;
     const isPaste = code === "KeyV" && ctrlKey;
     if (altKey || metaKey || !(isTyped || isPaste)) return;
-    if (document.activeElement?.matches("body, #ChatWrapper :not(input, textarea)")) conversation.focus();
+    if (document.activeElement?.matches(idlePlaces)) conversation.focus();
   });
   root.hotKeyDispatcher.addPreset("ChatFrame", inInput, input);
   root.hotKeyDispatcher.addPreset("ChatFrameglobal", anywhere, document);
