@@ -92,8 +92,9 @@ export class DirectReceive {
   /** The sender says how far it is. Servers may leave out who that is. */
   moved({ UIN, ...progress }: Progress & { UIN?: number | undefined }): void {
     const running = this.list.filter(({ isAccepted }) => isAccepted);
-    const offer = UIN ? running.find(({ uin }) => uin === UIN) : running.length === 1 ? running[0] : undefined;
-    if (offer) this.#set(offer.uin, { ...offer, progress });
+    const offer = UIN ? this.#list.get(UIN) : running.length === 1 ? running[0] : undefined;
+    // What was not accepted here goes to another computer of the user.
+    if (offer) this.#set(offer.uin, offer.isAccepted ? { ...offer, progress } : undefined);
   }
 
   /** The host has seen the sender go, and knows whether all that was offered is here. */
