@@ -53,7 +53,12 @@ const optionsOf = <Options>(args: unknown[]): Options => args.at(-1) as Options;
 async function askForPaths(call: string, options: FileOptions): Promise<object> {
   const { title = "", message = "", defaultPath = "", buttonLabel = "OK" } = options;
   const what = options.properties?.includes("openDirectory") ? "Path of the folder" : "Path of the file";
-  const box = { title: title || what, message: message || what, buttons: ["Cancel", buttonLabel], defaultId: 1 };
+  const box = {
+    title: title || message || what,
+    message: title && message,
+    buttons: ["Cancel", buttonLabel],
+    defaultId: 1,
+  };
   const answer = await ask(call, options, { ...box, input: defaultPath });
   if (!("response" in answer)) return { canceled: false, ...answer };
   const path = answer.response === 1 ? answer.input.trim() : "";

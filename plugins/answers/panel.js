@@ -29,7 +29,7 @@ exports.mount = async (node, { host, lang }) => {
   style.textContent = `
     .answers { list-style: none; margin: 0 0 12px; padding: 0; }
     .answers li { display: flex; gap: 4px; }
-    .answers button:first-child { flex: 1; padding: 8px; border-radius: 8px; text-align: start; }
+    .answers button:first-child { flex: 1; border: 0; background: none; text-align: start; }
     .answers button:hover { background: var(--ov-hover); }
     .answers + form { display: flex; gap: 8px; }
     .answers + form input { flex: 1; min-width: 0; }
