@@ -30,7 +30,11 @@ globalThis.orvaneHost = {
 } as unknown as HostBridge;
 
 // Nobody is writing.
-globalThis.document = { activeElement: null, getElementById: () => null } as unknown as Document;
+globalThis.document = {
+  activeElement: null,
+  getElementById: () => null,
+  querySelectorAll: () => [],
+} as unknown as Document;
 
 const connect = new OvConnect(root);
 const hub = new OvCmdParser(connect, root);
