@@ -50,6 +50,13 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await ann.page.keyboard.type("Hm");
   await holds(ann, "Hm");
 
+  // Whoever gives the search up in the middle of a name has his dialogs back, and keeps them.
+  await ann.page.keyboard.press("Alt+Shift+F");
+  await ann.page.keyboard.type("bori");
+  await ann.page.keyboard.press("Escape");
+  await ann.page.waitForTimeout(700);
+  assert.ok(await row(ann, OLENA).isVisible());
+
   // Whom one looks for isn't told to others: the list may be hidden, or the search still open.
   await ann.page.locator("#hideMainMenu").click();
   for (const name of ["bor", "ole"]) {

@@ -65,12 +65,16 @@ export class LeftColumn {
       this.#root.$broadcast(event);
       return true;
     };
-    this.#searchField = ovService.FilterFiled({
+    const field = ovService.FilterFiled({
       id: "globalSearch",
       filter: () => {},
-      OnEnterText: (text) => (text ? this.#show("Search", text) : this.#show("Dialogs")),
+      OnEnterText: (text) => {
+        // It waits for a pause in typing; the search may be over by then.
+        if (field === this.#searchField) this.#show(text ? "Search" : "Dialogs", text || undefined);
+      },
       keyEvents: { [adown]: tell("nextUser"), [aup]: tell("prevUser"), [enter]: tell("openCurrent") },
     }).element;
+    this.#searchField = field;
     const close = () => this.#closeSearch();
     this.#root.hotKeyDispatcher.addPreset("SEARCH_USERS", [{ key: esc, func: close, lockPrev: true }], document);
     this.#changed();
