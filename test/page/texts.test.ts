@@ -48,3 +48,8 @@ test("initials come from the first name and the last", () => {
   };
   for (const [name, letters] of Object.entries(names)) assert.equal(ovService.getTwoLettersName(name), letters);
 });
+
+test("the name of a colleague's file is no burden to the window, and no disguise", () => {
+  assert.equal(ovService.readableFileName("\u202egpj.exe"), "\ufffdgpj.exe");
+  assert.ok(ovService.readableFileName(`a${"\u0301".repeat(100_000)}.txt`).length < 100);
+});

@@ -1,6 +1,7 @@
 /** Addresses of the server's HTTP service, whose every file address carries the session's identity, and file names. */
 import { sha1 } from "js-sha1";
 import { ovConst } from "../../../../source/service/ovConst.ts";
+import { shortened } from "../../../../source/ui/markup.ts";
 import type { Numeric } from "../../../cmd/channelRecords.ts";
 
 declare module "../ovServices.ts" {
@@ -72,12 +73,15 @@ function extractFileName(path: string): string {
 
 const turns = /[\u202a-\u202e\u2066-\u2069]/g;
 
+/** No system has longer names. */
+const longestName = 1000;
+
 /**
  * The name or path of somebody else's file as people see it. Marks that turn the direction of writing, and could make
  * "exe.fdp" look like "pdf.exe", are seen and not obeyed.
  */
 function readableFileName(name: string): string {
-  return name.replace(turns, "\ufffd");
+  return shortened(name, longestName).replace(turns, "\ufffd");
 }
 
 /** In lower case; a name without a dot is its own extension. */
