@@ -33,6 +33,8 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   /** Runs while the reader turns back: a message that comes in then would throw him to the end again. */
   let turning: ReturnType<typeof setTimeout> | undefined;
   let hasNews = false;
+  /** Moves to its end, smoothly. */
+  let riding: HTMLElement | undefined;
 
   const restOf = ({ element }: MessageFrame) => element.scrollHeight - element.scrollTop - element.clientHeight;
 
@@ -53,10 +55,14 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     const { element } = frame;
     // What comes faster than it can be read is not worth a ride.
     const behavior = smooth && restOf(frame) < element.clientHeight ? "smooth" : "instant";
+    riding = behavior === "smooth" ? element : undefined;
     element.scrollTo({ top: element.scrollHeight, behavior });
   }
 
   function turnBack(): void {
+    // The wheel alone doesn't end such a ride: it would carry the reader on to the end.
+    riding?.scrollTo({ top: riding.scrollTop, behavior: "instant" });
+    riding = undefined;
     clearTimeout(turning);
     turning = setTimeout(() => {
       turning = undefined;
