@@ -10,7 +10,10 @@ async function timeOfClient(home: string): Promise<number> {
   await client.logged("login form expected");
   await wait(1000);
   await client.openPage();
-  return (await client.page.evaluate<number>(painted(".ov-login-logo"))) - start;
+  const time = (await client.page.evaluate<number>(painted(".ov-login-logo"))) - start;
+  // One that is killed so soon leaves no compiled scripts to the next.
+  await client.quit();
+  return time;
 }
 
 async function timeOfEmptyPage(folder: string): Promise<number> {
