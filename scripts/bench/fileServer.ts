@@ -1,4 +1,4 @@
-// The other end of files that are measured: takes and gives one over HTTP, and as plain bytes of a socket.
+// The other end of files that are measured: gives one over HTTP, and takes one over HTTP or as plain bytes of a socket.
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { createServer as createHttpServer } from "node:http";
@@ -18,12 +18,9 @@ const http = createHttpServer({ highWaterMark }, async (request, response) => {
     request.resume().on("end", () => response.end("{}"));
   }
 });
-/** Whoever says "get" gets the file; all else is taken, up to the end, and confirmed. */
+/** Takes all that comes, up to the end, and confirms it. */
 const plain = createServer({ allowHalfOpen: true, highWaterMark }, (socket) => {
-  socket.once("data", async (first) => {
-    if (first.toString("latin1") === "get") await pipeline(read(), socket);
-    else socket.resume().on("end", () => socket.end("taken"));
-  });
+  socket.resume().on("end", () => socket.end("taken"));
 });
 http.listen(0, "127.0.0.1", () => {
   plain.listen(0, "127.0.0.1", () => {

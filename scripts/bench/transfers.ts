@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { createReadStream, createWriteStream } from "node:fs";
 import { open, rm } from "node:fs/promises";
+import { Agent, type AgentOptions, get, type IncomingMessage } from "node:http";
 import { connect, type TcpNetConnectOpts } from "node:net";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -27,8 +28,10 @@ export async function transfers() {
   const [{ web, socket }] = (await once(server, "message")) as [{ web: number; socket: number }];
   const copy = join(folder.path, "copy");
   const session = () => ({ server: `http://127.0.0.1:${web}`, keys: { sid: "", uin: 0, cid: 0 } });
+  const large = `http://127.0.0.1:${web}/files/large`;
   // The types don't know this option.
   const openLine = () => connect({ port: socket, host: "127.0.0.1", highWaterMark } as TcpNetConnectOpts);
+  const agent = new Agent({ highWaterMark } as AgentOptions);
 
   return {
     async upload() {
@@ -47,15 +50,14 @@ export async function transfers() {
     },
     async download() {
       await rm(copy, { force: true });
-      await fetchFile(`http://127.0.0.1:${web}/files/large`, copy, options);
+      await fetchFile(large, copy, options);
     },
     async plainDownload() {
       await rm(copy, { force: true });
       const hash = createHash("sha1");
-      const line = openLine();
-      line.write("get");
-      line.on("data", (block) => hash.update(block));
-      await pipeline(line, createWriteStream(copy, { highWaterMark }));
+      const [answer] = (await once(get(large, { agent }), "response")) as [IncomingMessage];
+      answer.on("data", (block) => hash.update(block));
+      await pipeline(answer, createWriteStream(copy, { highWaterMark }));
     },
     async [Symbol.asyncDispose]() {
       server.disconnect();
