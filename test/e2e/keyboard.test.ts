@@ -114,6 +114,16 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await ann.page.keyboard.press("Escape");
   await holds(ann, "one two three");
 
+  // An answer that comes late does not bring back the window that waited for it.
+  server.delay(CMD.cs_get_channels_list, 1500);
+  await ann.page.locator("#channelManager").click();
+  const conferences = ann.page.locator("#ConfManagerWindow");
+  await conferences.locator("input").click();
+  await ann.page.keyboard.press("Escape");
+  await conferences.waitFor({ state: "detached" });
+  await ann.page.waitForTimeout(1500);
+  assert.equal(await conferences.count(), 0);
+
   // The server removes all dialogs: none comes back, and no other opens in front of the writer.
   server.push("ann", CMD.sc_remove_conversations, { Private: true });
   await row(ann, BORIS).waitFor({ state: "detached" });

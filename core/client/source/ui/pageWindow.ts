@@ -25,6 +25,7 @@ export interface WindowContent {
 export class PageWindow {
   readonly #dialog = document.createElement("vaadin-dialog");
   readonly #releaseKeys = holdKeys();
+  #isClosed = false;
 
   constructor({ id, width, leave, submit }: WindowOptions) {
     const dialog = this.#dialog;
@@ -46,8 +47,9 @@ export class PageWindow {
     });
   }
 
-  /** Shows the content; the first time, the window comes up with it. */
+  /** Shows the content; the first time, the window comes up with it. What comes after it was closed is late. */
   draw({ title, tools, body, buttons }: WindowContent): void {
+    if (this.#isClosed) return;
     const dialog = this.#dialog;
     dialog.headerTitle = title ?? "";
     render(
@@ -63,6 +65,7 @@ export class PageWindow {
   }
 
   close(): void {
+    this.#isClosed = true;
     this.#releaseKeys();
     this.#dialog.opened = false;
     setTimeout(() => this.#dialog.remove(), 300); // the closing is still being drawn
