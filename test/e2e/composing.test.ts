@@ -60,4 +60,17 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
   await open(phone, BORIS);
   await input(phone).press("Alt+2");
   await holds(phone, "a <b> & c");
+
+  // Whoever changes one there takes none back that was changed here meanwhile.
+  for (const [client, number] of [[ann, 3] as const, [phone, 4] as const]) {
+    await attach(client, "Quick message", "Edit phrases");
+    const field = client.page.locator(`#quickPhrases input[name='${number}']`);
+    await field.fill(`phrase ${number}`);
+    await client.page.waitForTimeout(300);
+    await field.press("Enter");
+    await field.waitFor({ state: "detached" });
+  }
+  await input(phone).fill("");
+  await input(phone).press("Alt+3");
+  await holds(phone, "phrase 3");
 });

@@ -31,10 +31,29 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
 
   const phrases = () => Object.fromEntries(fields.map(({ name, value }) => [name, value]));
 
+  let isOpen = true;
+
   function close(): void {
+    if (!isOpen) return;
+    isOpen = false;
     kept.keep("");
     dialog.close();
     closed();
+  }
+
+  /** Another device may have changed them since the login: what is not touched here is to stay as it is there. */
+  function refresh(): void {
+    const before = ovConst.UserInfo.Templates;
+    root.SendCMDToServer([
+      CMD.cs_get_msgtemplates,
+      ovConst.SessionID,
+      (stored) => {
+        ovConst.UserInfo.Templates = stored;
+        for (const field of fields) {
+          if (field.value === (before[field.name] ?? "")) field.value = stored[field.name] ?? "";
+        }
+      },
+    ]);
   }
 
   function save(): void {
@@ -70,4 +89,5 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
     body: html`${fields}`,
     buttons: html`<vaadin-button theme="primary" @click=${save}>${ovService.Lang(77)}</vaadin-button>`,
   });
+  if (ovConst.LoggedIn) refresh();
 }
