@@ -17,7 +17,9 @@ export async function readPictureFile(file: File, { kinds, fit, quality }: Pictu
     throw unreadable();
   });
   const canvas = document.createElement("canvas");
-  [canvas.width, canvas.height] = fit(picture.width, picture.height).map(Math.round) as [number, number];
+  // Of a very long one a side would vanish, and the whole picture with it.
+  const side = (length: number) => Math.max(1, Math.round(length));
+  [canvas.width, canvas.height] = fit(picture.width, picture.height).map(side) as [number, number];
   const pen = canvas.getContext("2d");
   if (!pen) throw unreadable();
   // Where the picture is transparent.
