@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { fileURLToPath } from "node:url";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { FrameName } from "../../core/client/source/service/views.ts";
 import { broadcast } from "../../demo/news.ts";
@@ -168,6 +169,9 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await openPage(client, "UserProfile");
   const email = page.locator("#upEmail input");
   await email.fill("ann@example.org");
+  server.lose(CMD.cs_set_uin_foto);
+  await client.chooseFiles("#uploadPhoto", fileURLToPath(new URL("../../demo/pictures/ann.jpg", import.meta.url)));
+  await page.locator(".ov-profile-picture img").waitFor();
   await reconnect(client, () => server.cut("ann"));
   await page.locator("#saveProfile").click();
   await page.getByText("Changes were saved").waitFor();
@@ -175,6 +179,7 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await page.waitForFunction(() =>
     document.querySelector<HTMLInputElement>("#upEmail input")?.value.startsWith("ann@"),
   );
+  await page.locator(".ov-profile-picture img").waitFor();
 });
 
 test("a password is changed without an end of the session, now or with the next connection", async (t) => {

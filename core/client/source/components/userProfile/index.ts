@@ -4,6 +4,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
 import { name as shortName } from "../../../modules/ovtools/other/fields.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { KeptText } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -50,8 +51,11 @@ export function createView(root: RootScope): View<"UserProfile"> {
   const kept = new KeptText(root, "UserProfile");
   /** They have come back. Whoever leaves the page now gives them up, like all that is not saved. */
   let isResumed = false;
-  /** The page of the last new picture. That has no answer: the next error may be its refusal. */
-  let sentFrom: Shown | undefined;
+  /**
+   * The page of the last new picture, until the server tells everybody of that. It has no other answer: an error may be its
+   * refusal, and a lost connection may have taken it along.
+   */
+  let sent: { page: Shown; user: string; session: string } | undefined;
 
   const leave = () => void root.$broadcast("setChatViewAndTools", [{}]);
 
@@ -192,7 +196,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
 
   function sendPicture(page: Shown, picture: string): void {
     page.picture = picture;
-    sentFrom = page;
+    sent = { page, user: userKey(), session: ovConst.SessionID };
     root.SendCMDToServer([CMD.cs_set_uin_foto, ovConst.SessionID, picture.slice(picture.indexOf(",") + 1)]);
     draw();
   }
@@ -299,9 +303,15 @@ export function createView(root: RootScope): View<"UserProfile"> {
   }
 
   root.$on("serverRefused", () => {
-    if (!shown || shown !== sentFrom) return;
-    sentFrom = undefined;
+    if (!shown || shown !== sent?.page) return;
+    sent = undefined;
     loadPicture(shown);
+  });
+  root.$on("setAllUsersInfo", (_event, [users]) => {
+    if (sent?.session === ovConst.SessionID && users.some(({ UIN }) => ovService.IM(UIN))) sent = undefined;
+  });
+  root.$on("restoreMessage", () => {
+    if (sent?.user === userKey()) sendPicture(sent.page, sent.page.picture);
   });
   root.registerRightsCheck("setRightsUserProfile", () => {
     // The question may have gone with the last connection.
