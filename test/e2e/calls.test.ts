@@ -5,7 +5,7 @@ import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
-import { isFree, receives, watchConnections, withDevices } from "./fixtures/media.ts";
+import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn } from "./fixtures/session.ts";
 import { ANN, BORIS, messages, open, write } from "./fixtures/talk.ts";
 
@@ -29,9 +29,14 @@ const button = ({ page }: Client, id: string) => page.locator(`#${id}:enabled`);
 test("two people talk to each other, and both find the call in their dialog", async () => {
   await using people = await twoPeople();
   const { ann, boris, server } = people;
+  // Boris has forgotten his headset, and plugs it in when he is not heard.
+  const plugIn = await unplug(boris);
   await button(ann, "toolAudioCall").click();
   await button(boris, "takeVoice").click();
-  await Promise.all([receives(ann, "audio"), receives(boris, "audio")]);
+  await receives(boris, "audio");
+  await boris.page.getByText("There is no microphone").waitFor();
+  await plugIn();
+  await receives(ann, "audio");
   await button(ann, "recordCall").click();
   // Another microphone in the middle; what was muted stays muted until it is wanted again.
   await button(ann, "muteCall").click();

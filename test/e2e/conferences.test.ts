@@ -4,7 +4,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
-import { isFree, receives, watchConnections, withDevices } from "./fixtures/media.ts";
+import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn } from "./fixtures/session.ts";
 
 /** Ann, Boris and Olena in their conference, each with a microphone and a camera. */
@@ -141,18 +141,13 @@ test("nobody is on air without a microphone, and whoever has one again is", asyn
   await using ann = await startClient({ server, env: withDevices });
   await logIn(ann, "ann");
   const { page } = ann;
-  await page.evaluate(() => {
-    const { mediaDevices } = navigator;
-    const open = mediaDevices.getUserMedia.bind(mediaDevices);
-    mediaDevices.getUserMedia = async () => Promise.reject(new DOMException("none", "NotFoundError"));
-    addEventListener("plugged", () => Object.assign(mediaDevices, { getUserMedia: open }));
-  });
+  const plugIn = await unplug(ann);
   await page.locator(".ov-rows .ov-item", { hasText: "Team" }).click();
   await begin(ann, "Webinar");
   const toggle = page.locator("#webinarVoiceToggleBtn");
   await page.getByText("Microphone not found").waitFor();
   await toggle.click();
-  await page.evaluate(() => dispatchEvent(new Event("plugged")));
+  await plugIn();
   await toggle.click();
   await page.locator("#webinarStatusLabel").getByText("On air").waitFor();
 });

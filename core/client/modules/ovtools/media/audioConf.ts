@@ -19,12 +19,16 @@ export class OvAudioConf extends OvConference {
   readonly #hooks: Pick<AudioConfOptions, "entersMuted" | "microphoneLost">;
   readonly #detector;
   #isMuted = false;
+  #wish = 0;
 
   constructor(options: AudioConfOptions, kind: MediaKind = ovMediaSession.KIND.VOICE_CONF) {
     super(kind, options);
     this.#microphone = options.microphone;
     this.#hooks = options;
     this.#watch();
+    // One that was pulled out, and had no other beside it, may be back.
+    const plugged = () => this.#track?.readyState === "ended" && this.switchMic("").catch(() => {}); // told already
+    navigator.mediaDevices.addEventListener("devicechange", plugged, { signal: this.over });
     this.#detector = new ovService.VoiceDetection({ logPrefix: kind, onChange: options.speaks });
     this.#detector.start(this.#microphone);
   }
@@ -40,27 +44,30 @@ export class OvAudioConf extends OvConference {
     else this.#detector.start(this.#microphone);
   }
 
+  /** Only the last wish counts: to open a device takes its time. */
   async switchMic(device: string): Promise<void> {
+    const wish = ++this.#wish;
     const constraints = device ? { deviceId: { exact: device } } : true;
     const [track] = (await ovService.requestMic(undefined, constraints)).getAudioTracks();
     if (!track) return;
-    if (this.over.aborted) return track.stop();
-    const [old] = this.#microphone.getAudioTracks();
-    const sender = this.connection?.getSenders().find((one) => one.track && one.track === old);
-    await sender?.replaceTrack(track);
-    if (old) {
-      this.#microphone.removeTrack(old);
-      old.stop();
-    }
+    if (this.over.aborted || wish !== this.#wish) return track.stop();
+    const old = this.#track;
+    if (old) this.#microphone.removeTrack(old);
     this.#microphone.addTrack(track);
     this.#watch();
     this.muteMic(this.#isMuted);
+    const sender = this.connection?.getSenders().find((one) => one.track?.kind === "audio");
+    await sender?.replaceTrack(track);
+    old?.stop();
+  }
+
+  get #track(): MediaStreamTrack | undefined {
+    return this.#microphone.getAudioTracks()[0];
   }
 
   #watch(): void {
-    const [track] = this.#microphone.getAudioTracks();
     const replace = () => this.switchMic("").catch((failure) => this.#hooks.microphoneLost(failure));
-    track?.addEventListener("ended", replace, { signal: this.over });
+    this.#track?.addEventListener("ended", replace, { signal: this.over });
   }
 
   protected override prepare(connection: RTCPeerConnection): void {

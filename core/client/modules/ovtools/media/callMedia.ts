@@ -60,11 +60,12 @@ export class CallMedia extends EventTarget {
   readonly #wishes: MediaWishes;
   readonly #senderOf: (kind: Kind) => RTCRtpSender | undefined;
   #opening: Promise<void> | undefined;
-  #isClosed = false;
+  readonly #closing = new AbortController();
   /** As the device gives it; what is sent may be blurred. */
   #camera: MediaStreamTrack | undefined;
   /** Stands for the camera until the first blurred picture. */
   #black: MediaStreamTrack | undefined;
+  readonly #turns = { audio: 0, video: 0 };
   /** What the user has switched off. */
   readonly #isOff = { audio: false, video: false };
   #blur: MediaBlur | undefined;
@@ -86,8 +87,12 @@ export class CallMedia extends EventTarget {
     return this.#opening;
   }
 
+  get #isClosed(): boolean {
+    return this.#closing.signal.aborted;
+  }
+
   close(): void {
-    this.#isClosed = true;
+    this.#closing.abort();
     this.#blur?.stop();
     this.#camera?.stop();
     this.#blurSource?.stop();
@@ -107,7 +112,7 @@ export class CallMedia extends EventTarget {
   /** False when the device can't be used; then the old one goes on. */
   async changeMicrophoneDevice(id: string): Promise<boolean> {
     const track = await this.#take("audio", id);
-    if (!track) return false;
+    if (typeof track === "boolean") return track;
     chosen.mic = id;
     await this.#send(track);
     this.dispatchEvent(new Event("microphone"));
@@ -116,7 +121,7 @@ export class CallMedia extends EventTarget {
 
   async changeCameraDevice(id: string): Promise<boolean> {
     const track = await this.#take("video", id);
-    if (!track) return false;
+    if (typeof track === "boolean") return track;
     chosen.camera = id;
     this.#camera = track;
     if (this.#isBlurred) await this.setBackgroundBlur(true);
@@ -195,6 +200,9 @@ export class CallMedia extends EventTarget {
     for (const track of devices.getTracks()) this.#replaceWhenGone(track);
     // The call may have ended while the user was being asked.
     if (this.#isClosed) return this.close();
+    // Where there was no microphone, or it was pulled out, the next one is taken.
+    const plugged = () => this.#trackOf("audio")?.readyState !== "live" && this.changeMicrophoneDevice("");
+    navigator.mediaDevices.addEventListener("devicechange", plugged, this.#closing);
     if (mirror) mirror.srcObject = this.stream;
     if (blurStrength === undefined || !this.#camera || !canBlur()) return;
     // A room that is to be blurred is never seen sharp: until then the picture is black.
@@ -253,15 +261,17 @@ export class CallMedia extends EventTarget {
     });
   }
 
-  async #take(kind: Kind, id: string): Promise<MediaStreamTrack | undefined> {
-    if (!this.#trackOf(kind)) return undefined;
+  /** False when the device can't be used; true when it is no longer wanted, because to open one takes its time. */
+  async #take(kind: Kind, id: string): Promise<MediaStreamTrack | boolean> {
+    if (kind === "video" && !this.#trackOf(kind)) return false;
+    const turn = ++this.#turns[kind];
     const device = id ? { deviceId: { exact: id } } : true;
     try {
       const [track] = (await navigator.mediaDevices.getUserMedia({ [kind]: device })).getTracks();
-      if (!track) return undefined;
-      if (this.#isClosed) {
+      if (!track) return false;
+      if (this.#isClosed || turn !== this.#turns[kind]) {
         track.stop();
-        return undefined;
+        return true;
       }
       this.#replaceWhenGone(track);
       const old = kind === "audio" ? this.#trackOf(kind) : this.#camera;
@@ -269,7 +279,7 @@ export class CallMedia extends EventTarget {
       return track;
     } catch (failure) {
       console.error(`The ${kind} device can't be changed: ${failure}`);
-      return undefined;
+      return false;
     }
   }
 

@@ -55,7 +55,7 @@ export class MediaCall {
 
   constructor(options: MediaCallOptions) {
     this.#options = options;
-    this.media = new CallMedia(options, (kind) => this.#senderOf(kind));
+    this.media = new CallMedia(options, (kind) => this.#lineOf(kind)?.sender);
     // The other client may also never send a signal.
     this.#deadline = setTimeout(() => this.hangUp(noConnection), timing.firstConnection);
   }
@@ -81,6 +81,9 @@ export class MediaCall {
       try {
         await connection.setRemoteDescription(JSON.parse(sdp));
         await this.#feedCandidates(connection);
+        // Without a microphone, too: one may be plugged in later.
+        const voice = this.#lineOf("audio");
+        if (voice) voice.direction = "sendrecv";
         await connection.setLocalDescription(await connection.createAnswer());
         this.#options.hooks.sendAnswer(JSON.stringify(connection.localDescription));
       } catch (failure) {
@@ -142,9 +145,9 @@ export class MediaCall {
       .catch((failure) => console.error(`A signal of the call failed: ${failure}`));
   }
 
-  #senderOf(kind: "audio" | "video"): RTCRtpSender | undefined {
+  #lineOf(kind: "audio" | "video"): RTCRtpTransceiver | undefined {
     const lines = this.#connection?.getTransceivers() ?? [];
-    return lines.find(({ sender, receiver }) => (sender.track ?? receiver.track).kind === kind)?.sender;
+    return lines.find(({ sender, receiver }) => (sender.track ?? receiver.track).kind === kind);
   }
 
   /** The connection with everything that this side sends; there is one for the whole call. */
@@ -232,10 +235,9 @@ export class MediaCall {
 
   async #offer(connection: RTCPeerConnection, iceRestart = false): Promise<void> {
     try {
-      // The partner may have a camera where this side has none.
-      for (const kind of ["audio", "video"] as const) {
-        if (!this.#senderOf(kind)) connection.addTransceiver(kind, { direction: "recvonly" });
-      }
+      // The partner may have a camera where this side has none, and a microphone may be plugged in later.
+      if (!this.#lineOf("audio")) connection.addTransceiver("audio");
+      if (!this.#lineOf("video")) connection.addTransceiver("video", { direction: "recvonly" });
       await connection.setLocalDescription(await connection.createOffer({ iceRestart }));
       this.#options.hooks.sendOffer(JSON.stringify(connection.localDescription));
     } catch (failure) {
