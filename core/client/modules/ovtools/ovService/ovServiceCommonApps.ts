@@ -35,12 +35,13 @@ function isValidHostName(text: string): boolean {
   return /^[A-Za-zА-Яа-я\d.-]*$/.test(text) || ovService.isValidIpAddressV6(text);
 }
 
-let sorting = { lang: "", compare: new Intl.Collator().compare };
+/** Made when something is sorted: that takes the browser longer than all else that the start does before the login. */
+let sorting: { lang: string; compare: Intl.Collator["compare"] } | undefined;
 
 /** Compares for sorting: texts by the alphabet of the interface's language. */
 function sortAB<T extends Numeric>(a: T, b: T, descending = false): number {
   const { Lang: lang } = ovConst;
-  if (sorting.lang !== lang) sorting = { lang, compare: new Intl.Collator(lang).compare };
+  if (sorting?.lang !== lang) sorting = { lang, compare: new Intl.Collator(lang).compare };
   const order = typeof a === "string" && typeof b === "string" ? sorting.compare(a, b) : Number(a > b) - Number(a < b);
   return descending ? -order : order;
 }
