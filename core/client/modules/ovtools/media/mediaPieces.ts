@@ -50,3 +50,13 @@ export function stopTracks(stream: MediaStream | undefined): void {
 export function recordable(...formats: string[]): string | undefined {
   return formats.find((format) => MediaRecorder.isTypeSupported(format));
 }
+
+/** The key ends the full screen of a picture. A menu of devices closes before; without either, it hides the window. */
+export function escapeLeaves(isFull: () => boolean, leave: () => void, signal: AbortSignal): void {
+  const hear = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || !isFull() || document.querySelector("[opened]")) return;
+    event.stopImmediatePropagation();
+    leave();
+  };
+  addEventListener("keydown", hear, { signal, capture: true });
+}

@@ -3,6 +3,7 @@
  * again where the user left it.
  */
 import { ovService } from "../ovService/ovServices.ts";
+import { escapeLeaves } from "./mediaPieces.ts";
 
 /** Moved and resized by the user; only the bar; the whole page. */
 export type WindowMode = "float" | "collapsed" | "full";
@@ -76,13 +77,11 @@ export class MediaWindow {
     footer.observe(this.footer);
     signal.addEventListener("abort", () => footer.disconnect());
     addEventListener("resize", () => this.#show(), { signal });
-    const leaveFullScreen = (event: KeyboardEvent) => {
-      // A menu of devices closes before.
-      if (event.key !== "Escape" || this.#mode !== "full" || document.querySelector("[opened]")) return;
-      event.stopImmediatePropagation();
-      this.maximize(false);
-    };
-    addEventListener("keydown", leaveFullScreen, { signal, capture: true });
+    escapeLeaves(
+      () => this.#mode === "full",
+      () => this.maximize(false),
+      signal,
+    );
     this.#options.onModeChange?.(this.#mode);
   }
 

@@ -2,6 +2,7 @@
 import { html, nothing } from "lit";
 import { loadDevicesList } from "../../../modules/ovtools/media/callMedia.ts";
 import { CPanel, type PanelLayout, pictureHandlers } from "../../../modules/ovtools/media/cPanel.ts";
+import { escapeLeaves } from "../../../modules/ovtools/media/mediaPieces.ts";
 import { type OvWebinar, openCamera } from "../../../modules/ovtools/media/webinar.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { strips } from "../../service/contributionPoints.ts";
@@ -126,6 +127,11 @@ class WebinarStage {
     Object.assign(this.#video, { id: "webinarMediaVideo", autoplay: true, muted: true, playsInline: true });
     this.#picture.append(this.#video);
     this.element.append(this.#picture);
+    escapeLeaves(
+      () => this.#panel?.state.maximized === true,
+      () => this.#maximize(false),
+      media.over,
+    );
   }
 
   update(): void {
@@ -154,12 +160,17 @@ class WebinarStage {
     if (shown?.getVideoTracks()[0] !== track) this.#video.srcObject = track ? new MediaStream([track]) : null;
   }
 
+  #maximize(isFull: boolean): void {
+    this.element.classList.toggle("webinar-media-maximized", isFull);
+    this.#panel?.set({ maximized: isFull });
+  }
+
   #build(role: Role | undefined): void {
     this.role = role;
     this.#panel?.destroy();
     this.#panel = undefined;
     this.#video.className = "";
-    this.element.classList.remove("webinar-media-maximized");
+    this.#maximize(false);
     if (!role) return;
     const [control, media] = [this.#control, this.#media];
     const panel = new CPanel({
@@ -171,7 +182,7 @@ class WebinarStage {
         onCameraSelect: (id) => media.startMediaTracks(() => openCamera(id)),
         onSpeakerSelect: (id) => media.setSpeakerSink(id),
         onSpeakerMuteToggle: (isMuted) => media.muteSpeaker(isMuted),
-        onMaxToggle: (isFull) => void this.element.classList.toggle("webinar-media-maximized", isFull),
+        onMaxToggle: (isFull) => this.#maximize(isFull),
         ...pictureHandlers(this.#video),
       },
     });
