@@ -4,7 +4,7 @@ import { addPosition } from "../../demo/positions.ts";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { BORIS, OLENA, open } from "./fixtures/talk.ts";
+import { BORIS, holds, OLENA, open } from "./fixtures/talk.ts";
 
 test("the map shows where the partner of the open dialog is, and never somebody else", async () => {
   await using server = await startServer();
@@ -34,4 +34,18 @@ test("the map shows where the partner of the open dialog is, and never somebody 
   await open(ann, BORIS);
   await show();
   await map.locator(".leaflet-tooltip").waitFor();
+
+  // An open list keeps the keyboard while the conversation is drawn anew.
+  await page.locator("#geoTimeLine vaadin-select-value-button").press("Enter");
+  await page.locator("vaadin-select-item:focus").waitFor();
+  server.push("ann", CMD.sc_typing_notify, { UIN: server.uin("boris") });
+  await page.locator("header").getByText("typing").waitFor();
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Period yesterday" }).waitFor();
+  // Whoever has moved the map writes on to the partner.
+  await map.locator(".leaflet-map-pane").click({ position: { x: 200, y: 80 }, force: true });
+  await page.locator("#enterChatTextChatFrame:focus").waitFor();
+  await page.keyboard.type("There you are!");
+  await holds(ann, "There you are!");
 });

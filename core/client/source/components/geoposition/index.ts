@@ -16,6 +16,11 @@ import { periods } from "./periods.ts";
 const smallest = 190;
 const { ALL, ANDROID, IOS } = CMD.ClientType;
 
+interface Choice {
+  value: string;
+  label: string;
+}
+
 /** Shows above the messages where the partner of the open dialog has been. */
 export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): void } {
   let opened: { dialog: OpenDialog; frame: HTMLIFrameElement; end: AbortController } | undefined;
@@ -23,6 +28,8 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
   let application: string = ALL;
   let period = 1;
   let isEmpty = false;
+  let applications: Choice[] = [];
+  let times: Choice[] = [];
 
   function open(dialog: OpenDialog): void {
     if (opened) return;
@@ -34,6 +41,13 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
     const end = new AbortController();
     const { signal } = end;
     opened = { dialog, frame, end };
+    // Not with each drawing: new entries take the keyboard from a list that is open.
+    applications = [
+      { value: ALL, label: ovService.Lang(741) },
+      { value: ANDROID, label: "Android" },
+      { value: IOS, label: "iOS" },
+    ];
+    times = periods.map(([label], index) => ({ value: String(index), label: ovService.Lang(label) }));
     isEmpty = false;
     height ||= Math.max(smallest, Math.round(innerHeight / 3));
     addEventListener("message", ({ source, data }) => source === frame.contentWindow && hear(data), { signal });
@@ -44,7 +58,10 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
 
   function hear(news: unknown): void {
     if (news === "geo_ready") refresh();
-    if (news === "geo_anyClick") closeMenu();
+    if (news !== "geo_anyClick") return;
+    closeMenu();
+    // The map's frame would keep what is typed next, and the window's keys.
+    root.$broadcast("focusToEnterChat");
   }
 
   function close(): void {
@@ -84,17 +101,11 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
     ]);
   }
 
-  function choice(
-    id: string,
-    label: string,
-    items: [value: string, label: string][],
-    value: string,
-    choose: (value: string) => void,
-  ) {
+  function choice(id: string, label: string, items: Choice[], value: string, choose: (value: string) => void) {
     return html`<vaadin-select
       id=${id}
       accessible-name=${label}
-      .items=${items.map(([value, label]) => ({ value, label }))}
+      .items=${items}
       .value=${value}
       @change=${({ currentTarget }: Event) => {
         choose((currentTarget as HTMLSelectElement).value);
@@ -104,12 +115,6 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
   }
 
   function draw(): TemplateResult {
-    const applications: [string, string][] = [
-      [ALL, ovService.Lang(741)],
-      [ANDROID, "Android"],
-      [IOS, "iOS"],
-    ];
-    const times = periods.map(([label], index): [string, string] => [String(index), ovService.Lang(label)]);
     return html`<div id="googleMapsContainer" style="height: ${height}px">
         ${opened?.frame}
         <span class="ov-map-empty" ?hidden=${!isEmpty}>${text("map.empty")}</span>
