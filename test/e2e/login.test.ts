@@ -61,8 +61,11 @@ test("a newcomer changes the language, registers, and is logged in; the full log
   await page.getByRole("button", { name: "українська" }).click();
   await refusal.getByText("Поле не може бути порожнім").waitFor();
   await page.locator("#regEmailField input").fill("nina@office.lan");
+  // Twice by mistake: the second registration would find the name taken.
+  await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
   await loggedIn(client);
+  assert.equal(client.log.match(/Test connect/g)?.length, 2);
   assert.equal(await page.evaluate(() => ovConst.UserInfo.Nick), "Nina");
   assert.match(client.log, /Received from server: /);
   assert.doesNotMatch(client.log, /hush-hush/);

@@ -31,6 +31,9 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 /** What a login chosen at registration may not contain. */
 const restrictedSymbols = '"/\\[]:;|=,+*?<>';
 
+/** A request covers the page a moment after it was sent. A second click until then would ask for the same name again. */
+const coverTime = 300;
+
 /** The first screen: who logs in, to which server, in which language. The login itself waits for the session's units. */
 export function loginController(root: RootScope, sessionUnits: () => Promise<void>): void {
   const state: LoginState = {
@@ -127,7 +130,9 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
       // What was wrong on the other page, or with another login, says nothing about this one.
       state.wrong.clear();
       await (state.page === "enter" ? enter() : register()).finally(() => {
-        isSubmitting = false;
+        setTimeout(() => {
+          isSubmitting = false;
+        }, coverTime);
       });
     },
     key(field: LoginField, event: KeyboardEvent): void {
