@@ -118,7 +118,13 @@ test("a plugin's screen is put together from its own files, and closes whatever 
   const manifest = {
     entry: {
       settings: "screens/main.js",
-      panels: { endless: "endless.js", bad: "bad.js", out: "../out.js", wide: { file: "wide.js", width: 4000 } },
+      panels: {
+        endless: "endless.js",
+        text: "text.js",
+        bad: "bad.js",
+        out: "../out.js",
+        wide: { file: "wide.js", width: 4000 },
+      },
     },
   };
   await page.evaluate((manifest) => {
@@ -133,6 +139,7 @@ test("a plugin's screen is put together from its own files, and closes whatever 
       "endless.js": "exports.mount = () => {}; exports.unmount = () => new Promise(() => {});",
       "lib/words.js": `exports.word = require("./words.json")[0]; require("../screens/main.js");`,
       "lib/words.json": `["first"]`,
+      "text.js": `exports.mount = async () => { throw "no network"; };`,
       "bad.js": "exports.mont = 1",
       "wide.js": `const { x } = require("lit"); exports.mount = () => {}`,
     });
@@ -154,7 +161,8 @@ test("a plugin's screen is put together from its own files, and closes whatever 
   await page.keyboard.press("Escape");
   await page.locator("#pluginSlot-test-endless").waitFor({ state: "detached" });
 
-  assert.deepEqual(await Promise.all(["bad", "out", "wide", "none"].map(open)), [
+  assert.deepEqual(await Promise.all(["text", "bad", "out", "wide", "none"].map(open)), [
+    "no network",
     "UI entry must export mount()",
     "UI entry escapes plugin directory",
     'wide.js: a screen can require files of its plugin only, not "lit"',

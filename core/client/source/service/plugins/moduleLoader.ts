@@ -57,7 +57,7 @@ export class ModuleLoader {
       evaluate(module, module.exports, (name) => this.#require(name, file));
     } catch (failure) {
       this.#modules.delete(file);
-      throw new Error(`${file}: ${(failure as Error).message}`, { cause: failure });
+      throw new Error(`${file}: ${errorOf(failure).message}`, { cause: failure });
     }
     return module.exports;
   }
@@ -67,6 +67,9 @@ export class ModuleLoader {
     return this.#run(inPlugin(name, from));
   }
 }
+
+/** What a plugin's script has thrown, which may be a plain text. */
+export const errorOf = (thrown: unknown): Error => (thrown instanceof Error ? thrown : new Error(String(thrown)));
 
 /** The path in the plugin's folder, seen from another file there; a script can be named without its ending. */
 function inPlugin(path: string, from = ""): string {

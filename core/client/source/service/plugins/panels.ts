@@ -5,6 +5,7 @@ import { FreeWindow } from "../../ui/freeWindow.ts";
 import type { ActivePlugin } from "./activePlugin.ts";
 import type { PluginClient } from "./client.ts";
 import { askPluginHost, debug } from "./line.ts";
+import { errorOf } from "./moduleLoader.ts";
 import { createContext } from "./uiContext.ts";
 
 /** What the script of a screen exports. */
@@ -63,7 +64,11 @@ export class PluginPanels {
     this.#open.set(id, panel);
     debug(`[plugin:${pluginId}] panel open ${name}`);
     window.show(byUser);
-    await script.mount(node, createContext(this.#client, panel));
+    try {
+      await script.mount(node, createContext(this.#client, panel));
+    } catch (failure) {
+      throw errorOf(failure);
+    }
   }
 
   /** Closes a screen, if it is open. The window goes at once, however long the plugin clears up, and even when it fails. */
@@ -77,8 +82,9 @@ export class PluginPanels {
     panel.window.close();
     try {
       await cleared;
-    } catch (failure) {
-      const reason = (failure as Error).message;
+    } catch (thrown) {
+      const failure = errorOf(thrown);
+      const reason = failure.message;
       console.warn(`[plugin:${pluginId}] unmount failed: ${reason}`);
       askPluginHost("manager.reportHealth", { id: pluginId, state: "error", reason }).catch(() => {});
       throw failure;
