@@ -59,7 +59,17 @@ function bar(control: WebinarControl) {
   ) => toolButton({ id, icon: icons[isOn ? 0 : 1], label: labels[isOn ? 0 : 1], pressed: isOn, run });
   const { Lang } = ovService;
   const present = (kind: "screen" | "camera") => () => void control.toggleMedia(kind);
+  // Whoever leads may have the list of participants closed.
+  const open = me.isOrganizer ? state.requests.length : 0;
   return html`<b id="webinarStatusLabel" class="ov-cut">${status(control)}</b>
+    ${
+      open
+        ? toolButton({
+            ...{ id: "webinarRequestsBtn", icon: "hand-paper-o", label: Lang(910), badge: open },
+            run: () => control.showRequests(),
+          })
+        : nothing
+    }
     ${mayAsk ? button("webinarRequestVoiceBtn", Lang(900), () => control.ask("voice")) : nothing}
     ${mayAsk ? button("webinarRequestMediaBtn", Lang(901), () => control.ask("media")) : nothing}
     ${request ? button("webinarCancelRequestBtn", Lang(902), () => control.cancelRequest()) : nothing}

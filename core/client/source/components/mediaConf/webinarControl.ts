@@ -117,6 +117,11 @@ export class WebinarControl {
     this.act("webinar.request.cancel", { requestId: this.request });
   }
 
+  /** They stand in the list of participants. */
+  showRequests(): void {
+    this.#options.root.$broadcast("toggleTool", ["MediaConfUsers"]);
+  }
+
   releaseGrant(): void {
     this.act("webinar.speaker.release", { release: "all", mediaCID: this.#cid });
   }
