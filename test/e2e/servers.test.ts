@@ -16,8 +16,9 @@ test("servers are tested, added, refused where they are known, changed and delet
   const { page } = client;
   await page.locator("#toggleServerInfo").click();
   await press(page, "Add");
-  await fill(page, "servHost", "127.0.0.1");
-  await fill(page, "servPort", server.port);
+  // Pasted from a letter, with the spaces around it.
+  await fill(page, "servHost", " 127.0.0.1 ");
+  await fill(page, "servPort", `${server.port} `);
   await press(page, "Test");
   await page.getByText("The test was completed successfully!").waitFor();
   await press(page, "Save");

@@ -176,8 +176,9 @@ export function serverManagerController(root: RootScope): void {
     const { form } = state;
     if (!form) return;
     const wrong = new Set<"servHost" | "servPort">();
-    if (!form.servHost || !ovService.isValidHostName(form.servHost)) wrong.add("servHost");
-    if (!/^\d+$/.test(form.servPort)) wrong.add("servPort");
+    const host = hostOf(form);
+    if (!host || !ovService.isValidHostName(host)) wrong.add("servHost");
+    if (!/^\d+$/.test(form.servPort.trim())) wrong.add("servPort");
     state.wrong = wrong;
     state.result = undefined;
     draw();
