@@ -164,17 +164,11 @@ test("of hundreds of short messages at once a few are seen, and then the latest"
   await using client = await startClient();
   const { page } = client;
   await page.locator("#Login").waitFor();
-  const say = (first: number, last: number) =>
-    page.evaluate(
-      ([first, last]) => {
-        for (let n = first; n <= last; n++) ovComponents.root.$broadcast("shortErrorMsg", [`Trouble ${n}`]);
-      },
-      [first, last] as const,
-    );
+  await page.evaluate(() => {
+    for (let n = 1; n <= 300; n++) ovComponents.root.$broadcast("shortErrorMsg", [`Trouble ${n}`]);
+  });
   const seen = page.locator("vaadin-notification-card");
-  await say(1, 1);
-  await seen.waitFor();
-  await say(2, 300);
+  await seen.nth(4).waitFor();
   assert.equal(await seen.count(), 5);
   await seen.getByText("Trouble 300").waitFor();
 });

@@ -1,5 +1,6 @@
 import type { ContextMenuItem } from "@vaadin/context-menu";
 import { html, render, type TemplateResult } from "lit";
+import { late } from "../../modules/ovtools/other/late.ts";
 import { withFewMarks } from "./markup.ts";
 import { holdKeys, PageWindow } from "./pageWindow.ts";
 import { icon } from "./pieces.ts";
@@ -113,34 +114,34 @@ let toasts = 0;
 /** Shows the latest of those for which there was no room. */
 let nextToast: (() => void) | undefined;
 
+/** Messages that come before the kit is there keep their order. */
+const withNotifications = late(async () => (await import("./widgetKit.ts")).Notification);
+
 /** A short message that goes by itself. It stands below the heads, where it hides neither them nor what is being written. */
-export async function toast(
-  message: string | TemplateResult,
-  kind: "info" | "error" = "info",
-  duration = 5000,
-): Promise<void> {
+export function toast(message: string | TemplateResult, kind: "info" | "error" = "info", duration = 5000): void {
   if (justSaid.has(message)) return;
   justSaid.add(message);
   setTimeout(() => justSaid.delete(message), 1000);
-  const { Notification } = await import("./widgetKit.ts");
-  const show = () => {
-    toasts++;
-    const card = Notification.show(typeof message === "string" ? withFewMarks(message) : message, {
-      position: "top-center",
-      duration,
-      assertive: kind === "error",
-      ...(kind === "error" && { theme: "error" }),
-    });
-    card.addEventListener("opened-changed", () => {
-      toasts--;
-      const next = nextToast;
-      nextToast = undefined;
-      next?.();
-    });
-  };
-  if (toasts < mostToasts) return show();
-  console.warn("No room for a message:", message);
-  nextToast = show;
+  withNotifications((Notification) => {
+    const show = () => {
+      toasts++;
+      const card = Notification.show(typeof message === "string" ? withFewMarks(message) : message, {
+        position: "top-center",
+        duration,
+        assertive: kind === "error",
+        ...(kind === "error" && { theme: "error" }),
+      });
+      card.addEventListener("opened-changed", () => {
+        toasts--;
+        const next = nextToast;
+        nextToast = undefined;
+        next?.();
+      });
+    };
+    if (toasts < mostToasts) return show();
+    console.warn("No room for a message:", message);
+    nextToast = show;
+  });
 }
 
 interface Question {
