@@ -2,7 +2,7 @@ import type { Socket } from "node:net";
 import { type ClientCommandCode, CMD, type ServerCommandCode } from "../core/client/modules/cmd/cmd.ts";
 import { turnOut } from "./conferences.ts";
 import { dialogOf, type Message, post, privateDialog } from "./dialogs.ts";
-import { Faults } from "./faults.ts";
+import { type Delay, Faults } from "./faults.ts";
 import type { FileStore, KeptFile } from "./files.ts";
 import { type Client, type Hub, Refusal } from "./hub.ts";
 import { broadcast } from "./news.ts";
@@ -130,8 +130,8 @@ export class DemoServer {
     this.faults.order(code, { lost: true }, times);
   }
 
-  /** Handles the next commands of a code this many milliseconds late. */
-  delay(code: ClientCommandCode, late: number, times = 1): void {
+  /** Handles the next commands of a code this many milliseconds late, or after what begins when they come in. */
+  delay(code: ClientCommandCode, late: Delay, times = 1): void {
     this.faults.order(code, { late }, times);
   }
 

@@ -1,9 +1,15 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { ClientCommandCode } from "../core/client/modules/cmd/cmd.ts";
 import type { Client, Refusal } from "./hub.ts";
 import type { ReceivedLine } from "./wire.ts";
 
-/** What goes wrong with a command: it is lost, refused, or handled this many milliseconds late. */
-export type Mishap = { lost: true } | { refused: Refusal } | { late: number };
+/** How late something is handled: by so many milliseconds, or after what begins when it comes in. */
+export type Delay = number | (() => Promise<unknown>);
+
+export const pass = (late: Delay): Promise<unknown> => (typeof late === "number" ? wait(late) : late());
+
+/** What goes wrong with a command: it is lost, refused, or handled late. */
+export type Mishap = { lost: true } | { refused: Refusal } | { late: Delay };
 
 /** Faults on order, so that a client can be tried against a server that is slow, deaf or unwilling. */
 export class Faults {
@@ -37,15 +43,15 @@ export class Faults {
     else if ("late" in fault.mishap) this.hold(client, line, fault.mishap.late, handle);
   }
 
-  private hold(client: Client, line: ReceivedLine, time: number, handle: (line: ReceivedLine) => void): void {
+  private hold(client: Client, line: ReceivedLine, late: Delay, handle: (line: ReceivedLine) => void): void {
     const queues = this.behind.get(client) ?? new Map<string, ReceivedLine[]>();
     const queue: ReceivedLine[] = [];
     this.behind.set(client, queues.set(line.code, queue));
-    setTimeout(() => {
+    void pass(late).then(() => {
       queues.delete(line.code);
       if (!queues.size) this.behind.delete(client);
       handle(line);
       for (const next of queue) this.meet(client, next, handle);
-    }, time);
+    });
   }
 }

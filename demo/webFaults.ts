@@ -1,4 +1,5 @@
 import type { Socket } from "node:net";
+import type { Delay } from "./faults.ts";
 
 export type WebPlace = "uploading" | "files";
 
@@ -7,7 +8,7 @@ export type WebPlace = "uploading" | "files";
  * bytes of the file, or it is carried out and its answer never arrives.
  */
 export type WebMishap =
-  { status: number; message?: string } | { late: number } | { brokenAfter: number } | { answerLost: true };
+  { status: number; message?: string } | { late: Delay } | { brokenAfter: number } | { answerLost: true };
 
 /** Faults on order, for uploads and downloads. */
 export class WebFaults {

@@ -3,8 +3,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { extname } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { setTimeout as wait } from "node:timers/promises";
 import { createGzip } from "node:zlib";
+import { pass } from "./faults.ts";
 import { type FileStore, isHash, type KeptFile, LostUpload, WrongContent } from "./files.ts";
 import { readFormFile } from "./formFile.ts";
 import type { Client, Hub } from "./hub.ts";
@@ -96,7 +96,7 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
     const isFile = (isUpload && !url.searchParams.has("cancel")) || place === "files";
     const mishap = isFile ? options.faults.next(place as WebPlace) : undefined;
     if (mishap && "status" in mishap) throw new HttpRefusal(mishap.status, mishap.message ?? "refused on order");
-    if (mishap && "late" in mishap) await wait(mishap.late);
+    if (mishap && "late" in mishap) await pass(mishap.late);
     if (mishap && "answerLost" in mishap) response.writeHead = () => response.destroy();
     const length = mishap && "brokenAfter" in mishap ? mishap.brokenAfter : Number.POSITIVE_INFINITY;
     if (request.method === "OPTIONS") response.writeHead(204).end();

@@ -126,7 +126,8 @@ test("a file whose way breaks off is sent again with a click, to the dialog that
   }
   await open(ann, "Олена");
   await strip.getByText("the connection to the server broke off").waitFor();
-  server.disturb("uploading", { late: 1000 });
+  const [cancelled, isElsewhere] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  server.disturb("uploading", { late: () => cancelled.promise });
   // A double click on a busy page
   await strip.getByRole("button", { name: "Try again" }).evaluate((again: HTMLElement) => {
     again.click();
@@ -134,11 +135,13 @@ test("a file whose way breaks off is sent again with a click, to the dialog that
   });
   await strip.getByRole("button", { name: "Cancel" }).click();
   await strip.waitFor({ state: "detached" });
+  cancelled.resolve();
 
-  server.disturb("uploading", { late: 1000 });
+  server.disturb("uploading", { late: () => isElsewhere.promise });
   await attachFiles(ann, "File", path);
   await strip.waitFor();
   await open(ann, "Борис");
+  isElsewhere.resolve();
   await strip.waitFor({ state: "detached" });
   assert.equal(await sent.count(), 0);
   // The server has the content by now: nothing needs to go there again.

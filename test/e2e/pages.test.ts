@@ -118,12 +118,14 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
     await page.locator("#upNick", { hasText: name }).waitFor();
   }
 
-  server.delay(CMD.cs_add_new_bbs, 300);
+  const pressed = Promise.withResolvers<void>();
+  server.delay(CMD.cs_add_new_bbs, () => pressed.promise);
   await openPage(client, "BBS");
   await page.locator("#newNotice").click();
   await page.locator("#BBS textarea").fill("Lunch is at one");
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
+  pressed.resolve();
   await page.locator("#newNotice").waitFor();
   await page.locator(".ov-notice-card", { hasText: "Lunch" }).waitFor();
   assert.equal(await page.locator(".ov-notice-card").count(), 1);

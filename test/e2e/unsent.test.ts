@@ -19,17 +19,19 @@ test("what was sent into a dead line comes back, whatever is sent before that", 
   await open(ann, BORIS);
   await write(ann, "One");
   await write(ann, "Two");
+  const sent = Promise.withResolvers<void>();
   await reconnect(ann, () => {
     server.cut();
     // What was still on its way is lost with the line, and nothing of the next one.
     server.faults.clear();
     // The dialogs come late: the next text is sent before anybody knows what is missing.
-    server.delay(CMD.cs_get_private_dialogs, 3000);
+    server.delay(CMD.cs_get_private_dialogs, () => sent.promise);
   });
   await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
   await input(ann).focus();
   await write(ann, "Three");
   await message(ann, "Three").waitFor();
+  sent.resolve();
   await holds(ann, "One\nTwo");
   // Another dialog is open: its row tells, and so do words.
   await ann.page.getByText(`Not sent to ${OLENA}`).waitFor();
@@ -57,7 +59,9 @@ test("a text is in one place whenever the program ends", async (t) => {
     await write(ann, "Arrived");
     await taken;
     await ann.page.keyboard.type("Begun");
-    await ann.page.waitForTimeout(400);
+    const draft = () =>
+      ann.page.evaluate((id) => ovComponents.root.Storage.COMMON.read(`_templ_UIN-${id}-`), server.uin("boris"));
+    while (!String(await draft()).includes("Begun")) await ann.page.waitForTimeout(50);
   } // the program is killed
   await using ann = await startClient({ home });
   await logIn(ann, "ann");

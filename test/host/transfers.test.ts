@@ -125,8 +125,8 @@ test("an upload that can't go on ends once, tells why, and gives back what was n
     [
       /the file has changed/,
       () => {
-        server.disturb("uploading", { late: 300 });
-        setTimeout(() => appendFileSync(first, "more"), 200);
+        const late = () => next(CMD.ec_file_upload_progress).then(() => appendFileSync(first, "more"));
+        server.disturb("uploading", { late });
       },
       [first],
     ],

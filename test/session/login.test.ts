@@ -129,13 +129,18 @@ test("a server says why it turns the client away, and an old one is not talked t
 test("of two logins the page hears only the later one", async (t) => {
   const server = await start(t);
   const page = new HostClient(t);
-  server.delay(CMD.cs_login, 100);
+  const [asked, replaced] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  server.delay(CMD.cs_login, () => {
+    asked.resolve();
+    return replaced.promise;
+  });
   page.login({ UIN: "ann", Port: server.port });
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  await asked.promise;
   page.login({ UIN: "boris", Port: server.port });
   assert.equal((await page.next(CMD.sc_login)).UIN, server.uin("boris"));
   await page.next(CMD.sc_get_all_rights);
-  await new Promise((resolve) => setTimeout(resolve, 150));
+  replaced.resolve();
+  await new Promise((resolve) => setTimeout(resolve, 50));
   assert.deepEqual(page.unread, []);
 
   page.login({ UIN: "ann", Port: server.port });
