@@ -77,6 +77,7 @@ export function selectField({ id, label, choices, value, choose }: Choice): Temp
     .value=${live(value)}
     @change=${(event: Event) => choose((event.target as HTMLSelectElement).value)}
   >
+    <button>${chosen?.label}</button>
     ${choices.map((choice) => html`<option class=${choice.kind ?? ""} value=${choice.value}>${choice.label}</option>`)}
   </select>`;
 }
