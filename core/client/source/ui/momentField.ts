@@ -40,10 +40,11 @@ export function momentField(id: string, label: string, moment: Date, change: (mo
   </div>`;
 }
 
-/** The end of the present day, unless the chosen moment is still to come: a client runs for weeks. */
+/** The end of the day, in its last minutes that of the next one, unless the chosen moment is still to come: a client runs for weeks. */
 export function stillToCome(moment: Date | undefined, hour: number, minute: number): Date {
   if (moment && moment.getTime() > Date.now()) return moment;
-  const today = new Date();
-  today.setHours(hour, minute, 0, 0);
-  return today;
+  const end = new Date();
+  end.setHours(hour, minute, 0, 0);
+  if (end.getTime() <= Date.now()) end.setDate(end.getDate() + 1);
+  return end;
 }
