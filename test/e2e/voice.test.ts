@@ -36,6 +36,9 @@ test("a voice message is recorded while its author reads on, and can be heard by
   await logIn(boris, "boris");
   await open(boris, ANN);
   const received = messages(boris).last().locator(".ovPlayer");
+  server.disturb("files", { status: 500 });
+  await received.locator(".ovPlayer__play").click();
+  await boris.page.waitForFunction(() => document.querySelector("audio")?.error);
   await received.locator(".ovPlayer__play").click();
   await boris.page.waitForFunction(() => (document.querySelector("audio")?.currentTime ?? 0) > 0.5);
   const length = await received.locator("audio").evaluate((media: HTMLAudioElement) => media.duration);

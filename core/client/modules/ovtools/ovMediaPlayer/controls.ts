@@ -1,4 +1,5 @@
 /** What the controls of a player do. One set of listeners serves every player below an element, also those drawn later. */
+import { ovService } from "../ovService/ovServices.ts";
 import { playerTime } from "./index.ts";
 
 const rates = [1, 1.5, 2];
@@ -14,7 +15,8 @@ export function ovPlayerInit(root: Element): void {
   let lastStarted: HTMLMediaElement | undefined;
 
   function play(media: HTMLMediaElement): void {
-    if (!media.paused) {
+    if (media.error) reload(media);
+    else if (!media.paused) {
       media.pause();
       return;
     }
@@ -80,6 +82,15 @@ function playerOf(part: Element): HTMLElement | null {
 
 function mediaOf(part: Element): HTMLMediaElement | null | undefined {
   return playerOf(part)?.querySelector<HTMLMediaElement>(".ovPlayer__el");
+}
+
+/** What could not be had before may be there by now, or elsewhere. It goes on where it was. */
+function reload(media: HTMLMediaElement): void {
+  const { currentTime, playbackRate } = media;
+  const [hash, name] = ["hash", "fileName"].map((attribute) => media.getAttribute(attribute));
+  if (hash) media.src = ovService.getFileDownloadUrl(hash, name ?? "");
+  else media.load();
+  Object.assign(media, { currentTime, playbackRate });
 }
 
 /** Before the media has begun to load it has no length, and no place to go to. */
