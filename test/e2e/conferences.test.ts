@@ -30,9 +30,9 @@ async function begin({ page }: Client, kind: "Voice conference" | "Video confere
   await page.locator("#leaveMediaConf").waitFor();
 }
 
-test("three people hear each other, and the conference goes on when one leaves", async () => {
+test("three people hear each other, and the conference goes on when one leaves and comes back", async () => {
   await using people = await team();
-  const { ann, boris, olena, all } = people;
+  const { server, ann, boris, olena, all } = people;
   await begin(ann, "Voice conference");
   await boris.page.locator("#joinMediaConf").click();
   await olena.page.locator("#joinMediaConf").click();
@@ -41,8 +41,11 @@ test("three people hear each other, and the conference goes on when one leaves",
   await boris.page.locator("#cancelCall").click();
   await isFree(boris);
   await receives(ann, "audio", 1);
+  // He comes back, and sees himself among the participants.
+  await boris.page.locator("#joinMediaConf").click();
+  await boris.page.locator(`#mediaMember-${server.uin("boris")}`).waitFor();
   await ann.page.locator("#closeMediaConf").click();
-  await Promise.all([isFree(ann), isFree(olena)]);
+  await Promise.all(all.map(isFree));
   await olena.page.locator("#mediaConfBar").waitFor({ state: "detached" });
   assert.equal(await olena.page.locator("#joinMediaConf").count(), 0);
 });

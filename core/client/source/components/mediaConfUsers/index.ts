@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { isSameConnection, MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
+import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import {
   participantOf,
   type WebinarActionName,
@@ -191,6 +192,10 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     draw();
   });
   root.$on("webinar_state_changed", draw);
+  // The server tells the others that somebody has come, but not himself.
+  ovMediaSession.onChange((now) => {
+    if (now?.phase === ovMediaSession.PHASE.ACTIVE && Number(now.id) === uid && place?.hidden === false) load();
+  });
 
   return {
     show(element) {
