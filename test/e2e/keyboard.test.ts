@@ -23,6 +23,7 @@ function listed(server: DemoServer, login: string): boolean {
 test("what is typed after a click is for the clicked dialog, however slow the server is", async () => {
   await using server = await startServer();
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
+  addConference(server.hub.store, { name: "Team", owner: server.uin("boris"), members: [] });
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await hurry(ann);
@@ -41,6 +42,16 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await write(ann, "For Boris");
   await message(ann, "For Boris").waitFor();
   assert.equal(await title(ann), BORIS);
+
+  // Whoever enters a conference writes there from the moment in which it is in his list.
+  server.delay(CMD.cs_get_conf_user_list, 1500);
+  await ann.page.locator("#channelManager").click();
+  await ann.page.locator("#ConfManagerWindow").getByText("Team").click();
+  await ann.page.locator("#channelsListDialogs .ov-item").waitFor();
+  await write(ann, "For the team");
+  await message(ann, "For the team").waitFor();
+  assert.equal(await title(ann), "Team");
+  await open(ann, BORIS);
 
   // Nor does undoing bring back in one dialog what was deleted in another.
   await ann.page.keyboard.type("Only for Boris");

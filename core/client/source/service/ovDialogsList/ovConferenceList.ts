@@ -11,13 +11,16 @@ import type { RouteMessage } from "./ovPrivatesList.ts";
 import type { Conference, ForwardTargets, MediaStatus } from "./records.ts";
 import { Timeline } from "./timeline.ts";
 
+/** So long the page is covered while the server lets the user into a conference; then he may go on without it. */
+const patience = 15_000;
+
 /** The text conferences that the user has joined, and how far he has received and read them. */
 export class OVConferenceList {
   readonly root: RootScope;
   readonly messages: ConferenceMessages;
   readonly #conferences = new Map<number, HeldConference>();
   /** The conference that opens once the user is in it. */
-  #joining: number | undefined;
+  #joining: { uid: number; time: number } | undefined;
 
   constructor(root: RootScope, route: RouteMessage) {
     this.root = root;
@@ -122,6 +125,15 @@ export class OVConferenceList {
       const text = `${ovService.Lang(722, [info.ConfName])}${unread}`;
       this.root.$broadcast("showNotifyMessage", [true, text, "", true, UID]);
     }
+    if (UID === this.#joining?.uid) {
+      // At once: what the user types from now on is for it. If he went on without it meanwhile, it is not.
+      const isLate = Date.now() - this.#joining.time > patience;
+      this.forgetJoining();
+      if (!isLate) {
+        this.#select(UID);
+        return;
+      }
+    }
     const isLoggingIn = this.root.skipInitialDialogOpen && !ovConst.UserInfo.hasInvite;
     const opensNow = OpenNow || (this.#conferences.size === 1 && !isLoggingIn);
     if (isInView(this.root, `UID-${UID}`) && !isWriting()) this.showConf(UID);
@@ -149,7 +161,7 @@ export class OVConferenceList {
   showConf(uid: number, password = ""): void {
     const conference = this.get(uid);
     if (!conference) {
-      this.#joining = uid;
+      this.#joining = { uid, time: Date.now() };
       const { lockInterface, SessionID } = ovConst;
       this.root.SendCMDToServer([lockInterface, CMD.cs_join_txt_channel, SessionID, uid, password]);
       return;
@@ -173,13 +185,6 @@ export class OVConferenceList {
   /** The server refuses something, maybe this: whoever puts the user into the conference later doesn't open it for him. */
   forgetJoining(): void {
     this.#joining = undefined;
-  }
-
-  /** The conference and its members are known: it opens if the user has asked for it, and not if others put him in. */
-  openJoined(uid: number): void {
-    if (uid !== this.#joining) return;
-    this.#joining = undefined;
-    this.#select(uid);
   }
 
   mediaStatus({ info }: HeldConference): MediaStatus {
