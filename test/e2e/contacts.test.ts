@@ -133,6 +133,8 @@ test("the user's own groups are made, filled, renamed and deleted, and stay clos
     await page.getByRole("alert").getByText("Nobody here has the number 987654").waitFor();
     await choose("Lunch <b>", "Rename");
     await answer("Tea");
+    // The next key is for the list again, and not for a partner.
+    await page.locator("#treePersonalContacts:focus").waitFor();
     await row(page, "Tea").click();
     await row(page, "Hanna Weber").waitFor({ state: "hidden" });
     await choose("Next door", "Delete");

@@ -52,7 +52,12 @@ export function openMenu(
   const menu = document.createElement("vaadin-context-menu");
   menu.openOn = "ov-menu-place";
   menu.items = entries.flatMap(menuItem);
-  menu.addEventListener("item-selected", (event) => (event.detail.value as RunnableItem).run?.());
+  const before = document.activeElement;
+  menu.addEventListener("item-selected", (event) => {
+    // A window that the entry opens gives the keyboard back to where it was, and the entry is gone by then.
+    if (before instanceof HTMLElement && before !== document.body) before.focus({ preventScroll: true });
+    (event.detail.value as RunnableItem).run?.();
+  });
   menu.addEventListener("keydown", toButtons, { capture: true });
   const releaseKeys = holdKeys();
   let wasOpen = false; // it also tells that it begins closed
