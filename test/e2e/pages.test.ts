@@ -55,6 +55,11 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await openPage(client, "UserProfile");
   await page.locator("#UserProfile #closePage").click();
   await page.getByRole("button", { name: "Send broadcast (1)" }).waitFor();
+  // Esc puts the open choices away, and not the window.
+  await page.locator("#broadcastKind").press("Enter");
+  await page.locator("#broadcastKind option:focus").waitFor();
+  await page.keyboard.press("Escape");
+  await page.locator("#broadcastKind:focus").waitFor();
   await page.locator("#broadcastKind").selectOption("2");
   await page.locator("#broadcastText").fill(hostile);
   // What the server refuses is still there, and can be sent again.

@@ -76,10 +76,16 @@ export function selectField({ id, label, choices, value, choose }: Choice): Temp
     aria-label=${label}
     .value=${live(value)}
     @change=${(event: Event) => choose((event.target as HTMLSelectElement).value)}
+    @keydown=${keepEsc}
   >
     <button>${chosen?.label}</button>
     ${choices.map((choice) => html`<option class=${choice.kind ?? ""} value=${choice.value}>${choice.label}</option>`)}
   </select>`;
+}
+
+/** The choices have the keys while they are open. Esc puts them away, and leaves the page as it is. */
+function keepEsc(event: KeyboardEvent): void {
+  if (event.key === "Escape" && event.target !== event.currentTarget) event.stopPropagation();
 }
 
 export function checkbox(
