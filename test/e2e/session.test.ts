@@ -66,6 +66,18 @@ test("a lost server is found again, and who breaks it off logs in by hand", asyn
   assert.equal(await page.locator("#loginField input").inputValue(), "ann");
 });
 
+test("an account that the server no longer lets in is told so, instead of trying for ever", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  await logIn(client, "ann");
+  await hurry(client);
+  server.refuse(CMD.cs_login, 15, [1]);
+  server.cut();
+  await client.page.getByText("the user UIN 1 is blocked").waitFor();
+  await client.page.getByRole("button", { name: "Close", exact: true }).click();
+  await client.page.locator("#passwordField input").waitFor();
+});
+
 test("a remembered login that breaks off is repeated until the server is back", async (t) => {
   const home = homeFolder(t);
   const file = join(home, "server.db");

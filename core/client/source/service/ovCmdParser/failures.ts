@@ -20,6 +20,12 @@ const { NetworkError, Disconnected, WrongPassword, WrongServerVersion, Connectio
 /** Errors that end a session that is under way; before the login is accepted, every error does. */
 const fatalErrors = new Set([3, 4, 14, 15, 21, 23, 24, 44, 60, 71, 79, 80, 81, 82, 92]);
 
+/**
+ * Refusals that no further attempt changes: the account is blocked or gone, its domain has another password by now, or the
+ * versions don't fit. A domain may even lock an account whose old password it hears again and again.
+ */
+const lastingRefusals = new Set([4, 15, 71, 79, 82, 92, WrongServerVersion, ConnectionLimit]);
+
 /** Some of them only refuse what the user wants to change of himself: his old password is wrong, or the nickname taken. */
 const refusedChanges = new Map<number, string>([
   [WrongPassword, CMD.cs_set_account_password],
@@ -83,8 +89,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
 
     // The action may have brought the login form back.
     if (root.restoreConnection && !ovConst.LoggedIn && isTheEnd) {
-      const inVain = !root.loginFormHidden || number === WrongServerVersion || number === ConnectionLimit;
-      if (!inVain) {
+      if (root.loginFormHidden && !lastingRefusals.has(number)) {
         showReconnectNotice(root, false);
         return;
       }
