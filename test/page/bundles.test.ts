@@ -44,10 +44,11 @@ test("only paths that stay in their folder on every system are safe", () => {
   for (const path of unsafe) assert.ok(!isSafeRelPath(path), path);
 });
 
-test("a chosen folder becomes one bundle", async () => {
+test("a chosen folder becomes one bundle, which can be made on every system", async () => {
   const folder = await collectFileList(ovComponents.root, [
     chosen("Top/sub/x.txt", "one"),
-    chosen("Top/con/y.txt"),
+    chosen("Top/con/at 12:30?.txt"),
+    chosen("Top/con/at 12_30?.txt"),
     chosen("Top/sub/z"),
   ]);
   const bundle = buildBundleFiles(folder);
@@ -55,6 +56,8 @@ test("a chosen folder becomes one bundle", async () => {
     bundle.Files.map(({ Path, Name, Size }) => [Path, Name, Size]),
     [
       ["Top/sub", "x.txt", 3],
+      ["Top/_con", "at 12_30_.txt", 0],
+      ["Top/_con", "_at 12_30_.txt", 0],
       ["Top/sub", "z", 0],
     ],
   );
@@ -63,6 +66,7 @@ test("a chosen folder becomes one bundle", async () => {
     [
       ["Top", "Top"],
       ["Top/sub", "sub"],
+      ["Top/_con", "_con"],
     ],
   );
 });

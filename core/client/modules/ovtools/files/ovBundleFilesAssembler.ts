@@ -3,7 +3,7 @@ import type { BundleFile, BundleFolder, BundleRecord, ListedFile } from "../../c
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type FileRoad, hostRoad, listPlaces, pageRoad } from "./bundleRoads.ts";
-import { isSafeRelPath, normalizePath } from "./ovPathSecurity.ts";
+import { normalizePath, toSafeRelPath } from "./ovPathSecurity.ts";
 
 /** Files and folders that belong together, and the way of their contents to the server. */
 export interface Collected {
@@ -99,7 +99,9 @@ class Collection<Source> {
   readonly folders: BundleFolder[] = [];
   /** What lies behind the files, by their ids. */
   readonly sources = new Map<string, Source>();
+  /** The paths of the folders, and of the files. */
   readonly #known = new Set<string>();
+  readonly #taken = new Set<string>();
 
   collected(road: FileRoad): Collected {
     return { files: this.files, folders: this.folders, road };
@@ -107,12 +109,13 @@ class Collection<Source> {
 
   /** The browser looks the facts of its files up each time somebody asks, and the page waits: so once. */
   addFile(source: Source, relativePath: string, { size, lastModified }: Pick<File, "size" | "lastModified">): void {
-    const parts = normalizePath(relativePath).split("/");
-    const Name = parts.pop() ?? "";
+    const parts = toSafeRelPath(relativePath).split("/");
+    let Name = parts.pop() ?? "";
     const Path = parts.join("/");
-    // The receivers could not make it on their disks.
-    if (!isSafeRelPath(Name) || !isSafeRelPath(Path)) return;
-    this.addFolder(Path);
+    // Names that differed here may have become the same.
+    while (this.#taken.has(`${Path}/${Name}`)) Name = `_${Name}`;
+    this.#taken.add(`${Path}/${Name}`);
+    this.#addFolder(Path);
     const item: BundleFile = {
       ItemID: ovService.RandomHash(12),
       Name,
@@ -126,11 +129,15 @@ class Collection<Source> {
     this.sources.set(item.ItemID, source);
   }
 
-  /** Adds a folder with those above it, each once. */
   addFolder(path: string): void {
-    if (!path || this.#known.has(path) || !isSafeRelPath(path)) return;
+    if (path) this.#addFolder(toSafeRelPath(path));
+  }
+
+  /** Adds a folder with those above it, each once. */
+  #addFolder(path: string): void {
+    if (!path || this.#known.has(path)) return;
     const at = path.lastIndexOf("/");
-    this.addFolder(path.slice(0, Math.max(at, 0)));
+    this.#addFolder(path.slice(0, Math.max(at, 0)));
     this.#known.add(path);
     this.folders.push({
       ItemID: ovService.RandomHash(12),
