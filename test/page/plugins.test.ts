@@ -12,10 +12,11 @@ test("plugins read messages in batches, and write notes that go with them", asyn
     const { activate, draw, sent, hear } = window;
     activate({}, true);
     draw(...Array.from({ length: 120 }, (_, i) => ({ Idx: i + 1, Msg: `Text ${i + 1}` })));
-    await new Promise((later) => setTimeout(later, 200));
-    const told = sent.filter(({ type }) => type === "message.rendered").map(({ payload }) => payload);
+    type Batch = { dialogId: string; items: { msgIdx: number; text: string; state: string }[] };
+    const told = () => sent.filter(({ type }) => type === "message.rendered").map(({ payload }) => payload as Batch);
+    while (told().at(-1)?.items.at(-1)?.msgIdx !== 120) await new Promise((later) => setTimeout(later, 5));
     hear({ type: "message.stream", payload: { id: "test", enabled: false } });
-    return told as { dialogId: string; items: { msgIdx: number; text: string; state: string }[] }[];
+    return told();
   });
   assert.deepEqual(
     batches.map(({ dialogId, items }) => [dialogId, items.length]),
