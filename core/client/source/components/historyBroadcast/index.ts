@@ -14,6 +14,7 @@ import { drawFramePage } from "../../ui/framePage.ts";
 import { LongList } from "../../ui/longList.ts";
 import { personItem } from "../../ui/person.ts";
 import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { gridKeys } from "../../ui/rowKeys.ts";
 
 type Broadcast = ServerMessages[typeof CMD.sc_broadcasts_list_history][number];
 
@@ -31,6 +32,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
   const manager = new DownloadUploadManager(root, { name: "HistoryBroadcast" });
   manager.listen(root);
   const list = new LongList<Recipient>(rowHeight, row, ({ UIN }) => UIN);
+  list.element.addEventListener("keydown", gridKeys);
   let place: HTMLElement | undefined;
   let chosen: Recipient | undefined;
   let isLoaded = false;

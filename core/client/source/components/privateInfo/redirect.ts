@@ -7,6 +7,7 @@ import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { personPicture } from "../../ui/person.ts";
 import { emptyState } from "../../ui/pieces.ts";
+import { gridKeys } from "../../ui/rowKeys.ts";
 import { text, words } from "../../ui/texts.ts";
 
 interface Candidate {
@@ -51,6 +52,7 @@ function choose(people: readonly Candidate[], chosen: (person: Candidate) => voi
     </button>`,
     ({ UIN }) => UIN,
   );
+  list.element.addEventListener("keydown", gridKeys);
   list.items = people;
   const { element: field } = ovService.FilterFiled({
     id: "FilterRedirectUser",
