@@ -38,6 +38,8 @@ export function watchWindow(window: BrowserWindow, send: SendToPage): void {
   window.on("show", () => report());
   window.on("focus", () => report(true));
   window.on("blur", () => report(true));
+  // A new page takes itself for the one that the user looks at, also in a window that is hidden or behind others.
+  window.webContents.on("did-finish-load", () => report());
 
   const isPlaced = (): boolean =>
     !window.isDestroyed() && !window.isMinimized() && !window.isMaximized() && !window.isFullScreen();

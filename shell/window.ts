@@ -247,7 +247,7 @@ export class BrowserWindow extends EventEmitter {
   isMinimized = () => this.#state === "minimized" && !this.#isHidden;
   isMaximized = () => this.#state === "maximized";
   isFullScreen = () => this.#state === "fullscreen";
-  isFocused = () => this.#isFocused;
+  isFocused = () => this.#isFocused && !this.#isHidden;
 
   blur(): void {
     this.#isFocused = false;

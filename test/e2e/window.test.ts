@@ -71,6 +71,10 @@ test("with a remembered login the window opens as the settings say", async () =>
   await client.quit();
   await using next = await startClient({ home: client.home });
   await next.page.waitForFunction(() => outerWidth === screen.width);
+  await next.command(CMD.ce_set_client_settings, { GeneralMainWindow: 1 });
+  await next.quit();
+  await using hidden = await startClient({ home: client.home });
+  await hidden.page.waitForFunction(() => !ovConst.mainWindowSate.visible && !ovConst.isWindowFocused);
 });
 
 test("a broadcast that demands attention keeps the window open until it is closed", async () => {
