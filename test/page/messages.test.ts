@@ -441,6 +441,22 @@ test("a long text is drawn a part at a time, and whoever copies it gets all of i
   }
 });
 
+test("an address is shown as it is read, and copied as it was written", async () => {
+  await clear();
+  const address = "https://example.org/%D0%BF%D0%BB%D0%B0%D0%BD%202.pdf?q=%22a%22";
+  const link = JSON.stringify({ Link: address, Desc: address });
+  const bodies = [
+    [types.TEXT, `See ${address} please`],
+    [types.ANY_LINK, link],
+  ] as const;
+  for (const [index, [MsgType, Msg]] of bodies.entries()) {
+    const shown = (await draw({ Idx: index + 1, MsgType, Msg })).at(-1) ?? "";
+    assert.ok(shown.includes("план 2.pdf"));
+    const copied = await page.evaluate((index) => (globalThis as unknown as MessagesPage).copied(index), index + 1);
+    assert.equal(copied, MsgType === types.TEXT ? Msg : address);
+  }
+});
+
 test("signs that take an age to lay out don't hold up the window", async () => {
   await clear();
   const accents = `a${"\u0301".repeat(100_000)}`;

@@ -17,13 +17,22 @@ export function drawLink(shown: Markup, href: Markup): Markup {
   if (href.text.startsWith(ovConst.ftpPersonal)) return markup`FTP Personal`;
   if (href.text.startsWith(ovConst.ftpPublic)) return markup`FTP Public`;
   if (isOwnPicture(href.text)) {
-    return link(href, markup`<br><img class="thumbImage" src="${href}" alt="${readable(shown)}" loading="lazy">`);
+    const picture = markup`<br><img class="thumbImage" src="${href}" alt="${readable(shown)}" loading="lazy">`;
+    return link(href, picture, { written: shown });
   }
-  return markup`${link(href, readable(shown))}${outsidePost(href.text)}`;
+  return markup`${link(href, readable(shown), { written: shown })}${outsidePost(href.text)}`;
 }
 
-function link(href: Markup | string, content: Markup | string, title = href): Markup {
-  return markup`<a href="${href}" title="${title}" target="_blank">${content}</a>`;
+interface LinkManner {
+  title?: Markup | string;
+  /** What stands in the text: whoever copies or changes it needs an address that still works. */
+  written?: Markup | string;
+}
+
+function link(href: Markup | string, content: Markup | string, { title = href, written }: LinkManner = {}): Markup {
+  const [original, shown] = [markup`${written}`.text, markup`${content}`.text];
+  const hidden = original && original !== shown && markup` data-written="${written}"`;
+  return markup`<a href="${href}" title="${title}" target="_blank"${hidden}>${content}</a>`;
 }
 
 /** A picture on the server's own web service is shown at once. */
@@ -87,12 +96,12 @@ export const drawLinkMessage: Drawer = ({ Msg, MsgType }) => {
   if (MsgType === CMD.msgType.LAN_LINK && Link) {
     const isNamed = !Link.includes(Desc);
     const shown = isNamed ? Desc : `${ovService.Lang({ id: 669, from: "common" })}${Link}`;
-    const html = link(folderAddress(Link), cutLong(shown), isNamed ? `${shown}: ${Link}` : shown);
+    const html = link(folderAddress(Link), cutLong(shown), { title: isNamed ? `${shown}: ${Link}` : shown });
     return { html, notifyText, quote: () => html };
   }
   const address = safeAddress(Link);
   const shown = readable(markup`${cutLong(Desc || Link)}`);
-  const html = address ? markup`${link(address, shown)}${outsidePost(address)}` : shown;
+  const html = address ? markup`${link(address, shown, { written: Desc || Link })}${outsidePost(address)}` : shown;
   return { html, notifyText, quote: () => html };
 };
 

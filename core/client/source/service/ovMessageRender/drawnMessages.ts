@@ -49,6 +49,8 @@ const extras =
 export function textOf({ element }: DrawnMessage): string {
   const text = element.querySelector(".messageText")?.cloneNode(true) as Element | undefined;
   for (const other of text?.querySelectorAll(extras) ?? []) other.remove();
+  for (const link of text?.querySelectorAll("[data-written]") ?? [])
+    link.textContent = link.getAttribute("data-written");
   return text ? plainText(new Markup(text.innerHTML)) : "";
 }
 
