@@ -46,8 +46,10 @@ export function createView(root: RootScope): View<"CommonFiles"> {
   const field = ovService.FilterFiled({
     filter: (found) => {
       wanted = found;
+      active = 0;
       draw();
     },
+    keyEvents: { [ovConst.keyCodes.adown]: () => rows.focus() },
   });
 
   const pathOf = ({ name }: FtpEntry) => (area.path === "/" ? `/${name}` : `${area.path}/${name}`);

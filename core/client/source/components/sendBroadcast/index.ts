@@ -307,7 +307,11 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   return {
     show(element) {
       place = element;
-      field ??= ovService.FilterFiled({ id: "filterRecipients", filter: (text) => recipients.filter(text) }).element;
+      field ??= ovService.FilterFiled({
+        id: "filterRecipients",
+        filter: (text) => recipients.filter(text),
+        keyEvents: { [ovConst.keyCodes.adown]: () => recipients.focusRows() },
+      }).element;
       if (!isCovered) {
         onlyChosen = false;
         recipients.showChosen(false);

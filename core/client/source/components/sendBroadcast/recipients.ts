@@ -80,6 +80,14 @@ export class Recipients {
     this.#list.items = this.#rows();
   }
 
+  /** For the arrow down in the field above. Who searches looks for a person. */
+  focusRows(): void {
+    const firstPerson = this.#list.items.findIndex(({ user }) => user);
+    if (this.#wanted) this.#active = Math.max(firstPerson, 0);
+    this.element.focus();
+    this.#list.reveal(this.#active);
+  }
+
   #rows(): Row[] {
     const rows: Row[] = [];
     const isFiltered = this.#wanted !== "" || this.#onlyChosen;
