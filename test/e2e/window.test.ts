@@ -31,6 +31,7 @@ test("once the page asks for it, the cross hides the window, and the tray, a key
   await client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code, false]), CMD.ce_hide_or_close_by_x);
   const ways: (() => unknown)[] = [
     () => client.order("tray"),
+    () => client.order("tray", "Change user"),
     () => client.order("shortcut", "Super+F12"),
     async () => {
       await using second = await startHost({ home: client.home });

@@ -93,7 +93,14 @@ function liveLogin(): LiveLogin | undefined {
 
 const trayItems = ({ showProgram, closeHungProgram }: Program, send: SendToPage) => [
   { label: ovLang(3), click: showProgram },
-  { label: ovLang(2), click: () => send(CMD.ec_logout) },
+  {
+    label: ovLang(2),
+    // Whoever changes the user wants to log in.
+    click: () => {
+      showProgram();
+      send(CMD.ec_logout);
+    },
+  },
   {
     label: ovLang(1),
     // The page may ask before it quits, so it has to be seen.
