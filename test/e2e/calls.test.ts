@@ -138,6 +138,8 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
   }
   await boris.page.getByText("Missed call from Олена").first().waitFor();
   assert.ok((await boris.page.getByText("Missed call from Олена").count()) < 10);
+  // At first neither knows where to find the other.
+  server.lose(CMD.cs_media_ice_candidate, 8);
   await talk();
   await receives(boris, "audio");
 });

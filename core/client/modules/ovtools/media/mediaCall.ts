@@ -45,7 +45,7 @@ export class MediaCall {
   #isOver = false;
   #isShown = false;
   #isLost = false;
-  /** Since when candidates are being tried; 0 while they are not. */
+  /** Since when the two look for a way to each other; 0 while they don't. */
   #checkingSince = 0;
   #earlyCandidates: RTCIceCandidateInit[] = [];
   #deadline: ReturnType<typeof setTimeout>;
@@ -99,6 +99,8 @@ export class MediaCall {
       if (!connection) return this.hangUp('error in "RECEIVE ANSWER"');
       try {
         await connection.setRemoteDescription(JSON.parse(sdp));
+        // From here on there should be a way; on a busy computer it happens that one side finds no address of its own.
+        if (!isUp(connection.iceConnectionState)) this.#checkingSince ||= Date.now();
         await this.#feedCandidates(connection);
       } catch (failure) {
         console.warn(`The answer can't be applied: ${failure}`);
@@ -260,7 +262,7 @@ export class MediaCall {
       return this.#offer(connection, true);
     }
     if (!this.#isCaller) return;
-    const isStuck = state === "checking" && Date.now() - this.#checkingSince >= timing.stuck;
+    const isStuck = this.#checkingSince > 0 && Date.now() - this.#checkingSince >= timing.stuck;
     if (isStuck || state === "disconnected") {
       console.log(`Recall on stuck IceConnectionState:${state}`);
       this.#checkingSince = Date.now();
