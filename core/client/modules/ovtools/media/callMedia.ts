@@ -200,8 +200,11 @@ export class CallMedia extends EventTarget {
     for (const track of devices.getTracks()) this.#replaceWhenGone(track);
     // The call may have ended while the user was being asked.
     if (this.#isClosed) return this.close();
-    // Where there was no microphone, or it was pulled out, the next one is taken.
-    const plugged = () => this.#trackOf("audio")?.readyState !== "live" && this.changeMicrophoneDevice("");
+    // What was missing, or was pulled out, is taken when it is plugged in. A camera has a line only where there was one.
+    const plugged = () => {
+      if (this.#trackOf("audio")?.readyState !== "live") void this.changeMicrophoneDevice("");
+      if (this.#camera?.readyState === "ended") void this.changeCameraDevice("");
+    };
     navigator.mediaDevices.addEventListener("devicechange", plugged, this.#closing);
     if (mirror) mirror.srcObject = this.stream;
     if (blurStrength === undefined || !this.#camera || !canBlur()) return;

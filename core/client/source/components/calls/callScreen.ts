@@ -62,6 +62,7 @@ export class CallScreen {
     const { RS } = CMD;
     const { RecordMediaCalls, BackgroundBlur } = ovConst.ClientSettings;
     const recordsAll = Number(RecordMediaCalls) === 1;
+    const hasCamera = engine.media.stream.getVideoTracks().length > 0;
     const detector = new ovService.VoiceDetection({ logPrefix: "ovCallManager", onChange: this.#hooks.speaks });
     const handlers = this.#handlers(engine, detector);
     const panel = new CPanel({
@@ -69,10 +70,10 @@ export class CallScreen {
       rights: {
         hangup: ovService.checkRights(RS.QPrivAllowHangUpCalls),
         mute: ovService.checkRights(RS.QPrivAllowMuteSoundDuringCalls),
-        cameraOff: ovService.checkRights(RS.QPrivAllowDisableCameraDuringCalls),
+        cameraOff: hasCamera && ovService.checkRights(RS.QPrivAllowDisableCameraDuringCalls),
         record: !recordsAll && ovService.checkRights(RS.QPrivAllowRecordMediaCalls),
       },
-      state: { blur: this.#type === VIDEO && Number(BackgroundBlur) === 1 },
+      state: { blur: this.#type === VIDEO && Number(BackgroundBlur) === 1, cameraOff: !hasCamera },
       handlers,
     });
     this.#panel = panel;
@@ -97,6 +98,10 @@ export class CallScreen {
     const isSilent = () => void (signal.aborted || toast(text("call.noMicrophone"), "error"));
     if (!engine.media.stream.getAudioTracks().length) isSilent();
     engine.media.addEventListener("silent", isSilent);
+    if (this.elements.mirror && !hasCamera) {
+      this.elements.mirror.hidden = true;
+      void toast(text("conf.noCamera"), "error");
+    }
 
     engine.media.addEventListener("microphone", () => {
       detector.start(engine.media.stream);
