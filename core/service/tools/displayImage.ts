@@ -1,4 +1,6 @@
-import { copyFile, readFile } from "node:fs/promises";
+import { createReadStream, type WriteStream } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { pipeline } from "node:stream/promises";
 import type { BrowserWindow } from "electron";
 import type { PictureControl, ShownPicture } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
@@ -11,6 +13,7 @@ import type { Downloads } from "./downloadFile.ts";
 import { fileDialogs } from "./fileDialogs.ts";
 import type { ImageCache } from "./imageCache.ts";
 import { nameInLink } from "./safeNames.ts";
+import { writeWhole } from "./writeWhole.ts";
 
 interface Surroundings {
   shell: Shell;
@@ -74,8 +77,10 @@ export class Pictures {
     const { shell, mainWindow, downloads, freshLink } = this.#around;
     const path = await fileDialogs(shell, this.#latest ?? mainWindow).openDialogDownload("", name);
     if (!path) return;
-    if (cached) await copyFile(cached, path);
-    else await downloads.download(freshLink(link), path);
+    if (cached) {
+      const copy = (file: WriteStream) => pipeline(createReadStream(cached), file);
+      await downloads.run(path, undefined, () => writeWhole(path, copy));
+    } else await downloads.download(freshLink(link), path);
   }
 
   #obey(window: BrowserWindow): void {
