@@ -3,6 +3,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startOrganisation } from "../../demo/organisation/start.ts";
+import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn, stored } from "./fixtures/session.ts";
 
@@ -160,10 +161,19 @@ test("in tabs one list is seen at a time, and the counters tell of the other", a
   await page.locator("#tabChannelsDialogs .ov-badge").waitFor({ state: "detached" });
 });
 
-test("of hundreds of short messages at once a few are seen, and then the latest", async () => {
-  await using client = await startClient();
+test("of hundreds of errors at once a few are seen, and of short messages then the latest", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
   const { page } = client;
-  await page.locator("#Login").waitFor();
+  await logIn(client, "ann");
+  for (let n = 0; n < 100; n++) server.push("ann", CMD.sc_error, { ErrNum: n % 2 ? 5 : 8 });
+  server.say("boris", "ann", "After all of them");
+  await page.locator("#dialogsListDialogs").getByText("After all of them").waitFor();
+  const close = page.locator("vaadin-confirm-dialog[opened]").getByRole("button").last();
+  for (let boxes = 0; boxes < 6; boxes++) await close.click();
+  await page.waitForTimeout(500);
+  assert.equal(await close.count(), 0);
+
   await page.evaluate(() => {
     for (let n = 1; n <= 300; n++) ovComponents.root.$broadcast("shortErrorMsg", [`Trouble ${n}`]);
   });

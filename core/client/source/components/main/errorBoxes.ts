@@ -19,6 +19,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     ErrorMsg(code: ErrorCode, text: string | undefined, params?: TextItems, closed?: () => void, button?: string): void;
     /** Closes the open box as if it had never been there, unless it has no error's code: then it is somebody's message. */
     hideAllErrors(): void;
+    /** So many boxes wait that only one which decides something may join them. */
+    areErrorsTooMany(): boolean;
     /** Tells of a failure in passing. */
     shortErrorMsg(text: string): void;
     /** Asks whether to leave the program, and calls back when the user wants to. */
@@ -78,6 +80,7 @@ export function errorBoxes(root: RootScope): void {
     else if (queue.length >= mostWaiting && !closed) console.warn(`An error too many to be shown: ${code} ${box.text}`);
     else if (Number(code) < 0 || queue.at(-1)?.code !== code) queue.push(box);
   });
+  root.$on("areErrorsTooMany", () => queue.length >= mostWaiting);
   root.$on("hideAllErrors", () => {
     if (open?.box.code === -1) return;
     open?.closing.abort();

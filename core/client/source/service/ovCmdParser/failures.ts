@@ -101,6 +101,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       });
     } else if (inSession ? !isTheEnd : !root.loginFormHidden) {
       if (number === NetworkError && (inSession || context.registered)) return;
+      if (inSession && root.$broadcast("areErrorsTooMany")) return;
       // The box gives the focus back: whoever was writing elsewhere goes on there.
       const wasWriting = document.activeElement?.matches("input, textarea");
       show(() => {
