@@ -1,5 +1,6 @@
 import "@vaadin/button";
 import { html, nothing, type TemplateResult } from "lit";
+import { keyed } from "lit/directives/keyed.js";
 import { live } from "lit/directives/live.js";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
@@ -124,9 +125,12 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
       body: html`${manager.strip.element}
         <div class="ov-broadcast">
           ${broadcasts.size > 1 ? list(shown) : nothing}
-          <div class="ov-broadcast-text">
-            ${unsafeHTML(drawText(shown.msg, { getDisplayName: root.getDisplayName }).text)} ${files(shown)}
-          </div>
+          ${keyed(
+            ID, // each is read from its beginning
+            html`<div class="ov-broadcast-text">
+              ${unsafeHTML(drawText(shown.msg, { getDisplayName: root.getDisplayName }).text)} ${files(shown)}
+            </div>`,
+          )}
         </div>
         ${
           msg_type === kinds.needAnswer

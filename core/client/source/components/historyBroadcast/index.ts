@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from "lit";
+import { keyed } from "lit/directives/keyed.js";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
@@ -65,7 +66,10 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
     if (place?.hidden !== false) return;
     const content = list.items.length
       ? html`<div class="ov-broadcast-recipients">${list.element}</div>
-          <div class="ov-sent-broadcasts">${chosen?.broadcasts.map((broadcast) => card(broadcast, chosen as Recipient))}</div>`
+          ${keyed(
+            chosen, // each begins with the newest
+            html`<div class="ov-sent-broadcasts">${chosen?.broadcasts.map((broadcast) => card(broadcast, chosen as Recipient))}</div>`,
+          )}`
       : emptyState("bullhorn", ovService.Lang(660));
     drawFramePage(place, {
       title: ovService.Lang(665),
