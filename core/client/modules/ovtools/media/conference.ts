@@ -26,8 +26,8 @@ export interface PictureSource {
   mid: string | undefined;
 }
 
-/** Milliseconds: until the server has answered a join, and until a line that broke is given up. */
-const patience = { reply: 15_000, line: 10_000 };
+/** Milliseconds: until the server has answered a join, until a new line is up, and until one that broke is given up. */
+const patience = { reply: 15_000, newLine: 20_000, line: 10_000 };
 
 const isUp = (state: RTCIceConnectionState) => state === "connected" || state === "completed";
 
@@ -169,6 +169,7 @@ export abstract class OvConference {
     });
     connection.addEventListener("track", ({ track, streams: [stream] }) => this.#trackCame(track, stream));
     connection.addEventListener("iceconnectionstatechange", () => this.#watchLine(connection));
+    this.#lineTimer = setTimeout(() => this.#rejoin("no ICE connection"), patience.newLine);
     this.prepare(connection);
     this.negotiate();
   }
@@ -190,13 +191,13 @@ export abstract class OvConference {
       clearTimeout(this.#lineTimer);
       this.#lineTimer = undefined;
     } else if (iceConnectionState === "disconnected" || iceConnectionState === "failed") {
-      this.#lineTimer ??= setTimeout(() => this.#rejoin(), patience.line);
+      this.#lineTimer ??= setTimeout(() => this.#rejoin("ICE disconnected >= 10s"), patience.line);
     }
   }
 
   /** The user's devices and choices stay as they are. */
-  #rejoin(): void {
-    this.log("ICE disconnected >= 10s, full rejoin");
+  #rejoin(why: string): void {
+    this.log(`${why}, full rejoin`);
     this.#hangUp();
     this.#token = ovMediaSession.renew(this.#token);
     void this.#join();
