@@ -28,8 +28,10 @@ const Ground = GridLayer.extend({
 }) as new () => GridLayer;
 
 const view = map(document.body, { attributionControl: false, zoomControl: true }).setView([30, 10], 1);
-const tiles = settings.get("tiles");
-(tiles ? tileLayer(tiles, { maxZoom: 19 }) : new Ground()).addTo(view);
+const tiles = settings.get("tiles") ?? "";
+/** There is no value for any other name, and for an address with one the map would not come up at all. */
+const hasOtherNames = /\{(?!([xyzsr]|-y)\})/.test(tiles);
+(tiles && !hasOtherNames ? tileLayer(tiles, { maxZoom: 19 }) : new Ground()).addTo(view);
 control.scale({ imperial: false }).addTo(view);
 const drawn = layerGroup().addTo(view);
 

@@ -17,6 +17,10 @@ test("the map shows where the partner of the open dialog is, and never somebody 
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   const { page } = ann;
+  // An address that nobody can fill in leaves the map without pictures, but not without places.
+  await page.evaluate(
+    () => void Object.assign(ovConst.ClientSettings, { MapTiles: "https://tiles.invalid/{z}?{key}" }),
+  );
   const show = async () => {
     await page.locator("#btnTopContextMenu").click();
     await page.getByRole("menuitem", { name: "Location request" }).click();
