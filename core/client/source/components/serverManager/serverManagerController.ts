@@ -109,6 +109,8 @@ export function serverManagerController(root: RootScope): void {
       }
       manager().setCurrentServerByID(null);
       list();
+      // Without a server left, the button that had the keyboard does nothing any more.
+      focus("applyServerBtnServerManager");
     },
     close() {
       dialog?.close();
