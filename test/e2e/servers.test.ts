@@ -50,7 +50,8 @@ test("servers are tested, added, refused where they are known, changed and delet
   await logIn(client, "ann");
   await page.waitForFunction(() => ovConst.ClientSettings.ServID);
 
-  // An order to change to the server where the client is already changes nothing.
+  // An order to change to no server, or to the one where the client is already, changes nothing.
+  server.push("ann", CMD.sc_change_server, { Immediately: true });
   const order = { IP1: "127.0.0.1", Port1: server.port, ServName: "Here", Immediately: true };
   server.push("ann", CMD.sc_change_server, order);
   await page.waitForFunction(() => JSON.stringify(ovComponents.root.acConfig.serversInfo).includes("Here"));

@@ -65,6 +65,8 @@ export function savedServers(root: RootScope): SavedServers {
     if (row !== undefined) root.$broadcast("saveCurrentServerID", [row]);
   });
   root.$on("addNewServerByConfig", async (_event, [{ Now, ...server }]) => {
+    if (!server.ServHost || !Number(server.Port))
+      return console.warn("The server names another one without its address");
     const row = await adopt({ ...server, Secured: true });
     // Who is there already would come back to the same order with every login.
     const isHere = row === manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "")?.ServerID;
