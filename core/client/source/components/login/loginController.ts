@@ -32,7 +32,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 const restrictedSymbols = '"/\\[]:;|=,+*?<>';
 
 /** A request covers the page a moment after it was sent. A second click until then would ask for the same name again. */
-const coverTime = 300;
+const covered = () => new Promise((resolve) => setTimeout(resolve, 300));
 
 /** The first screen: who logs in, to which server, in which language. The login itself waits for the session's units. */
 export function loginController(root: RootScope, sessionUnits: () => Promise<void>): void {
@@ -130,9 +130,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
       // What was wrong on the other page, or with another login, says nothing about this one.
       state.wrong.clear();
       await (state.page === "enter" ? enter() : register()).finally(() => {
-        setTimeout(() => {
-          isSubmitting = false;
-        }, coverTime);
+        isSubmitting = false;
       });
     },
     key(field: LoginField, event: KeyboardEvent): void {
@@ -171,6 +169,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     await sessionUnits();
     Object.assign(ovConst.LoginInfo, { pwd: state.password, servPwd });
     root.SendCMDToServer([ovConst.lockInterface, CMD.Login, login, state.password, servPwd, ovConst.LoginInfo.rm]);
+    await covered();
   }
 
   async function register(): Promise<void> {
@@ -186,6 +185,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     const { regPassword, regEmail } = state;
     const { rm } = ovConst.LoginInfo;
     root.SendCMDToServer([ovConst.lockInterface, CMD.Register, login, regPassword, servPwd, rm, regEmail.trim(), 0]);
+    await covered();
   }
 
   function remember(login: string): void {
