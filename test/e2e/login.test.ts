@@ -6,7 +6,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { createAuthority } from "../session/certificates.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
-import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
+import { enter, hurry, loggedIn } from "./fixtures/session.ts";
 
 for (const secured of [false, true]) {
   const way = secured ? "over TLS" : "in the clear";
@@ -23,8 +23,10 @@ for (const secured of [false, true]) {
       writeFileSync(join(first.profile, "ca.pem"), authority.ca);
       await secure(first);
     }
+    for (const field of ["login", "password"]) await first.page.locator(`#${field}Field input`).fill("ann");
     await first.page.getByRole("checkbox", { name: "Connect automatically" }).check();
-    await logIn(first, "ann");
+    await first.page.keyboard.press("Enter");
+    await loggedIn(first);
     await first.logged("stored password cleared");
     await first.quit();
 

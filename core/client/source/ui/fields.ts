@@ -78,7 +78,7 @@ export function selectField({ id, label, choices, value, choose }: Choice): Temp
     @change=${(event: Event) => choose((event.target as HTMLSelectElement).value)}
     @keydown=${keepEsc}
   >
-    <button>${chosen?.label}</button>
+    <button type="button">${chosen?.label}</button>
     ${choices.map((choice) => html`<option class=${choice.kind ?? ""} value=${choice.value}>${choice.label}</option>`)}
   </select>`;
 }

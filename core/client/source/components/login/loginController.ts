@@ -137,8 +137,9 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
       const capsLock = event.getModifierState?.("CapsLock") ?? false;
       if (capsLock !== state.capsLock) actions.change({ capsLock });
       if (field === "regLogin" && restrictedSymbols.includes(event.key)) event.preventDefault();
-      if (event.key !== "Enter" || event.ctrlKey || event.shiftKey || event.altKey) return;
+      if (event.key !== "Enter") return;
       event.preventDefault();
+      if (event.ctrlKey || event.shiftKey || event.altKey) return;
       root.dropConnectOnLogin = false;
       if (field === "login" && !state.password) inputOf("password")?.focus();
       else actions.submit();

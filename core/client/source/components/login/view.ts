@@ -40,7 +40,13 @@ const languages = { en: "english", uk: "українська", ru: "русски
 export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginActions): void {
   const registering = state.page === "register";
   render(
-    html`<form class="ov-login-card" @submit=${(event: Event) => event.preventDefault()}>
+    html`<form
+        class="ov-login-card"
+        @submit=${(event: Event) => {
+          event.preventDefault();
+          actions.submit();
+        }}
+      >
         <img class="ov-login-logo" src="modules/images/logo.svg" alt="" />
         <h1>Orvane</h1>
         ${tabs([ovService.Lang(5), ovService.Lang(55)], registering ? 1 : 0, (index) =>
@@ -50,7 +56,7 @@ export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginAc
           ${registering ? registerFields(state, actions) : enterFields(state, actions)}
           ${serverRow(state, actions)}
           ${checkbox("rememberField", ovService.Lang(533), state.remember, (remember) => actions.change({ remember }))}
-          <button type="button" id="loginBtn" class="ov-primary" @click=${actions.submit}>${words.ok}</button>
+          <button id="loginBtn" class="ov-primary">${words.ok}</button>
         </div>
       </form>
       <nav id="loginLang" class="ov-login-languages">
@@ -89,7 +95,6 @@ function registerFields(state: LoginState, actions: LoginActions): TemplateResul
 
 function serverRow({ servers, server }: LoginState, actions: LoginActions): TemplateResult {
   const id = "loginSelectServerLogin";
-  const label = ovService.Lang(515);
   const choices = servers.map(({ id, label, isSaved }) => ({
     value: id,
     label,
@@ -97,8 +102,8 @@ function serverRow({ servers, server }: LoginState, actions: LoginActions): Temp
   }));
   return formRow(
     servers.length
-      ? selectField({ id, label, choices, value: server, choose: actions.chooseServer })
-      : html`<button type="button" id=${id} class="ov-select" @click=${actions.openServers}>${label}</button>`,
+      ? selectField({ id, label: ovService.Lang(514), choices, value: server, choose: actions.chooseServer })
+      : html`<button type="button" id=${id} class="ov-select" @click=${actions.openServers}>${ovService.Lang(515)}</button>`,
     toolButton({ icon: "cog", label: ovService.Lang(516), id: "toggleServerInfo", run: actions.openServers }),
   );
 }
