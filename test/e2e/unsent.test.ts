@@ -41,6 +41,22 @@ test("what was sent into a dead line comes back, whatever is sent before that", 
   await row(ann, OLENA).locator(".ov-unsent").waitFor({ state: "detached" });
 });
 
+test("whoever writes while the line breaks loses no key, and each text has its line", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  await using ann = await startClient({ server });
+  const { page } = ann;
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await page.keyboard.type("Are");
+  await server.close();
+  while (await page.evaluate(() => ovConst.LoggedIn)) await page.keyboard.type(".");
+  await write(ann, " you there?");
+  await page.keyboard.type("Hm");
+  assert.match(await input(ann).inputValue(), /^Are\.* you there\?\nHm$/);
+  await page.getByText("Restoring connection!").waitFor();
+});
+
 test("a text is in one place whenever the program ends", async (t) => {
   await using server = await startServer();
   const home = homeFolder(t);

@@ -43,6 +43,9 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     // It leaves the hands in the same moment in which it is on its way.
     drafts.keepChange(dialog.id, quoted?.change);
     if (written && !sendText(written, quoted ? { [quoted.kind]: quoted.index } : {})) {
+      // The next one begins on a line of its own, as behind those that come back.
+      conversation.focus(input.value.length);
+      if (!input.value.endsWith("\n")) conversation.insert("\n");
       keepDraft();
       return;
     }

@@ -4,6 +4,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { TextItems } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { pauseInTyping } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { icon } from "../../ui/pieces.ts";
@@ -50,6 +51,9 @@ export function errorBoxes(root: RootScope): void {
     const closing = new AbortController();
     open = { box, closing };
     hideLock();
+    // What somebody writes meanwhile would go into the box, and be lost.
+    if (document.activeElement?.matches("textarea")) await pauseInTyping();
+    if (closing.signal.aborted) return;
     const restoring = isConnectionLost(box);
     await ask({
       title: Number(box.code) >= 0 ? helpLink(box.code) : undefined,
