@@ -55,6 +55,12 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await openPage(client, "UserProfile");
   await page.locator("#UserProfile #closePage").click();
   await page.getByRole("button", { name: "Send broadcast (1)" }).waitFor();
+  // What is no day gives way to the one that counts.
+  const day = page.locator("#actualTo vaadin-date-picker input");
+  const today = await day.inputValue();
+  await day.fill("31.02.2027");
+  await page.keyboard.press("Enter");
+  while ((await day.inputValue()) !== today) await page.waitForTimeout(50);
   // Esc puts the open choices away, and not the window.
   await page.locator("#broadcastKind").press("Enter");
   await page.locator("#broadcastKind option:focus").waitFor();

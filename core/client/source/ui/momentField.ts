@@ -1,4 +1,5 @@
 import "@vaadin/date-picker";
+import type { DatePicker } from "@vaadin/date-picker";
 import { html, type TemplateResult } from "lit";
 import { live } from "lit/directives/live.js";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
@@ -25,8 +26,12 @@ export function momentField(id: string, label: string, moment: Date, change: (mo
       accessible-name=${label}
       .i18n=${ovService.datePickerTexts()}
       .min=${ovService.formatDate(new Date(), "yyyy-mm-dd")}
-      .value=${day}
-      @change=${({ target }: Event) => set((target as HTMLInputElement).value, time)}
+      .value=${live(day)}
+      @change=${({ target }: Event) => {
+        const picker = target as DatePicker;
+        if (picker.value) set(picker.value, time);
+        else putBack(picker, day);
+      }}
     ></vaadin-date-picker>
     <span class="ov-input">
       <input
@@ -38,6 +43,13 @@ export function momentField(id: string, label: string, moment: Date, change: (mo
       />
     </span>
   </div>`;
+}
+
+/** What was typed is no day: the one that counts stands there again, as soon as the field is through with its change. */
+export function putBack(picker: DatePicker, day: string): void {
+  setTimeout(() => {
+    picker.value = day;
+  });
 }
 
 /** The end of the day, in its last minutes that of the next one, unless the chosen moment is still to come: a client runs for weeks. */

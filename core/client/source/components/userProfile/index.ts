@@ -1,4 +1,5 @@
 import "@vaadin/date-picker";
+import type { DatePicker } from "@vaadin/date-picker";
 import { html, nothing, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
@@ -12,6 +13,7 @@ import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
 import { selectField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
+import { putBack } from "../../ui/momentField.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { readPictureFile } from "../../ui/pictureFile.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
@@ -278,14 +280,19 @@ export function createView(root: RootScope): View<"UserProfile"> {
       </div>`;
     }
     if (isDate) {
+      const day = ovService.formatDate(value, "yyyy-mm-dd");
       return html`<div class="ov-setting">
         <span aria-hidden="true">${label}</span>
         <vaadin-date-picker
           id=${id}
           accessible-name=${label}
           .i18n=${ovService.datePickerTexts()}
-          .value=${ovService.formatDate(value, "yyyy-mm-dd")}
-          @change=${({ target }: Event) => change(name, ovService.formatDate((target as HTMLInputElement).value.split("-").reverse().join("."), "dd.mm.yyyy"))}
+          .value=${day}
+          @change=${({ target }: Event) => {
+            const picker = target as DatePicker;
+            if (picker.invalid) putBack(picker, day);
+            else change(name, ovService.formatDate(picker.value.split("-").reverse().join("."), "dd.mm.yyyy"));
+          }}
         ></vaadin-date-picker>
       </div>`;
     }

@@ -1,4 +1,5 @@
 import "@vaadin/date-picker";
+import type { DatePicker } from "@vaadin/date-picker";
 import { html, type TemplateResult } from "lit";
 import { live } from "lit/directives/live.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
@@ -9,6 +10,7 @@ import type { View } from "../../service/views.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { LongList } from "../../ui/longList.ts";
 import { shortened } from "../../ui/markup.ts";
+import { putBack } from "../../ui/momentField.ts";
 import { emptyState } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 
@@ -50,7 +52,6 @@ export function createView(root: RootScope): View<"ViewLogs"> {
   }
 
   function choose(from: string, to: string): void {
-    if (!from || !to) return;
     range = from <= to ? { from, to } : { from: to, to: from };
     // Whoever types a day can leave the calendar, and each day is a question to the host.
     if (range.from < span.min) range.from = span.min;
@@ -117,8 +118,10 @@ export function createView(root: RootScope): View<"ViewLogs"> {
       .max=${span.max}
       .value=${live(range[name])}
       @change=${({ target }: Event) => {
-        const chosen = { ...range, [name]: (target as HTMLInputElement).value };
-        choose(chosen.from, chosen.to);
+        const picker = target as DatePicker;
+        const chosen = { ...range, [name]: picker.value };
+        if (picker.value) choose(chosen.from, chosen.to);
+        else putBack(picker, range[name]);
       }}
     ></vaadin-date-picker>`;
     const nothingRead = emptyState("file-text-o", problem || text("logs.empty"));
