@@ -182,6 +182,8 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await openPage(client, "UserProfile");
   const email = page.locator("#upEmail input");
   await email.fill("ann@example.org");
+  await page.locator("#upBirthday input").fill("6.6.80");
+  await page.keyboard.press("Enter");
   server.lose(CMD.cs_set_uin_foto);
   await client.chooseFiles("#uploadPhoto", fileURLToPath(new URL("../../demo/pictures/ann.jpg", import.meta.url)));
   await page.locator(".ov-profile-picture img").waitFor();
@@ -193,6 +195,7 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
     document.querySelector<HTMLInputElement>("#upEmail input")?.value.startsWith("ann@"),
   );
   await page.locator(".ov-profile-picture img").waitFor();
+  assert.equal(await page.locator("#upBirthday input").inputValue(), "06.06.1980");
 });
 
 test("a password is changed without an end of the session, now or with the next connection", async (t) => {

@@ -16,8 +16,11 @@ interface PickedDate {
   day: number;
 }
 
-/** For `.i18n=${ovService.datePickerTexts()}` of a date picker. Dates are written as everywhere: 05.03.2024. */
-function datePickerTexts() {
+/**
+ * For `.i18n=${ovService.datePickerTexts()}` of a date picker. Dates are written as everywhere: 05.03.2024. Where all days
+ * are `past`, "80" is 1980.
+ */
+function datePickerTexts(past = false) {
   const names = (options: Intl.DateTimeFormatOptions, dates: Date[]) => {
     const format = new Intl.DateTimeFormat(ovConst.Lang, options);
     return dates.map((date) => format.format(date).replace(/^./u, (first) => first.toUpperCase()));
@@ -32,14 +35,16 @@ function datePickerTexts() {
     today: text("calendar.today"),
     cancel: words.cancel,
     formatDate: ({ year, month, day }: PickedDate) => ovService.formatDate(`${day}.${month + 1}.${year}`, "dd.mm.yyyy"),
-    parseDate,
+    parseDate: (typed: string) => parseDate(typed, past),
   };
 }
 
 /** Takes what people type: "5.3.24", "05/03/2024"; without a year it is the present one. */
-function parseDate(typed: string): PickedDate | undefined {
-  const [day = 0, month = 0, year = new Date().getFullYear()] = typed.split(/\D+/).filter(Boolean).map(Number);
-  const date = new Date(year < 100 ? 2000 + year : year, month - 1, day);
+function parseDate(typed: string, past: boolean): PickedDate | undefined {
+  const thisYear = new Date().getFullYear();
+  const [day = 0, month = 0, year = thisYear] = typed.split(/\D+/).filter(Boolean).map(Number);
+  const century = past && 2000 + year > thisYear ? 1900 : 2000;
+  const date = new Date(year < 100 ? century + year : year, month - 1, day);
   if (date.getMonth() !== month - 1 || date.getDate() !== day) return undefined;
   return { year: date.getFullYear(), month: month - 1, day };
 }

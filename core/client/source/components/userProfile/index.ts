@@ -286,7 +286,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
         <vaadin-date-picker
           id=${id}
           accessible-name=${label}
-          .i18n=${ovService.datePickerTexts()}
+          .i18n=${ovService.datePickerTexts(true)}
           .value=${day}
           @change=${({ target }: Event) => {
             const picker = target as DatePicker;
