@@ -160,6 +160,20 @@ test("before the computer sleeps the client takes leave of the server, and it co
   while (!server.clients("ann").some((other) => other !== connection)) await new Promise(setImmediate);
 });
 
+test("the last user's messages leave the desktop with him", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server, env: { XDG_CURRENT_DESKTOP: "Unity" } });
+  await logIn(client, "ann");
+  await client.called("app.setBadgeCount");
+  await client.closeWindow();
+  server.say("boris", "ann", "For you alone");
+  await client.called("Notification.show");
+  assert.deepEqual((await client.called("app.setBadgeCount", 2)).args, [1]);
+  client.order("tray", "Change user");
+  await client.called("Notification.close");
+  assert.deepEqual((await client.called("app.setBadgeCount", 3)).args, [0]);
+});
+
 test("a profile that can't be opened is told, and ends the start", async () => {
   await using client = await startClient();
   await client.quit();
