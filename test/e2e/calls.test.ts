@@ -122,8 +122,12 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
     await end();
     for (const client of [ann, boris]) await isFree(client);
   }
-  // What strangers and former calls send is nothing to the next one.
-  await button(ann, "toolAudioCall").click();
+  // Two who call each other at the same moment have one call.
+  const second = Promise.withResolvers<void>();
+  server.delay(CMD.cs_media_call, () => second.promise);
+  server.delay(CMD.cs_media_call, async () => second.resolve());
+  await Promise.all([ann, boris].map((client) => button(client, "toolAudioCall").click()));
+  // What strangers and former calls send is nothing to it.
   await boris.page.locator("#incomingCall").waitFor();
   // Whoever uses the keyboard is in the conversation, and two steps away from an answer.
   assert.equal(await ann.page.evaluate(() => document.activeElement?.id), "enterChatTextChatFrame");

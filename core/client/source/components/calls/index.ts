@@ -183,12 +183,18 @@ export function createCalls(root: RootScope): CallUnit {
   function offered(offer: EventArgs<"sc_media_call">[0]): void {
     const { UIN, MID, CallType, Nick } = offer;
     const name = Nick || root.getDisplayName(UIN);
+    // The two call each other: that of the smaller number holds, and both know it without asking.
+    const crossed = call?.isMine && !call.engine && call.uin === UIN ? call : undefined;
+    if (crossed && UIN < Number(ovConst.UserInfo.UIN)) {
+      send(CMD.cs_media_call_close, UIN, crossed.MID);
+      end("cancel");
+    }
     const incoming = begin({ uin: UIN, name, type: CallType, isMine: false, MID });
     if (!incoming) {
       // The same offer once more is no second call.
       if (call?.uin === UIN && call.MID === MID) return;
       send(CMD.cs_media_call_reject, UIN, callStates.server_state_busy, MID);
-      void toast(ovService.Lang(1130, name));
+      if (!crossed) void toast(ovService.Lang(1130, name));
       return;
     }
     console.log(`Call from UIN: ${UIN}`);
@@ -381,8 +387,9 @@ export function createCalls(root: RootScope): CallUnit {
     mediaCallMessage({ Msg, History, UpSync }) {
       const record = History || UpSync ? undefined : readMediaCall(Msg);
       if (!call || !record) return;
-      const partner = ovService.IM(record.UINFrom) ? record.UINTo : record.UINFrom;
-      if (partner === call.uin) end(record.State === callStates.server_state_busy ? "busy" : "close", "End");
+      const isOfIt = ovService.IM(record.UINFrom) === call.isMine;
+      const partner = call.isMine ? record.UINTo : record.UINFrom;
+      if (isOfIt && partner === call.uin) end(record.State === callStates.server_state_busy ? "busy" : "close", "End");
     },
     changeStateForUser(uin, state) {
       if (call?.uin === uin && state === ovConst.states.offline) hangUp();
