@@ -127,7 +127,7 @@ export class CPanel {
     }
     // The call may be over, or another one be wanted by now.
     if (!this.root.isConnected || this.selected[device] !== id) return;
-    void toast(text("call.noDevice"), "error");
+    toast(text("call.noDevice"), "error");
     this.setSelected({ [device]: otherwise });
   }
 

@@ -100,7 +100,7 @@ export class CallScreen {
     engine.media.addEventListener("silent", isSilent);
     if (this.elements.mirror && !hasCamera) {
       this.elements.mirror.hidden = true;
-      void toast(text("conf.noCamera"), "error");
+      toast(text("conf.noCamera"), "error");
     }
 
     engine.media.addEventListener("microphone", () => {
@@ -110,7 +110,7 @@ export class CallScreen {
     });
     engine.media.addEventListener("blurOff", () => {
       panel.set({ blur: false });
-      void toast(text("call.blurTooSlow"));
+      toast(text("call.blurTooSlow"));
     });
     const listDevices = async () => {
       panel.setSelected(chosenDevices());
@@ -194,7 +194,7 @@ export class CallScreen {
     void this.#recording?.stop();
     this.#recording = undefined;
     this.#panel?.set({ recording: false });
-    void toast(text("call.notRecorded", reason), "error");
+    toast(text("call.notRecorded", reason), "error");
   }
 }
 

@@ -109,8 +109,8 @@ export function createCalls(root: RootScope): CallUnit {
 
   async function place(uin: number, type: number): Promise<void> {
     if (call || isPlacing || !ovConst.LoggedIn || uin === ovConst.VerlaUIN) return;
-    if (ovMediaSession.current()) return void toast(ovService.Lang(1128));
-    if (closing.has(uin)) return void toast(ovService.Lang(1129));
+    if (ovMediaSession.current()) return toast(ovService.Lang(1128));
+    if (closing.has(uin)) return toast(ovService.Lang(1129));
     const hadFocus = document.activeElement;
     isPlacing = true;
     showCall({ isChecking: true });
@@ -121,14 +121,14 @@ export function createCalls(root: RootScope): CallUnit {
         ...(type === VIDEO && { systemAccessDevices: ["camera"] }),
         screenID: screenId,
       });
-      if (!canContinue) return void toast(text("call.denied"), "error");
+      if (!canContinue) return toast(text("call.denied"), "error");
       // Before it rings: whoever changes his mind now has called nobody.
       const shared = screenId === undefined ? undefined : await captureScreen(screenId);
       if (type === SHARING && !shared) return;
       const placed = begin({ uin, name: root.getDisplayName(uin), type, isMine: true, MID: -1, shared });
       if (!placed) {
         stopTracks(shared);
-        return void toast(ovService.Lang(1128));
+        return toast(ovService.Lang(1128));
       }
       // The browser has a button of its own for it.
       for (const track of shared?.getTracks() ?? []) track.addEventListener("ended", () => call === placed && hangUp());
@@ -136,7 +136,7 @@ export function createCalls(root: RootScope): CallUnit {
       showCall({ isRunning: true, time: "" });
       wait(placed, patience.confirmation, () => {
         console.warn(`[ovCallManager] no sc_media_call_start_ok for ${uin} in ${patience.confirmation}ms`);
-        void toast(text("call.noAnswer", placed.name), "error");
+        toast(text("call.noAnswer", placed.name), "error");
         end("cancel");
       });
     } finally {
@@ -194,7 +194,7 @@ export function createCalls(root: RootScope): CallUnit {
       // The same offer once more is no second call.
       if (call?.uin === UIN && call.MID === MID) return;
       send(CMD.cs_media_call_reject, UIN, callStates.server_state_busy, MID);
-      if (!crossed) void toast(ovService.Lang(1130, name));
+      if (!crossed) toast(ovService.Lang(1130, name));
       return;
     }
     console.log(`Call from UIN: ${UIN}`);
@@ -243,7 +243,7 @@ export function createCalls(root: RootScope): CallUnit {
     if (!canContinue) {
       if (status === "cancelled") return refuse();
       send(CMD.cs_media_call_error, taken.uin, taken.MID, type, noAccess, "");
-      void toast(text("call.denied"), "error");
+      toast(text("call.denied"), "error");
       return end("reject");
     }
     connect(taken, type, relay);
@@ -278,12 +278,12 @@ export function createCalls(root: RootScope): CallUnit {
           current.ringing.abort();
           screen.show(engine);
         },
-        onDisconnected: () => void toast(text("call.lost")),
-        onRestoreConnect: () => void toast(text("call.restored")),
+        onDisconnected: () => toast(text("call.lost")),
+        onRestoreConnect: () => toast(text("call.restored")),
         onError(reason) {
           console.error(`[ovCallManager] ${reason}`);
           send(CMD.cs_media_call_error, uin, MID, type, broken, reason);
-          void toast(reason === noConnection ? text("call.noWay") : text("call.failed", reason), "error");
+          toast(reason === noConnection ? text("call.noWay") : text("call.failed", reason), "error");
           end("failed");
         },
       },
@@ -378,7 +378,7 @@ export function createCalls(root: RootScope): CallUnit {
       console.warn(`Media error code: ${ErrorNum} ${ErrorDesc}`);
       const isPlacing = call.isMine && !call.engine;
       const why = ErrorDesc || ovService.Error(ErrorNum ?? 0) || `${ErrorNum ?? "?"}`;
-      void toast(isPlacing ? text("call.noAnswer", call.name) : text("call.failed", why), "error");
+      toast(isPlacing ? text("call.noAnswer", call.name) : text("call.failed", why), "error");
       end("error", "End");
     },
     sc_media_incoming_call_accepted_by_another_cid() {

@@ -28,7 +28,7 @@ export function personalContactsController(root: RootScope): void {
       const check = (records: ContactRecord[]) => {
         take(records);
         if (expected === undefined || records.some(({ UIN }) => UIN === expected)) return;
-        void toast(text("contacts.notAdded", expected), "error");
+        toast(text("contacts.notAdded", expected), "error");
       };
       root.SendCMDToServer([CMD.cs_get_contacts_list, ovConst.SessionID, check]);
     },

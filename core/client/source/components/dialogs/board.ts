@@ -16,7 +16,7 @@ export function followBoard(root: RootScope, hasBoard: () => boolean): void {
     if (Number(EventsPopupOnNewBBS)) tellHost(CMD.ce_show_on_top);
     root.$broadcast("playSound", ["BBS"]);
     if (root.visibleFrame() === "BBS") root.$broadcast("refreshBBS");
-    else if (isWriting()) void toast(news);
+    else if (isWriting()) toast(news);
     else root.$broadcast("selectDialog", ["BBS"]);
   });
 }

@@ -5,5 +5,5 @@ const texts: Record<string, 1134 | 1135 | 1136> = { insecure: 1134, denied: 1135
 
 /** Why the user can't take part: what is wrong with the microphone, or else that the conference can't be reached. */
 export function tellFailure(reason: string): void {
-  void toast(ovService.Lang(texts[reason] ?? 1137), "error");
+  toast(ovService.Lang(texts[reason] ?? 1137), "error");
 }

@@ -56,7 +56,7 @@ export function createConferences(root: RootScope) {
 
   async function start(uid: number, kind: number): Promise<void> {
     if (isBusy || starting || statusOf(uid).State) return;
-    if (ovMediaSession.current()) return void toast(ovService.Lang(1128));
+    if (ovMediaSession.current()) return toast(ovService.Lang(1128));
     isBusy = true;
     const microphone = kind === WEBINAR ? undefined : await openMicrophone();
     isBusy = false;
@@ -80,14 +80,14 @@ export function createConferences(root: RootScope) {
   async function join(uid: number, microphone?: MediaStream): Promise<void> {
     if (isBusy || ovMediaSession.current()) {
       stopTracks(microphone);
-      if (!isBusy) void toast(ovService.Lang(1128));
+      if (!isBusy) toast(ovService.Lang(1128));
       return;
     }
     isBusy = true;
     try {
       if (await isElsewhere(uid)) {
         stopTracks(microphone);
-        return void toast(ovService.Lang(1133));
+        return toast(ovService.Lang(1133));
       }
       const kind = kindOf(statusOf(uid));
       if (kind === WEBINAR) return void enterWebinar(uid);

@@ -101,14 +101,14 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
 
   function cameraFailed(failure: Error): void {
     console.error(`[videoConf] camera on failed: ${failure}`);
-    void toast(text("conf.noCamera"), "error");
+    toast(text("conf.noCamera"), "error");
     cameraChanged();
   }
 
   /** Tells it to everybody, the own tile included. */
   function cameraChanged(): void {
     // The user still wants it, but the computer can't.
-    if (panel.state.blur && !conference.isBlurred) void toast(text("call.blurTooSlow"));
+    if (panel.state.blur && !conference.isBlurred) toast(text("call.blurTooSlow"));
     panel.set({ cameraOff: conference.isCameraOff, blur: conference.isBlurred });
     grid.setPicture(self, "small", conference.cameraStream);
     tell(conference.isCameraOff ? codes.cameraOff : codes.cameraOn);

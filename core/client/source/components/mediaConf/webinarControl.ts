@@ -163,7 +163,7 @@ export class WebinarControl {
       if (this.me.mediaSource !== kind) await media.stopMediaTracks();
     } catch (failure) {
       console.error(`[webinar] media start error: ${failure}`);
-      void toast(text(kind === "screen" ? "conf.noScreen" : "conf.noCamera"), "error");
+      toast(text(kind === "screen" ? "conf.noScreen" : "conf.noCamera"), "error");
     }
   }
 
