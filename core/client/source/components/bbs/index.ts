@@ -113,7 +113,7 @@ export function createView(root: RootScope): View<"BBS"> {
     drawFramePage(place, {
       title: ovService.Lang(556),
       tools: mayPost() && !isWriting ? newNotice : nothing,
-      close: () => root.backToDialog(),
+      close: () => root.leavePage(),
       body: html`${isWriting ? form() : nothing}
         ${notices?.slice(0, drawn).map(card)}
         ${notices?.length === 0 && !isWriting ? emptyState("calendar-o", ovService.Lang(657)) : nothing}`,

@@ -48,8 +48,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     visibleFrame(): FrameName;
     /** What stands in the middle when no dialog is open. */
     showWelcome(): void;
-    /** Leaves a page that lies over nothing, such as the board, for the dialog before it. */
-    backToDialog(): void;
+    /** Leaves the page that is seen for what was there before it: the frame below, or the last dialog. */
+    leavePage(): void;
   }
 
   /** Answered by the conversation view, which takes them to its own code. */

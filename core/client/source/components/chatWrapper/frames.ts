@@ -26,7 +26,8 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     current = { frame: "Welcome" };
     chat.setPage("Welcome");
   };
-  root.backToDialog = () => {
+  root.leavePage = () => {
+    if (overlay) return void root.$broadcast("setChatViewAndTools", [{}]);
     root.$broadcast("selectDialog", [root.lastDialog(), true]);
     // It may have been closed meanwhile.
     if (root.visibleFrame() !== "ChatFrame") root.showWelcome();

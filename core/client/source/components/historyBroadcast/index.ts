@@ -73,7 +73,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
       : emptyState("bullhorn", ovService.Lang(660));
     drawFramePage(place, {
       title: ovService.Lang(665),
-      close: () => void root.$broadcast("setChatViewAndTools", [{}]),
+      close: () => root.leavePage(),
       wide: true,
       body: html`${manager.strip.element}<div class="ov-notices">${isLoaded ? content : nothing}</div>`,
     });

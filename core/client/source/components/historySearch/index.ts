@@ -107,7 +107,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
     if (place?.hidden !== false) return;
     drawFramePage(place, {
       title: html`<span class="ov-input ov-history-field">${icon("search")}${input}</span>`,
-      close: () => void root.$broadcast("setChatViewAndTools", [{}]),
+      close: () => root.leavePage(),
       wide: true,
       body: html`<div class="ov-history-search">
         <div class="ov-hits" role="listbox" aria-label=${ovService.Lang(955)} @keydown=${rowKeys} @scroll=${scrolled}>
@@ -182,7 +182,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
       input.ariaLabel = input.placeholder;
       draw();
       input.focus();
-      const leave = () => void root.$broadcast("setChatViewAndTools", [{}]);
+      const leave = () => root.leavePage();
       const keys = [{ key: ovConst.keyCodes.esc, func: leave, lockPrev: true }];
       root.hotKeyDispatcher.addPreset("HistorySearchglobal", keys, document);
     },

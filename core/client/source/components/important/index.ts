@@ -36,7 +36,7 @@ export function createView(root: RootScope): View<"Important"> {
     if (place?.hidden !== false) return;
     drawFramePage(place, {
       title: html`${icon("star-o")} ${ovService.Lang(719)}`,
-      close: () => void root.$broadcast("setChatViewAndTools", [{}]),
+      close: () => root.leavePage(),
       wide: true,
       body: html`<div class="ov-notices">
         <div role="listbox" aria-label=${ovService.Lang(719)} @keydown=${rowKeys}>${notices.map(row)}</div>

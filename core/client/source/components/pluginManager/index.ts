@@ -40,7 +40,7 @@ export function createView(root: RootScope): View<"PluginManager"> {
     const close = toolButton({
       icon: "times",
       label: words.close,
-      run: () => void root.$broadcast("setChatViewAndTools", [{}]),
+      run: () => root.leavePage(),
     });
     render(
       html`<div class="ov-panel">

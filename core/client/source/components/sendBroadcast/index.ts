@@ -231,7 +231,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     if (place?.hidden !== false) return;
     drawFramePage(place, {
       title: html`${icon("bullhorn")} ${ovService.Lang(623)}`,
-      close: () => root.backToDialog(),
+      close: () => root.leavePage(),
       wide: true,
       body: html`${manager.strip.element}
         <div class="ov-send-broadcast">

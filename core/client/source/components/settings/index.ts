@@ -36,7 +36,7 @@ export function createView(root: RootScope): View<"Settings"> {
     if (place?.hidden !== false) return;
     drawFramePage(place, {
       title: ovService.Lang(15),
-      close: () => void root.$broadcast("setChatViewAndTools", [{}]),
+      close: () => root.leavePage(),
       body: html`${sections.map(
         ({ title, items }) => html`<section class="ov-card">
           <h3>${title()}</h3>

@@ -110,7 +110,7 @@ export function createView(root: RootScope): View<"Terminal"> {
     show(place) {
       drawFramePage(place, {
         title: "Terminal",
-        close: () => void root.$broadcast("setChatViewAndTools", [{}]),
+        close: () => root.leavePage(),
         wide: true,
         body: html`<div class="ov-terminal">
           ${output}

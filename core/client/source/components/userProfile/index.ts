@@ -59,8 +59,6 @@ export function createView(root: RootScope): View<"UserProfile"> {
    */
   let sent: { page: Shown; user: string; session: string } | undefined;
 
-  const leave = () => void root.$broadcast("setChatViewAndTools", [{}]);
-
   function load(uin: number): void {
     forget();
     draw();
@@ -209,7 +207,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
     drawFramePage(place, {
       title: shown?.name ?? ovService.Lang(721),
       tools: shown?.changes ? saveButton : nothing,
-      close: leave,
+      close: () => root.leavePage(),
       body: shown ? content(shown) : nothing,
     });
   }

@@ -128,7 +128,7 @@ export function createView(root: RootScope): View<"ViewLogs"> {
     drawFramePage(place, {
       title: ovService.Lang(586),
       tools: html`<span class="ov-log-days">${picker("from", text("logs.from"))}–${picker("to", text("logs.to"))}</span>`,
-      close: () => void root.$broadcast("setChatViewAndTools", [{}]),
+      close: () => root.leavePage(),
       wide: true,
       body: list.items.length ? html`${list.element}` : nothingRead,
     });
