@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
@@ -81,6 +81,19 @@ test("a folder goes straight from one user to another, and a third can disturb n
   await ann.page.keyboard.press("Control+Shift+V");
   await boris.page.getByText("1 files accepted").waitFor();
   await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
+
+  // With its page goes what the sender could no longer see or stop.
+  const film = join(ann.home, "film.mp4");
+  writeFileSync(film, "");
+  truncateSync(film, 2_000_000_000);
+  ann.order("dialog", { filePaths: [film] });
+  await ann.page.keyboard.press("Control+Shift+V");
+  await boris.page.locator("#directTransfers progress").waitFor();
+  await ann.page.reload();
+  await boris.page.locator("#directTransfers").waitFor({ state: "detached" });
+  assert.ok(!existsSync(join(folder, "film.mp4")));
+  await logIn(ann, "ann");
+  await openPrivate(ann, numbers.boris);
 
   // An acceptance that got lost with the connection leaves nobody waiting.
   await hurry(boris);

@@ -18,6 +18,8 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
   const myUIN = (): number => Number(GetConnection()?.UserInfo.UIN);
   const upload = new DirectUpload((code, ...args) => UniversalParser(code, ["", ...args].join("\r")), send);
   const server = new OvFtpServer(() => receivePorts(settings.client_settings));
+  // A new page neither shows what the one before has begun to send, nor can it stop that.
+  window.webContents.on("did-navigate", () => upload.abort());
 
   const choosePaths = async (folders: boolean): Promise<string[]> => {
     const properties: OpenDialogOptions["properties"] = ["multiSelections", folders ? "openDirectory" : "openFile"];
