@@ -127,6 +127,10 @@ export class FtpConnection {
       this.#isBusy = true;
       try {
         return await task();
+      } catch (failure) {
+        // The library tells in words of its own that the other side has gone.
+        const { code } = failure as NodeJS.ErrnoException;
+        throw this.#client.closed && !code ? Object.assign(failure as Error, { code: "ECONNRESET" }) : failure;
       } finally {
         await this.#aborted;
         this.#aborted = undefined;

@@ -3,8 +3,9 @@ import type { BrowserWindow } from "electron";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { RandomHash } from "../crypto.ts";
 import { CreateFtpConnection, type FtpConnection } from "../ovFtpClient.ts";
-import { log, messageOf } from "../quorlConsole.ts";
+import { log } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
+import { causeText } from "../textTables.ts";
 import { progressInfo } from "../tools/progress.ts";
 import { plainName } from "../tools/safeNames.ts";
 import { type HostContext, type HostHandlers, HostRefusal } from "./handlers.ts";
@@ -81,5 +82,5 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
 }
 
 function refuse(failure: unknown): never {
-  throw new HostRefusal(eFtpError, [messageOf(failure)]);
+  throw new HostRefusal(eFtpError, [causeText(failure)]);
 }

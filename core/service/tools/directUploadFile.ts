@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { DirectAcceptance, DirectFile, DirectTransfer } from "../../client/modules/cmd/channelRecords.ts";
 import { type ClientCommandCode, CMD } from "../../client/modules/cmd/cmd.ts";
-import type { SendToPage } from "../host/handlers.ts";
+import { HostRefusal, type SendToPage } from "../host/handlers.ts";
 import { CreateFtpConnection, type FtpConnection } from "../ovFtpClient.ts";
 import { format_size } from "../text.ts";
 import { makeOffer } from "./directOffer.ts";
@@ -68,7 +68,8 @@ export class DirectUpload {
       if (!isKept()) return;
       this.abort();
       this.#tellServer(CMD.cs_files_transfer_abort, transfer.UIN);
-      throw failure;
+      const isPeerGone = ["ECONNRESET", "EPIPE"].includes((failure as NodeJS.ErrnoException).code ?? "");
+      throw isPeerGone ? new HostRefusal(CMD.errHost.eFtpNotConnected) : failure;
     }
   }
 

@@ -50,7 +50,8 @@ export class DirectSender {
       // The host has told the other side.
       tellAborted(this.#root, current.uin);
       this.#set(undefined);
-      this.#explain(failure);
+      // Whoever has gone, or wants the files no more, gives no reason.
+      if (failure.code !== CMD.errHost.eFtpNotConnected) this.#explain(failure);
     });
   }
 
