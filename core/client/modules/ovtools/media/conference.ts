@@ -26,8 +26,8 @@ export interface PictureSource {
   mid: string | undefined;
 }
 
-/** Milliseconds: until the server has answered a join, until a new line is up, and until one that broke is given up. */
-const patience = { reply: 15_000, newLine: 20_000, line: 10_000 };
+/** Milliseconds: until a new line is up, and until one that broke is given up. */
+const patience = { newLine: 20_000, line: 10_000 };
 
 const isUp = (state: RTCIceConnectionState) => state === "connected" || state === "completed";
 
@@ -151,8 +151,7 @@ export abstract class OvConference {
     const end = () => asked.abort();
     this.root.$on("serverRefused", end, asked);
     const signal = AbortSignal.any([asked.signal, this.over]);
-    const wait = { confUID: this.uid, patience: patience.reply, signal };
-    return askServer(this.root, [CMD.cs_media_conf_join, this.uid], wait).finally(end);
+    return askServer(this.root, [CMD.cs_media_conf_join, this.uid], { confUID: this.uid, signal }).finally(end);
   }
 
   #connect(reply: ConferenceReply): void {

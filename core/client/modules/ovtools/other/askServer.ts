@@ -3,18 +3,21 @@ import { within } from "./askHost.ts";
 import type { AnswerCallback, AnswerMarks, CommandArgument, ServerAnswers } from "./commands.ts";
 import type { RootScope } from "./ovComponents.ts";
 
-interface Patience extends AnswerMarks {
+interface Wait extends AnswerMarks {
   /** In milliseconds. */
-  patience: number;
+  patience?: number;
   /** Ends the wait before its time. */
   signal?: AbortSignal;
 }
+
+/** A server that works has answered by then. */
+const usualPatience = 15_000;
 
 /** Asks the server something about this session. Nothing comes back when it does not say, or too late. */
 export async function askServer<C extends keyof ServerAnswers>(
   root: Pick<RootScope, "SendCMDToServer">,
   [code, ...args]: [code: C, ...args: CommandArgument[]],
-  { patience, signal, ...marks }: Patience,
+  { patience = usualPatience, signal, ...marks }: Wait = {},
 ): Promise<ServerAnswers[C] | undefined> {
   const { promise, resolve } = Promise.withResolvers<ServerAnswers[C] | undefined>();
   const take: AnswerCallback<ServerAnswers[C]> = Object.assign((answer: ServerAnswers[C]) => resolve(answer), marks);

@@ -5,7 +5,7 @@
 
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { CMD } from "../../cmd/cmd.ts";
-import type { AnswerCallback } from "../other/commands.ts";
+import { askServer } from "../other/askServer.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 
@@ -23,8 +23,8 @@ interface StoredToken {
 }
 
 const timeout = 10_000;
-/** What ends the requests under way, by purpose. */
-const waiting = new Map<string, Set<() => void>>();
+/** Ends the requests under way, by purpose. */
+const waiting = new Map<string, AbortController>();
 
 /** The stored token of a purpose, whoever it belongs to, unless it has expired. */
 function peek(where: string): StoredToken | undefined {
@@ -54,37 +54,25 @@ function save(where: string, token: string, uin: number | string, servId: number
 /** Forgets the token. Whoever waits for one gets none: an answer under way may belong to a user who has left. */
 function drop(where: string): void {
   ovService.storage.remove(keyOf(where));
-  for (const cancel of waiting.get(where) ?? []) cancel();
+  waiting.get(where)?.abort();
+  waiting.delete(where);
 }
 
 /** The stored token, or a new one of the server; empty when it gives none in time. */
-function ensure(scope: Pick<RootScope, "SendCMDToServer">, where: string, days: number): Promise<string> {
+async function ensure(scope: Pick<RootScope, "SendCMDToServer">, where: string, days: number): Promise<string> {
   const stored = load(where);
-  if (stored) return Promise.resolve(stored);
+  if (stored) return stored;
 
   const session = currentSession();
   const expired = ovService.tokenExpireUTC(days);
-  const requests = waiting.get(where) ?? new Set();
-  waiting.set(where, requests);
-  return new Promise((resolve) => {
-    const receive: AnswerCallback<{ Where: string; Token: string }> = (answer) => {
-      if (receive.cancelled || answer.Where !== where || currentSession() !== session) return;
-      save(where, answer.Token, ovConst.UserInfo.UIN, currentServer(), expired);
-      finish(answer.Token);
-    };
-    const finish = (token: string): void => {
-      clearTimeout(timer);
-      requests.delete(cancel);
-      receive.cancelled = true;
-      resolve(token);
-    };
-    const cancel = () => finish("");
-    const timer = setTimeout(cancel, timeout);
-    requests.add(cancel);
-    const type = ovConst.tokenTypes.REUSABLE;
-    Object.assign(receive, { tokenWhere: where, tokenType: type });
-    scope.SendCMDToServer([CMD.cs_create_token, ovConst.SessionID, where, "", type, expired, false, false, receive]);
-  });
+  const type = ovConst.tokenTypes.REUSABLE;
+  const end = waiting.get(where) ?? new AbortController();
+  waiting.set(where, end);
+  const wait = { tokenWhere: where, tokenType: type, patience: timeout, signal: end.signal };
+  const answer = await askServer(scope, [CMD.cs_create_token, where, "", type, expired, false, false], wait);
+  if (!answer || currentSession() !== session) return "";
+  save(where, answer.Token, ovConst.UserInfo.UIN, currentServer(), expired);
+  return answer.Token;
 }
 
 const keyOf = (where: string) => ovConst.storageFields.reconnectTokenPrefix + where;

@@ -17,7 +17,6 @@ const step = 20;
 /** Pixels from the edge at which more is fetched. */
 const edge = 60;
 const flashTime = 7000;
-const patience = 15_000;
 /** The renderer places messages of history in turns. */
 const drawingTime = 700;
 
@@ -94,7 +93,7 @@ export class ContextPane {
   #ask(range: string): Promise<{ Data?: readonly ChatMessageRecord[] } | undefined> {
     const { Kind, ID } = this.#scope as SearchScope;
     const command = Kind === "conf" ? CMD.cs_sync_conf_history : CMD.cs_sync_private_history;
-    return askServer(this.#root, [command, ID, range], { patience });
+    return askServer(this.#root, [command, ID, range]);
   }
 
   /** Those who read on keep the messages where they are. */

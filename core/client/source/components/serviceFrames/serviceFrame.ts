@@ -3,7 +3,7 @@
  * one load: the page says when it has taken it.
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
+import { askServer } from "../../../modules/ovtools/other/askServer.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -30,7 +30,7 @@ export class ServiceFrame {
   /** Cleaned of its token. */
   #address = "";
   /** The token that is being waited for, and the address that gets it. */
-  #order: { callback: AnswerCallback<{ Token: string }>; url: string; timer: number } | undefined;
+  #order: { url: string; end: AbortController } | undefined;
   #loading: number | undefined;
   #pendingUrl = "";
   #hasRetried = false;
@@ -71,9 +71,9 @@ export class ServiceFrame {
     if (this.#hasFailed) {
       this.#hasFailed = false;
       this.#hasRetried = false;
-      this.#load(this.#address || this.#module.baseUrl());
+      void this.#load(this.#address || this.#module.baseUrl());
     } else if (!this.#address && !this.#order) {
-      this.#load(this.#pendingUrl || this.#module.baseUrl());
+      void this.#load(this.#pendingUrl || this.#module.baseUrl());
     }
   }
 
@@ -94,10 +94,10 @@ export class ServiceFrame {
       return;
     }
     if (!this.#frame) this.#pendingUrl = url;
-    else if (this.#order || !this.#address) this.#load(url);
+    else if (this.#order || !this.#address) void this.#load(url);
     else if (this.#loading) this.#pendingUrl = url;
     else if (withoutFragment(withoutToken(url)) === base) this.#go(withoutToken(url));
-    else this.#load(url);
+    else void this.#load(url);
   }
 
   /** With a token for a page where the user is not logged in yet. */
@@ -108,10 +108,7 @@ export class ServiceFrame {
 
   /** The session is over. */
   close(): void {
-    if (this.#order) {
-      this.#order.callback.cancelled = true;
-      clearTimeout(this.#order.timer);
-    }
+    this.#order?.end.abort();
     clearTimeout(this.#loading);
     this.#order = undefined;
     this.#loading = undefined;
@@ -122,33 +119,33 @@ export class ServiceFrame {
     this.#frame?.removeAttribute("src");
   }
 
-  #load(url: string): void {
+  async #load(url: string): Promise<void> {
     this.#pendingUrl = "";
     if (this.#order) {
       this.#order.url = url;
       return;
     }
+    const order = { url, end: new AbortController() };
+    this.#order = order;
     const { where } = this.#module;
-    const callback: AnswerCallback<{ Token: string }> = ({ Token }) => {
-      const order = this.#order;
-      if (order?.callback !== callback) return;
-      clearTimeout(order.timer);
-      this.#order = undefined;
-      this.#go(withoutToken(order.url), Token);
-      clearTimeout(this.#loading);
-      this.#loading = window.setTimeout(() => (this.#module.watchdog ? this.#retry() : this.#accept()), loadPatience);
-    };
-    Object.assign(callback, { tokenWhere: where, tokenType: ovConst.tokenTypes.ONETIME });
-    const timer = window.setTimeout(() => {
-      callback.cancelled = true;
-      this.#order = undefined;
+    const { tokenBindIP, tokenTypes, frameTokenLifeMinutes } = ovConst;
+    const tokenType = tokenTypes.ONETIME;
+    const expires = ovService.tokenExpireUTC(frameTokenLifeMinutes / 1440);
+    const answer = await askServer(
+      this.#root,
+      [CMD.cs_create_token, where, "", tokenType, expires, tokenBindIP, false],
+      { tokenWhere: where, tokenType, patience: tokenPatience, signal: order.end.signal },
+    );
+    if (this.#order !== order) return;
+    this.#order = undefined;
+    if (!answer) {
       console.warn(`${where} frame: no token in 10s`);
       this.#fail();
-    }, tokenPatience);
-    this.#order = { callback, url, timer };
-    const expires = ovService.tokenExpireUTC(ovConst.frameTokenLifeMinutes / 1440);
-    const { SessionID, tokenBindIP } = ovConst;
-    this.#root.SendCMDToServer([CMD.cs_create_token, SessionID, where, "", 0, expires, tokenBindIP, false, callback]);
+      return;
+    }
+    this.#go(withoutToken(order.url), answer.Token);
+    clearTimeout(this.#loading);
+    this.#loading = window.setTimeout(() => (this.#module.watchdog ? this.#retry() : this.#accept()), loadPatience);
   }
 
   #retry(): void {
@@ -160,7 +157,7 @@ export class ServiceFrame {
       return;
     }
     this.#hasRetried = true;
-    this.#load(this.#pendingUrl || this.#address || this.#module.baseUrl());
+    void this.#load(this.#pendingUrl || this.#address || this.#module.baseUrl());
   }
 
   #fail(): void {

@@ -94,7 +94,6 @@ export async function ownMessages(
   }
 }
 
-const patience = 15_000;
 let questions = 0;
 
 async function askRange(root: RootScope, dialog: string, range: string): Promise<ChatMessageRecord[] | undefined> {
@@ -102,7 +101,7 @@ async function askRange(root: RootScope, dialog: string, range: string): Promise
   const command = type === "UID" ? CMD.cs_sync_conf_history : CMD.cs_sync_private_history;
   // The view may be asking for pages of the same dialog.
   const echo = `sent-${++questions}`;
-  const history = await askServer(root, [command, id, range, echo], { patience, echo });
+  const history = await askServer(root, [command, id, range, echo], { echo });
   return history && (history.Data ?? []);
 }
 
