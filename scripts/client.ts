@@ -23,9 +23,9 @@ export function startClient(args: string[], home = process.env.HOME): ChildProce
   });
 }
 
-/** The exit code. Whoever started the clients ends after them, also when it is told to end. */
+/** The exit code. Whoever started the clients ends after them, also when it is told to end or its terminal is closed. */
 export async function endOf(...clients: ChildProcess[]): Promise<number> {
-  for (const signal of ["SIGINT", "SIGTERM"] as const) {
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
     process.on(signal, () => {
       for (const client of clients) client.kill();
     });

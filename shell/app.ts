@@ -72,5 +72,4 @@ function shutDown(): void {
   if (!powerMonitor.emit("shutdown", new RefusableEvent())) app.exit();
 }
 windowEvents.on("lost", shutDown);
-process.on("SIGTERM", shutDown);
-process.on("SIGINT", shutDown);
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, shutDown);
