@@ -5,7 +5,6 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
 import { name as shortName } from "../../../modules/ovtools/other/fields.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { KeptText } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -14,12 +13,11 @@ import type { View } from "../../service/views.ts";
 import { selectField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { putBack } from "../../ui/momentField.ts";
-import { ask, toast } from "../../ui/overlays.ts";
-import { readPictureFile } from "../../ui/pictureFile.ts";
-import { type Content, icon } from "../../ui/pieces.ts";
-import { words } from "../../ui/texts.ts";
+import { toast } from "../../ui/overlays.ts";
+import type { Content } from "../../ui/pieces.ts";
 import { changePassword } from "./changePassword.ts";
 import { accountFields, companyFields, labelOf, type ProfileField, personalFields } from "./fields.ts";
+import { profilePicture } from "./profilePicture.ts";
 
 type Profile = ServerMessages[typeof CMD.sc_get_uin_info];
 type Computers = ServerMessages[typeof CMD.sc_user_computer_info]["Data"];
@@ -29,8 +27,6 @@ interface Shown {
   name: string;
   isEditable: boolean;
   computers: Computers;
-  /** A data address; empty without a picture. */
-  picture: string;
   /** Grows with each change that is not saved yet; 0 without any. */
   changes: number;
   /** The new values of the changed fields. */
@@ -38,7 +34,6 @@ interface Shown {
 }
 
 const { RS } = CMD;
-const pictureKinds = ["jpg", "jpeg", "png"];
 /** They part the fields of a line on its way to the server. */
 const separators = new Set([ovConst.terminator, ovConst.terminator2, ovConst.terminator3, ovConst.newLine, "\r", "\n"]);
 
@@ -53,11 +48,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
   const kept = new KeptText(root, "UserProfile");
   /** They have come back. Whoever leaves the page now gives them up, like all that is not saved. */
   let isResumed = false;
-  /**
-   * The page of the last new picture, until the server tells everybody of that. It has no other answer: an error may be its
-   * refusal, and a lost connection may have taken it along.
-   */
-  let sent: { page: Shown; user: string; session: string } | undefined;
+  const picture = profilePicture(root, draw);
 
   function load(uin: number): void {
     forget();
@@ -71,6 +62,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
     if (asked) asked.cancelled = true;
     asked = undefined;
     shown = undefined;
+    picture.hide();
   }
 
   function open(uin: number, profile: Profile): void {
@@ -80,14 +72,13 @@ export function createView(root: RootScope): View<"UserProfile"> {
       name: shortName(profile.DisplayNick) || (isOwn ? ovConst.UserInfo.Nick : shortName(profile.Nick)),
       isEditable: isOwn && ovService.checkRights(RS.QUserDetailsChange),
       computers: [],
-      picture: "",
       changes: 0,
       typed: {},
     };
     shown = page;
     draw();
     if (page.isEditable) void kept.load().then(() => resume(page));
-    loadPicture(page);
+    picture.show(uin);
     if (isOwn) return;
     root.SendCMDToServer([
       CMD.cs_get_user_computer_info,
@@ -114,18 +105,6 @@ export function createView(root: RootScope): View<"UserProfile"> {
     Object.assign(page.profile, page.typed);
     page.changes++;
     draw();
-  }
-
-  function loadPicture(page: Shown): void {
-    root.SendCMDToServer([
-      CMD.cs_get_uin_foto,
-      ovConst.SessionID,
-      page.profile.UIN,
-      ({ CRC32, Foto }) => {
-        page.picture = CRC32 ? `data:image/jpeg;base64,${Foto}` : "";
-        draw();
-      },
-    ]);
   }
 
   function change(name: string, typed: string): void {
@@ -173,34 +152,6 @@ export function createView(root: RootScope): View<"UserProfile"> {
     root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, JSON.stringify(record), saving]);
   }
 
-  async function upload(input: HTMLInputElement): Promise<void> {
-    const [file] = input.files ?? [];
-    input.value = "";
-    const page = shown;
-    if (!file || !page) return;
-    try {
-      const picture = await readPictureFile(file, { kinds: pictureKinds, fit: pictureSize });
-      sendPicture(page, picture);
-    } catch (failure) {
-      root.$broadcast("ErrorMsg", ["client", (failure as Error).message]);
-    }
-  }
-
-  async function clearPicture(): Promise<void> {
-    const page = shown;
-    const question = { message: ovService.Lang(553), confirm: words.delete, cancel: words.cancel };
-    if (!page || !(await ask({ ...question, danger: true }))) return;
-    sendPicture(page, "");
-    toast(ovService.Lang(554));
-  }
-
-  function sendPicture(page: Shown, picture: string): void {
-    page.picture = picture;
-    sent = { page, user: userKey(), session: ovConst.SessionID };
-    root.SendCMDToServer([CMD.cs_set_uin_foto, ovConst.SessionID, picture.slice(picture.indexOf(",") + 1)]);
-    draw();
-  }
-
   function draw(): void {
     if (place?.hidden !== false) return;
     const saveButton = html`<button type="button" id="saveProfile" class="ov-primary" @click=${save}>${ovService.Lang(77)}</button>`;
@@ -215,9 +166,18 @@ export function createView(root: RootScope): View<"UserProfile"> {
   function content(page: Shown): TemplateResult {
     const { profile, isEditable, computers } = page;
     const fields = (list: readonly ProfileField[]) => list.map((field) => row(field, profile, isEditable));
+    const passwordButton = html`<button
+      type="button"
+      id="changePassword"
+      class="ov-plain"
+      ?disabled=${!ovService.checkRights(RS.QAllowChangeAccountPassword)}
+      @click=${() => changePassword(root)}
+    >
+      ${ovService.Lang(662)}
+    </button>`;
     return html`<section class="ov-card ov-profile-head">
         <div class="ov-profile-fields">${fields(accountFields)}</div>
-        ${picture(page)}
+        ${picture.draw(isEditable, passwordButton)}
       </section>
       <section class="ov-card">
         <h3>${ovService.Lang(127)}</h3>
@@ -225,36 +185,6 @@ export function createView(root: RootScope): View<"UserProfile"> {
       </section>
       ${group(ovService.Lang(148), fields(personalFields))}
       ${computers.map((computer) => html`<pre class="ov-card ov-computer">${facts.map((name) => fact(name, computer[name]))}</pre>`)}`;
-  }
-
-  function picture({ picture, isEditable }: Shown): TemplateResult {
-    const mayChangePassword = ovService.checkRights(RS.QAllowChangeAccountPassword);
-    return html`<div class="ov-profile-picture">
-      ${picture ? html`<img src=${picture} alt="" />` : html`<span>${icon("user")}</span>`}
-      ${
-        isEditable
-          ? html`<label class="ov-file-button">
-                ${ovService.Lang(78)}
-                <input
-                  type="file"
-                  id="uploadPhoto"
-                  accept=".jpg,.jpeg,.png"
-                  @change=${({ currentTarget }: Event) => void upload(currentTarget as HTMLInputElement)}
-                />
-              </label>
-              <button type="button" class="ov-plain" ?disabled=${!picture} @click=${clearPicture}>${ovService.Lang(79)}</button>
-              <button
-                type="button"
-                id="changePassword"
-                class="ov-plain"
-                ?disabled=${!mayChangePassword}
-                @click=${() => changePassword(root)}
-              >
-                ${ovService.Lang(662)}
-              </button>`
-          : nothing
-      }
-    </div>`;
   }
 
   function row(field: ProfileField, profile: Profile, isEditable: boolean): Content {
@@ -307,17 +237,6 @@ export function createView(root: RootScope): View<"UserProfile"> {
     </label>`;
   }
 
-  root.$on("serverRefused", () => {
-    if (!shown || shown !== sent?.page) return;
-    sent = undefined;
-    loadPicture(shown);
-  });
-  root.$on("setAllUsersInfo", (_event, [users]) => {
-    if (sent?.session === ovConst.SessionID && users.some(({ UIN }) => ovService.IM(UIN))) sent = undefined;
-  });
-  root.$on("restoreMessage", () => {
-    if (sent?.user === userKey()) sendPicture(sent.page, sent.page.picture);
-  });
   root.registerRightsCheck("setRightsUserProfile", () => {
     // The question may have gone with the last connection.
     if (asked && !shown) load(asked.uin);
@@ -345,13 +264,6 @@ function group(title: string, fields: readonly Content[]): Content {
     <h3>${title}</h3>
     ${fields}
   </section>`;
-}
-
-/** Pictures are shown small everywhere, so they are sent small. */
-function pictureSize(width: number, height: number): [width: number, height: number] {
-  const { w, h } = ovConst.userFoto;
-  if (width <= w && height <= h) return [width, height];
-  return height <= width ? [w, (height * w) / width] : [(width * h) / height, h];
 }
 
 const facts = ["Client", "MAC", "CID", "NetName", "Reflink", "IP", "UserAgent", "HardwareID"] as const;

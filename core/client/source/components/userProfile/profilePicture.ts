@@ -1,0 +1,115 @@
+import { html, nothing, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { ask, toast } from "../../ui/overlays.ts";
+import { readPictureFile } from "../../ui/pictureFile.ts";
+import { type Content, icon } from "../../ui/pieces.ts";
+import { words } from "../../ui/texts.ts";
+
+interface Picture {
+  uin: number;
+  /** A data address; empty without a picture. */
+  address: string;
+}
+
+const kinds = ["jpg", "jpeg", "png"];
+
+/** The picture of the profile in view. The user can change his own. */
+export function profilePicture(root: RootScope, draw: () => void) {
+  let shown: Picture | undefined;
+  /**
+   * The last new picture, until the server tells everybody of that. It has no other answer: an error may be its refusal,
+   * and a lost connection may have taken it along.
+   */
+  let sent: { picture: Picture; user: string; session: string } | undefined;
+
+  function load(picture: Picture): void {
+    root.SendCMDToServer([
+      CMD.cs_get_uin_foto,
+      ovConst.SessionID,
+      picture.uin,
+      ({ CRC32, Foto }) => {
+        picture.address = CRC32 ? `data:image/jpeg;base64,${Foto}` : "";
+        draw();
+      },
+    ]);
+  }
+
+  async function upload(input: HTMLInputElement): Promise<void> {
+    const [file] = input.files ?? [];
+    input.value = "";
+    const picture = shown;
+    if (!file || !picture) return;
+    try {
+      send(picture, await readPictureFile(file, { kinds, fit: smallSize }));
+    } catch (failure) {
+      root.$broadcast("ErrorMsg", ["client", (failure as Error).message]);
+    }
+  }
+
+  async function clear(): Promise<void> {
+    const picture = shown;
+    const question = { message: ovService.Lang(553), confirm: words.delete, cancel: words.cancel };
+    if (!picture || !(await ask({ ...question, danger: true }))) return;
+    send(picture, "");
+    toast(ovService.Lang(554));
+  }
+
+  function send(picture: Picture, address: string): void {
+    picture.address = address;
+    sent = { picture, user: userKey(), session: ovConst.SessionID };
+    root.SendCMDToServer([CMD.cs_set_uin_foto, ovConst.SessionID, address.slice(address.indexOf(",") + 1)]);
+    draw();
+  }
+
+  root.$on("serverRefused", () => {
+    if (!shown || shown !== sent?.picture) return;
+    sent = undefined;
+    load(shown);
+  });
+  root.$on("setAllUsersInfo", (_event, [users]) => {
+    if (sent?.session === ovConst.SessionID && users.some(({ UIN }) => ovService.IM(UIN))) sent = undefined;
+  });
+  root.$on("restoreMessage", () => {
+    if (sent?.user === userKey()) send(sent.picture, sent.picture.address);
+  });
+
+  return {
+    show(uin: number): void {
+      shown = { uin, address: "" };
+      load(shown);
+    },
+    hide(): void {
+      shown = undefined;
+    },
+    /** `more` stands below the buttons of a picture that can be changed. */
+    draw(isEditable: boolean, more: Content): TemplateResult {
+      const address = shown?.address;
+      const buttons = html`<label class="ov-file-button">
+          ${ovService.Lang(78)}
+          <input
+            type="file"
+            id="uploadPhoto"
+            accept=".jpg,.jpeg,.png"
+            @change=${({ currentTarget }: Event) => void upload(currentTarget as HTMLInputElement)}
+          />
+        </label>
+        <button type="button" class="ov-plain" ?disabled=${!address} @click=${clear}>${ovService.Lang(79)}</button>
+        ${more}`;
+      return html`<div class="ov-profile-picture">
+        ${address ? html`<img src=${address} alt="" />` : html`<span>${icon("user")}</span>`}
+        ${isEditable ? buttons : nothing}
+      </div>`;
+    },
+  };
+}
+
+/** Pictures are shown small everywhere, so they are sent small. */
+function smallSize(width: number, height: number): [width: number, height: number] {
+  const { w, h } = ovConst.userFoto;
+  if (width <= w && height <= h) return [width, height];
+  return height <= width ? [w, (height * w) / width] : [(width * h) / height, h];
+}
