@@ -5,9 +5,7 @@ import { UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readFileBody } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
-import type { ContactNode } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { readDialogId } from "../../service/dialogIds.ts";
 import { KeptText } from "../../service/keptText.ts";
 import { withReturns } from "../../service/outbox/bodies.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -18,15 +16,14 @@ import { momentField, stillToCome } from "../../ui/momentField.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
-import { Recipients, type Source } from "./recipients.ts";
+import { loadPeople } from "./people.ts";
+import { Recipients } from "./recipients.ts";
 
 interface Attached {
   OriginalFileName: string;
   Size: number;
   Hash: string;
 }
-
-type TakePeople = (nodes: ContactNode[]) => void;
 
 /** A broadcast of which the server has not said yet that it went out. */
 interface Sent {
@@ -67,62 +64,6 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   let sent: Sent | undefined;
   /** Another page lies over this one: its user comes back to the people whom he has chosen. */
   let isCovered = false;
-  const sources: Source[] = [];
-
-  /** Adds a list of people, and gives the function that fills it. */
-  function source(text: 624 | 625 | 626 | 627, load?: (take: TakePeople) => void): TakePeople {
-    const entry: Source = { name: ovService.Lang(text), nodes: [] };
-    const take = (nodes: ContactNode[]) => {
-      entry.nodes = nodes;
-      // A list that was refused, or lost with the connection, is asked for again.
-      if (nodes.length) delete entry.load;
-      recipients.refresh();
-    };
-    if (load) entry.load = () => load(take);
-    sources.push(entry);
-    return take;
-  }
-
-  function loadPeople(): void {
-    sources.length = 0;
-    recipients.chosen.clear();
-    const { SessionID, contactsCaches } = ovConst;
-    const users = (listType: number) => (take: TakePeople) =>
-      root.SendCMDToServer([
-        CMD.cs_get_users_list,
-        ovConst.SessionID,
-        ...[listType, 1, "", -1],
-        (found) => take(people(found.map(({ UIN, Nick, DisplayName }) => [UIN, Nick || DisplayName || String(UIN)]))),
-      ]);
-    source(624, users(1));
-    source(625, users(2));
-    const tree = (take: TakePeople) => (records: Parameters<typeof ovService.convertDataToTree>[0]) =>
-      take(ovService.convertDataToTree(records));
-    const [common, personal] = [tree(source(626)), tree(source(627))];
-    if (contactsCaches.PublicContacts) root.SendCMDToServer([CMD.cs_get_common_contacts_list, SessionID, common]);
-    if (contactsCaches.PersonalContacts) root.SendCMDToServer([CMD.cs_get_contacts_list, SessionID, personal]);
-    addOpenDialog();
-    recipients.sources = sources;
-  }
-
-  /** Whoever comes from a dialog most often means its people. */
-  function addOpenDialog(): void {
-    const dialog = readDialogId(root.lastDialog());
-    const uins: [uin: number, name: string][] = [];
-    if (dialog?.type === "UIN") uins.push([Number(dialog.id), root.getDisplayName(Number(dialog.id))]);
-    else if (dialog) {
-      root.$broadcast("getConfUsersList", [
-        dialog.id,
-        (members) => uins.push(...members.map(({ UIN, DisplayName }) => [UIN, DisplayName] as [number, string])),
-      ]);
-    }
-    const others = uins.filter(([uin]) => uin > 0 && !ovService.IM(uin));
-    if (!others.length) return;
-    const name = ovService.Lang(628);
-    sources.push({ name, nodes: people(others) });
-    recipients.open(name);
-    for (const [uin] of others) recipients.chosen.add(uin);
-  }
 
   async function load(): Promise<void> {
     await Promise.all([draft.load("after"), keptFiles.load(), keptSent.load()]);
@@ -315,7 +256,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       if (!isCovered) {
         onlyChosen = false;
         recipients.showChosen(false);
-        loadPeople();
+        loadPeople(root, recipients);
       }
       void load();
       draw();
@@ -326,17 +267,3 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     },
   };
 }
-
-const people = (found: readonly (readonly [uin: number, name: string])[]): ContactNode[] =>
-  found
-    .filter(([uin]) => !ovService.IM(uin))
-    .map(([UIN, DisplayName]) => ({
-      id: UIN,
-      UIN,
-      DisplayName,
-      ParentID: 0,
-      State: undefined,
-      onlineState: undefined,
-      TeamLead: false,
-    }))
-    .sort((a, b) => ovService.sortAB(a.DisplayName, b.DisplayName));
