@@ -179,7 +179,8 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await openPage(client, "CreateConf");
   assert.equal(await name.inputValue(), "");
 
-  await openPage(client, "UserProfile");
+  await page.locator("#btn_MainMenu").click();
+  await page.locator("#menuUserProfile").click();
   const email = page.locator("#upEmail input");
   await email.fill("ann@example.org");
   await page.locator("#upBirthday input").fill("6.6.80");

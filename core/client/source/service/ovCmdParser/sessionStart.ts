@@ -46,7 +46,11 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     root.$broadcast("setAllUsersInfo", [[robot(ovConst.VerlaName)]]);
     if (!resumes) root.$broadcast("hideLogin");
     // Whoever writes there goes on, and not in the conversation below.
-    else if (!forms.has(root.visibleFrame()) && !isWriting()) root.$broadcast("setChatViewAndTools", [{}]);
+    else if (!forms.has(root.visibleFrame()) && !isWriting()) {
+      // It takes the page along that it has opened.
+      root.$broadcast("showHideMenu", [false]);
+      root.$broadcast("setChatViewAndTools", [{}]);
+    }
     root.$broadcast("resetStartOrphans");
 
     let opened = false;
@@ -137,7 +141,6 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
 
   function resumeChat(): void {
     root.$broadcast("showChatWrapper");
-    root.$broadcast("showHideMenu", [false]);
     if (statistics && !statistics.isReady()) statistics.loadStat(ovConst.ServerInfo.ID, ovConst.UserInfo.UIN);
   }
 
