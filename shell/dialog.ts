@@ -1,3 +1,6 @@
+import { stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, dirname, join, resolve } from "node:path";
 import { isTested, onOrder, record } from "./calls.ts";
 import type { Box, BoxAnswer } from "./page/contract.ts";
 import { BrowserWindow } from "./window.ts";
@@ -52,6 +55,8 @@ const optionsOf = <Options>(args: unknown[]): Options => args.at(-1) as Options;
 
 async function askForPaths(call: string, options: FileOptions): Promise<object> {
   const { title = "", message = "", defaultPath = "", buttonLabel = "OK" } = options;
+  const isForSaving = call === "showSaveDialog";
+  const offered = isForSaving ? resolve(homedir(), defaultPath) : defaultPath;
   const what = options.properties?.includes("openDirectory") ? "Path of the folder" : "Path of the file";
   const box = {
     title: title || message || what,
@@ -59,10 +64,30 @@ async function askForPaths(call: string, options: FileOptions): Promise<object> 
     buttons: ["Cancel", buttonLabel],
     defaultId: 1,
   };
-  const answer = await ask(call, options, { ...box, input: defaultPath });
+  const answer = await ask(call, options, { ...box, input: offered });
   if (!("response" in answer)) return { canceled: false, ...answer };
-  const path = answer.response === 1 ? answer.input.trim() : "";
+  const typed = answer.response === 1 ? answer.input.trim() : "";
+  let path = typed && placeOf(typed, offered);
+  if (path && isForSaving) {
+    if ((await statusOf(path))?.isDirectory()) path = join(path, basename(offered));
+    if ((await statusOf(path)) && !(await mayReplace(path)))
+      return askForPaths(call, { ...options, defaultPath: path });
+  }
   return { canceled: !path, filePath: path, filePaths: path ? [path] : [] };
+}
+
+/** Where a typed path leads from the place that was offered. "~" is the user's own folder. */
+function placeOf(typed: string, offered: string): string {
+  const folder = /[\\/]$/.test(offered) ? offered : dirname(offered);
+  return resolve(homedir(), folder, typed.replace(/^~(?=[\\/]|$)/, homedir()));
+}
+
+const statusOf = (path: string) => stat(path).catch(() => undefined);
+
+async function mayReplace(path: string): Promise<boolean> {
+  const box = { message: `${path} is there already. Replace it?`, buttons: ["Cancel", "Replace"] };
+  const answer = await ask("showMessageBox", box, box);
+  return "response" in answer && answer.response === 1;
 }
 
 export const dialog = {

@@ -9,7 +9,7 @@ const look = `
   .menu { margin: 0; padding: 5px; min-width: 180px; } .menu::backdrop { background: none; }
   .menu button { display: block; width: 100%; text-align: start; background: none; }
   .menu button:is(:hover, :focus) { background: light-dark(#e7eefb, #3a4556); outline: none; }
-  .box { padding: 20px; width: min(480px, 80vw); } .box p { white-space: pre-line; margin: 0 0 12px; }
+  .box { padding: 20px; width: min(480px, 80vw); overflow-wrap: anywhere; } .box p { white-space: pre-line; margin: 0 0 12px; }
   .box footer { display: flex; gap: 8px; justify-content: end; margin-top: 18px; }
   h2 { font-size: 16px; margin: 0 0 10px; } hr { border: 0; border-top: 1px solid #8884; margin: 5px; }
   button { font: inherit; color: inherit; border: 0; border-radius: 6px; padding: 6px 14px; background: #8883; }

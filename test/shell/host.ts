@@ -20,6 +20,7 @@ ipcMain.handle("ask", async () => {
   const buttons = ["Leave", "Stay"];
   return (await dialog.showMessageBox({ message: "Really?", buttons, cancelId: 1 })).response;
 });
+ipcMain.handle("save", async (_event, defaultPath) => (await dialog.showSaveDialog({ defaultPath })).filePath);
 
 void app.whenReady().then(() => {
   const window = new BrowserWindow({ width: 900, height: 500, webPreferences: { preload } });

@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { type Client, startClient } from "../e2e/fixtures/client.ts";
@@ -135,6 +137,32 @@ test("menus and questions open in the page, and a chosen file tells its path", a
   await client.chooseFiles("#file", pathTo("preload.js"));
   const path = await page.locator("#file").evaluate((field: HTMLInputElement) => host.pathOf(field.files?.[0]));
   assert.equal(path, pathTo("preload.js"));
+});
+
+test("a typed place to save at is found as people mean it, and nothing is replaced unasked", async () => {
+  await using client = await start();
+  const { page, home } = client;
+  mkdirSync(join(home, "Letters"));
+  writeFileSync(join(home, "mine.txt"), "");
+  for (const [offered, typed, expected] of [
+    ["new.txt", undefined, "new.txt"],
+    [join(home, "Letters/new.txt"), "other.txt", "Letters/other.txt"],
+    [join(home, "Letters/new.txt"), "~/other.txt", "other.txt"],
+    ["new.txt", "Letters", "Letters/new.txt"],
+    ["new.txt", "mine.txt", "mine.txt"],
+  ] as const) {
+    const answer = page.evaluate((offered) => host.invoke("save", offered), offered);
+    const field = page.locator("orvane-box input");
+    await field.waitFor();
+    if (typed) await field.fill(typed);
+    await field.press("Enter");
+    if (typed === "mine.txt") {
+      await page.getByRole("button", { name: "Cancel" }).and(page.locator(":focus")).click();
+      await field.press("Enter");
+      await page.getByRole("button", { name: "Replace" }).click();
+    }
+    assert.equal(await answer, join(home, expected));
+  }
 });
 
 test("the browser's own keys do nothing, and the page hears them", async () => {

@@ -46,6 +46,7 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
       const ending = extname(fileName).slice(1);
       const { filePath } = await shell.dialog.showSaveDialog(window, {
         defaultPath: join(settings.download_folder, fileName),
+        properties: ["showOverwriteConfirmation"],
         ...(ending && { filters: [{ name: ending, extensions: [ending] }] }),
       });
       if (!filePath) return false;

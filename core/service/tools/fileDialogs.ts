@@ -15,7 +15,10 @@ export function fileDialogs({ dialog }: Pick<Shell, "dialog">, window: BrowserWi
     async openDialogDownload(folder, name) {
       const start = startFolder(folder);
       const defaultPath = start + (await freeName(start, name));
-      const { canceled, filePath } = await dialog.showSaveDialog(window, { defaultPath });
+      const { canceled, filePath } = await dialog.showSaveDialog(window, {
+        defaultPath,
+        properties: ["showOverwriteConfirmation"],
+      });
       return canceled ? undefined : filePath || undefined;
     },
     async chooseFolder(folder) {
