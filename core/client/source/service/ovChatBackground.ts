@@ -1,5 +1,6 @@
 /** What lies behind the messages: a pattern that comes with the client, or a picture of the user's own. */
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
+import { userKey } from "../../modules/ovtools/other/ovStorage.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "./ovConst.ts";
 
@@ -73,7 +74,7 @@ export function ovChatBackground(root: RootScope, { canvas, frame }: Nodes) {
 
   /** Draws the background of a dialog that has come into view. */
   async function apply(dialog: string): Promise<void> {
-    const user = `${ovConst.ServerInfo.ID} ${ovConst.UserInfo.UIN}`;
+    const user = userKey();
     if (owner !== user) {
       owner = user;
       loading = load();

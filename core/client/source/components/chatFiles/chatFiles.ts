@@ -4,6 +4,7 @@ import { transferNews } from "../../../modules/ovtools/files/transferNews.ts";
 import { UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
 import { late } from "../../../modules/ovtools/other/late.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { attachActions } from "../../service/contributionPoints.ts";
 import { type OpenDialog, readDialogId } from "../../service/dialogIds.ts";
@@ -34,13 +35,13 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     (await import("./chatTransfers.ts")).chatTransfers(root, unsent),
   );
 
-  let user = 0;
+  let user = "";
   root.$on("restoreMessage", async () => {
     // After a lost connection the page still has them.
-    if (user === ovConst.UserInfo.UIN) return;
-    user = ovConst.UserInfo.UIN;
+    if (user === userKey()) return;
+    user = userKey();
     const left = await unsent.left(await outbox.sentLast()).catch(() => []);
-    if (left.length && user === ovConst.UserInfo.UIN) withTransfers((transfers) => transfers.offerKept(left));
+    if (left.length && user === userKey()) withTransfers((transfers) => transfers.offerKept(left));
   });
 
   root.$on("messageRefused", (_event, [refused]) => withTransfers((transfers) => transfers.offer(refused)));

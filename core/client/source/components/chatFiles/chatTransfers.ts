@@ -11,6 +11,7 @@ import type { PageFile, Target } from "../../../modules/ovtools/files/ovUploader
 import type { KeptFile, UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
 import { askHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
 import { readBundle, readFileBody } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import { typeName } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -48,10 +49,10 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   strips.add({ id: "chatTransfers", group: "below", fits: () => !strip.isEmpty, draw: () => html`${strip.element}` });
 
   // A login has begun. What the user before has left here is no business of the next one.
-  let owner = ovConst.UserInfo.UIN;
+  let owner = userKey();
   root.$on("setPrivatDialogsIdx", () => {
-    if (owner !== ovConst.UserInfo.UIN) strip.clear();
-    owner = ovConst.UserInfo.UIN;
+    if (owner !== userKey()) strip.clear();
+    owner = userKey();
   });
 
   const sendTogether = togetherSender(root, { strip, unsent, nameOf });

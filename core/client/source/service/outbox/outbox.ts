@@ -81,6 +81,7 @@ const now = () => Date.now() - ovConst.serverClock.offsetMs;
 
 export function outbox(root: RootScope): Outbox {
   const stored = new Stored(root);
+  root.stored = stored;
   const drafts = new Drafts(root, stored);
   const sent = new SentMessages();
   const news = unsentNews(root);

@@ -2,6 +2,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
+    /** Made by the outbox. */
     stored: Stored;
   }
 }
@@ -24,8 +25,7 @@ export class Stored {
   /** Kept when nothing is left to write. */
   #promise: PromiseWithResolvers<void> | undefined;
 
-  constructor(root: Pick<RootScope, "Storage" | "stored">) {
-    root.stored = this;
+  constructor(root: Pick<RootScope, "Storage">) {
     this.#root = root;
     // The page is about to go.
     globalThis.addEventListener?.("beforeunload", () => void this.write());
