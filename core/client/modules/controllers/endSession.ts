@@ -1,7 +1,7 @@
 /** The ways out: the end of the program, before which the session is closed in order, and the login of another user. */
 
 import { ovConst } from "../../source/service/ovConst.ts";
-import type { UserRecord } from "../../source/service/serverMessages/people.ts";
+import { keepUsers } from "../../source/service/ovUsersSmallInfo/lastUsers.ts";
 import { CMD } from "../cmd/cmd.ts";
 import { tellHost, within } from "../ovtools/other/askHost.ts";
 import type { RootScope } from "../ovtools/other/ovComponents.ts";
@@ -11,9 +11,6 @@ import { ovService } from "../ovtools/ovService/ovServices.ts";
 /** Whatever could not be stored by then is not worth a program that can't be closed. */
 const patience = 3000;
 
-/** More are left to the local database alone: to write them here would hold up the end, and to read them the next start. */
-const mostUsers = 1000;
-
 export async function quitProgram(root: RootScope, statistics?: OvStatistics): Promise<void> {
   if (!ovConst.LoggedIn) {
     setTimeout(tellHost, 10, CMD.ce_quit_from_program);
@@ -21,14 +18,12 @@ export async function quitProgram(root: RootScope, statistics?: OvStatistics): P
   }
   root.$broadcast("stopCurrentCall");
   root.hotKeyDispatcher.removePreset("SYSTEM_EVENTS");
-  const { ServerInfo, UserInfo } = ovConst;
-  const known = root.$broadcast("getAllUsersInfo") ?? {};
-  const users = Object.keys(known).length > mostUsers ? "" : JSON.stringify(known);
-  await within(patience, root.Storage.COMMON.save(ServerInfo.ID, UserInfo.UIN, usersName, users));
+  await within(patience, keepUsers(root));
 
   tellHost(CMD.ce_hide_window);
   ovConst.LoggedIn = false;
   root.SendCMDToServer([CMD.cs_quit, ovConst.SessionID]);
+  const { ServerInfo, UserInfo } = ovConst;
   if (statistics) await within(patience, statistics.saveStat(ServerInfo.ID, UserInfo.UIN));
   tellHost(CMD.ce_quit_from_program);
 }
@@ -50,12 +45,4 @@ export function logOut(root: RootScope): void {
     history.replaceState(null, "", location.pathname);
     location.reload();
   }, farewell);
-}
-
-const usersName = ovConst.storageOpts.SMALLUSESRINFO;
-
-/** The users that were known when the program ended: with them a login does without the local database, too. */
-export async function readUsers(root: RootScope): Promise<UserRecord[]> {
-  const users = ovService.StringToObj((await root.Storage.COMMON.load("", "", usersName)) ?? "");
-  return ovService.isObject(users) ? (Object.values(users) as UserRecord[]) : [];
 }

@@ -1,9 +1,9 @@
-import { readUsers } from "../../../modules/controllers/endSession.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { LocalDb } from "../localDb.ts";
 import type { MembersRow } from "../localTables.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
 import { deletedChange, KnownUsers, type NamedUser, rowOf } from "./knownUsers.ts";
+import { readUsers } from "./lastUsers.ts";
 import { userLookups } from "./lookups.ts";
 import { openDirectory } from "./openDirectory.ts";
 
