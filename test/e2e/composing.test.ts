@@ -14,6 +14,7 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
   await open(ann, BORIS);
   const { keyboard } = ann.page;
 
+  server.lose(CMD.cs_get_msgtemplates);
   await attach(ann, "Quick message", "Edit phrases");
   const phrase = ann.page.locator("#quickPhrases input[name='2']");
   await phrase.fill("a <b> & c");

@@ -11,7 +11,11 @@ import { PageWindow } from "../../ui/pageWindow.ts";
 import { toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 
+type Phrases = typeof ovConst.UserInfo.Templates;
+
 let typed: KeptText | undefined;
+/** For the open window. An answer doesn't name its question, and one that was refused has none: so all go this way. */
+let takeStored: ((stored: Phrases, before: Phrases) => void) | undefined;
 
 /** The nine phrases of the user, which the server keeps for all his devices. Until it has them, they stay here. */
 export async function editPhrases(root: RootScope, closed: () => void): Promise<void> {
@@ -36,25 +40,29 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
   function close(): void {
     if (!isOpen) return;
     isOpen = false;
+    takeStored = undefined;
     kept.keep("");
     dialog.close();
     closed();
   }
 
-  /** Another device may have changed them since the login: what is not touched here is to stay as it is there. */
-  function refresh(): void {
-    const before = ovConst.UserInfo.Templates;
-    root.SendCMDToServer([
-      CMD.cs_get_msgtemplates,
-      ovConst.SessionID,
-      (stored) => {
-        ovConst.UserInfo.Templates = stored;
-        for (const field of fields) {
-          if (field.value === (before[field.name] ?? "")) field.value = stored[field.name] ?? "";
-        }
-      },
-    ]);
-  }
+  /** As they were saved last. */
+  let sent: Phrases | undefined;
+  takeStored = (stored, before) => {
+    const isStored = (name: string, phrase = "") => phrase.trim() === (stored[name] ?? "").trim();
+    for (const field of fields) {
+      const { name, value } = field;
+      if (sent) {
+        field.invalid = !isStored(name, sent[name]);
+        field.errorMessage = text("phrases.stored", stored[name] || "–");
+      } else if (value === (before[name] ?? "")) {
+        // Another device may have changed them since the login: what is not touched here is to stay as it is there.
+        field.value = stored[name] ?? "";
+      }
+    }
+    // What the server has refused or shortened, or was typed since, is still to be saved.
+    if (sent && fields.every(({ name, value }) => isStored(name, value))) close();
+  };
 
   function save(): void {
     if (!ovConst.LoggedIn) {
@@ -62,24 +70,11 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
       toast(text("phrases.notNow"), "error");
       return;
     }
-    const { SessionID } = ovConst;
-    const sent = phrases();
-    root.SendCMDToServer([CMD.cs_update_msgtemplates, SessionID, JSON.stringify({ ...sent, Others: "" })]);
+    sent = phrases();
+    const others = JSON.stringify({ ...sent, Others: "" });
+    root.SendCMDToServer([CMD.cs_update_msgtemplates, ovConst.SessionID, others]);
     // That has no answer, but this has, and comes after it.
-    root.SendCMDToServer([
-      CMD.cs_get_msgtemplates,
-      SessionID,
-      (stored) => {
-        ovConst.UserInfo.Templates = stored;
-        const isStored = (name: string, phrase = "") => phrase.trim() === (stored[name] ?? "").trim();
-        for (const field of fields) {
-          field.invalid = !isStored(field.name, sent[field.name]);
-          field.errorMessage = text("phrases.stored", stored[field.name] || "–");
-        }
-        // What the server has refused or shortened, or was typed since, is still to be saved.
-        if (fields.every(({ name, value }) => isStored(name, value))) close();
-      },
-    ]);
+    askStored(root);
   }
 
   const dialog = new PageWindow({ id: "quickPhrases", width: 350, leave: close, submit: save });
@@ -89,5 +84,17 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
     body: html`${fields}`,
     buttons: html`<vaadin-button theme="primary" @click=${save}>${ovService.Lang(77)}</vaadin-button>`,
   });
-  if (ovConst.LoggedIn) refresh();
+  if (ovConst.LoggedIn) askStored(root);
+}
+
+function askStored(root: RootScope): void {
+  root.SendCMDToServer([
+    CMD.cs_get_msgtemplates,
+    ovConst.SessionID,
+    (stored) => {
+      const before = ovConst.UserInfo.Templates;
+      ovConst.UserInfo.Templates = stored;
+      takeStored?.(stored, before);
+    },
+  ]);
 }
