@@ -54,6 +54,10 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   // Nor does a look at another page change who was chosen.
   await openPage(client, "UserProfile");
   await page.locator("#UserProfile #closePage").click();
+  // Nor does the button of this one, or news on the board.
+  await openPage(client, "SendBroadcast");
+  server.push("ann", CMD.sc_bbs_changed, {});
+  await page.getByText("New message on the announcements board").waitFor();
   await page.getByRole("button", { name: "Send broadcast (1)" }).waitFor();
   // What is no day gives way to the one that counts.
   const day = page.locator("#actualTo vaadin-date-picker input");
@@ -185,6 +189,10 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await email.fill("ann@example.org");
   await page.locator("#upBirthday input").fill("6.6.80");
   await page.keyboard.press("Enter");
+  // A signal brings up its dialog, but not in place of what is still to be saved.
+  await page.locator("#UserProfile h3").first().click();
+  server.say("boris", "ann", "", CMD.msgType.BEEP);
+  await page.locator("#dialogsListDialogs .ov-badge").waitFor({ state: "attached" });
   server.lose(CMD.cs_set_uin_foto);
   await client.chooseFiles("#uploadPhoto", fileURLToPath(new URL("../../demo/pictures/ann.jpg", import.meta.url)));
   await page.locator(".ov-profile-picture img").waitFor();

@@ -34,11 +34,15 @@ export async function pauseInTyping(): Promise<void> {
   while (Date.now() - lastTyped < 2000) await new Promise((later) => setTimeout(later, 500));
 }
 
+/** Changes of the profile, and the people chosen for a broadcast, go with the page on which they still wait for their button. */
+const unfinished = "#saveProfile, #sendBroadcast:enabled";
+
 /** The user is writing, in whatever field. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
   if (Date.now() - lastTyped < thinking || isPageCovered()) return true;
   // A voice message goes to the dialog that is open when it is sent.
   if (document.getElementById("voiceMessage")) return true;
+  if ([...document.querySelectorAll(unfinished)].some((button) => button.checkVisibility())) return true;
   // Whoever looks something up goes on in the conversation, wherever the focus is meanwhile.
   const fields = [document.activeElement, document.getElementById("enterChatTextChatFrame")];
   return fields.some(

@@ -62,8 +62,8 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   let expires: Date | undefined;
   let files: Attached[] = [];
   let sent: Sent | undefined;
-  /** Another page lies over this one: its user comes back to the people whom he has chosen. */
-  let isCovered = false;
+  /** Whoever has only looked at a page that lay over this one comes back to the people whom he has chosen. */
+  let wasLeft = true;
 
   async function load(): Promise<void> {
     await Promise.all([draft.load("after"), keptFiles.load(), keptSent.load()]);
@@ -253,7 +253,8 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
         filter: (text) => recipients.filter(text),
         keyEvents: { [ovConst.keyCodes.adown]: () => recipients.focusRows() },
       }).element;
-      if (!isCovered) {
+      if (wasLeft) {
+        wasLeft = false;
         onlyChosen = false;
         recipients.showChosen(false);
         loadPeople(root, recipients);
@@ -263,7 +264,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       element.querySelector("textarea")?.focus();
     },
     hide() {
-      isCovered = root.visibleFrame() === "SendBroadcast";
+      wasLeft = root.visibleFrame() !== "SendBroadcast";
     },
   };
 }
