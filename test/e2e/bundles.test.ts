@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
@@ -47,9 +47,16 @@ test("a folder of a thousand files goes out as one message, and comes back whole
   const summer = await download("Download this folder", 1);
   assert.equal(summer, join(home, "summer"));
   assert.deepEqual(contentOf(summer), contentOf(join(sent, "summer")));
+  // Whoever has changed something there is asked first.
+  writeFileSync(join(summer, "1.jpg"), "mine");
+  boris.order("dialog", { canceled: false, filePaths: [home] });
+  boris.order("dialog", { response: 1 });
+  await message.getByRole("button", { name: "Download this folder" }).click();
+  await boris.called("dialog.showMessageBox");
   await message.locator(".bundleFilesCrumb").first().click();
   assert.deepEqual(contentOf(await download("Download all", 2)), contentOf(join(home, "sent")));
   await message.getByRole("button", { name: "Show in folder" }).waitFor();
+  assert.equal(readFileSync(join(summer, "1.jpg"), "utf8"), "mine");
 });
 
 test("a folder that the program's end has stopped goes out with a click, as it is now, but with nothing new", async (t) => {

@@ -24,7 +24,7 @@ export async function downloadBundleFiles(
   fetchFile: FetchFile,
   onProgress: (progress: BundleProgress) => void,
 ): Promise<string> {
-  const root = join(parent, rootName(bundle));
+  const root = rootOf(bundle, parent);
   await mkdir(root, { recursive: true });
   for (const { Path } of bundle.Folders) {
     const folder = placeInside(root, Path);
@@ -46,8 +46,10 @@ export async function downloadBundleFiles(
 }
 
 /** Always a folder directly inside the chosen one. */
-const rootName = ({ Caption, BundleID }: BundleDownload): string =>
-  (Caption !== "." && Caption !== ".." && plainName(Caption, "")) || plainName(`bundle_${BundleID}`);
+export function rootOf({ Caption, BundleID }: BundleDownload, parent: string): string {
+  const name = Caption !== "." && Caption !== ".." && plainName(Caption, "");
+  return join(parent, name || plainName(`bundle_${BundleID}`));
+}
 
 /** Before a file is asked for again, in milliseconds. */
 const pauses = [1000, 3000, 10_000];

@@ -1,6 +1,8 @@
+import { readdir } from "node:fs/promises";
 import { sep } from "node:path";
 import type { BrowserWindow } from "electron";
 import type { Shell } from "../host/program.ts";
+import { ovLang } from "../textTables.ts";
 import { freeName } from "./freePlace.ts";
 
 /** The system's dialogs for places on the disk, over one window. Without an answer the user has cancelled. */
@@ -8,6 +10,8 @@ export interface FileDialogs {
   /** Where to save a file. A name that is taken in the folder is offered with a number. */
   openDialogDownload(folder: string, name: string): Promise<string | undefined>;
   chooseFolder(folder: string): Promise<string | undefined>;
+  /** Whether files may be written into a folder: asked when something lies there. */
+  mayFill(folder: string): Promise<boolean>;
 }
 
 export function fileDialogs({ dialog }: Pick<Shell, "dialog">, window: BrowserWindow): FileDialogs {
@@ -27,6 +31,19 @@ export function fileDialogs({ dialog }: Pick<Shell, "dialog">, window: BrowserWi
         properties: ["openDirectory", "createDirectory"],
       });
       return canceled ? undefined : filePaths[0];
+    },
+    async mayFill(folder) {
+      const present = await readdir(folder).catch(() => []);
+      if (!present.length) return true;
+      const { response } = await dialog.showMessageBox(window, {
+        type: "question",
+        message: ovLang(7),
+        detail: systemPath(folder),
+        buttons: [ovLang(8), ovLang(6)],
+        defaultId: 1,
+        cancelId: 1,
+      });
+      return response === 0;
     },
   };
 }

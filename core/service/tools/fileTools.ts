@@ -8,7 +8,7 @@ import type { LoginKey } from "../host/storageHandlers.ts";
 import { OVServer } from "../records.ts";
 import { ovServerURL } from "../text.ts";
 import { Pictures } from "./displayImage.ts";
-import { type BundleProgress, downloadBundleFiles, type FetchFile } from "./downloadBundleFiles.ts";
+import { type BundleProgress, downloadBundleFiles, type FetchFile, rootOf } from "./downloadBundleFiles.ts";
 import { Downloads } from "./downloadFile.ts";
 import { fileDialogs } from "./fileDialogs.ts";
 import { ImageCache } from "./imageCache.ts";
@@ -53,7 +53,7 @@ export function makeFileTools(
   /** Asks for a folder, and fills one of its own in there. */
   async function downloadBundle(bundle: BundleDownload): Promise<void> {
     const parent = await dialogs.chooseFolder("");
-    if (!parent) return;
+    if (!parent || !(await dialogs.mayFill(rootOf(bundle, parent)))) return;
     const root = await downloads.run(bundle.Caption || bundle.BundleID, undefined, (transfer) => {
       const progress = new Pacer(({ name, done, total }: BundleProgress) =>
         send(CMD.ec_file_download_progress, { ...progressInfo(name, done, total), url: "", rayID: transfer.rayID }),
