@@ -12,7 +12,7 @@ type TakePeople = (nodes: ContactNode[]) => void;
 export function loadPeople(root: RootScope, recipients: Recipients): void {
   const sources: Source[] = [];
   recipients.chosen.clear();
-  const { SessionID, contactsCaches } = ovConst;
+  const { PublicContacts, PersonalContacts } = ovConst.contactsCaches;
   const users = (listType: number) => (take: TakePeople) =>
     root.SendCMDToServer([
       CMD.cs_get_users_list,
@@ -22,26 +22,22 @@ export function loadPeople(root: RootScope, recipients: Recipients): void {
     ]);
   source(624, users(1));
   source(625, users(2));
-  const tree = (take: TakePeople) => (records: Parameters<typeof ovService.convertDataToTree>[0]) =>
-    take(ovService.convertDataToTree(records));
-  const [common, personal] = [tree(source(626)), tree(source(627))];
-  if (contactsCaches.PublicContacts) root.SendCMDToServer([CMD.cs_get_common_contacts_list, SessionID, common]);
-  if (contactsCaches.PersonalContacts) root.SendCMDToServer([CMD.cs_get_contacts_list, SessionID, personal]);
+  const tree = (code: typeof CMD.cs_get_common_contacts_list | typeof CMD.cs_get_contacts_list) => (take: TakePeople) =>
+    root.SendCMDToServer([code, ovConst.SessionID, (records) => take(ovService.convertDataToTree(records))]);
+  source(626, tree(CMD.cs_get_common_contacts_list), PublicContacts !== 0);
+  source(627, tree(CMD.cs_get_contacts_list), PersonalContacts !== 0);
   addOpenDialog();
   recipients.sources = sources;
 
-  /** Adds a list of people, and gives the function that fills it. */
-  function source(text: 624 | 625 | 626 | 627, load?: (take: TakePeople) => void): TakePeople {
-    const entry: Source = { name: ovService.Lang(text), nodes: [] };
+  function source(text: 624 | 625 | 626 | 627, load: (take: TakePeople) => void, isSearched = false): void {
     const take = (nodes: ContactNode[]) => {
       entry.nodes = nodes;
       // A list that was refused, or lost with the connection, is asked for again.
       if (nodes.length) delete entry.load;
       recipients.refresh();
     };
-    if (load) entry.load = () => load(take);
+    const entry: Source = { name: ovService.Lang(text), nodes: [], isSearched, load: () => load(take) };
     sources.push(entry);
-    return take;
   }
 
   /** Whoever comes from a dialog most often means its people. */

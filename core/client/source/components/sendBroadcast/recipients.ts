@@ -7,11 +7,13 @@ import { icon } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 import { type Filtered, filterContacts } from "../contacts/contactLists.ts";
 
-/** A list of people from which recipients are chosen. Long ones are fetched when they are first opened. */
+/** A list of people from which recipients are chosen. Most are fetched when they are first opened. */
 export interface Source {
   name: string;
   nodes: readonly ContactNode[];
   load?: () => void;
+  /** The search goes through it also while it is closed. */
+  isSearched?: boolean;
 }
 
 interface Row {
@@ -57,7 +59,7 @@ export class Recipients {
   set sources(sources: readonly Source[]) {
     this.#sources = sources;
     // What was open the last time still is.
-    for (const { name, load } of sources) if (this.#open.has(name)) load?.();
+    for (const { name, load, isSearched } of sources) if (isSearched || this.#open.has(name)) load?.();
     this.refresh();
   }
 
