@@ -95,12 +95,18 @@ test("among thousands of people only those in view are drawn, and the keys reach
   assert.equal(await page.locator("#Search .ov-item").last().getAttribute("aria-selected"), "true");
   await page.keyboard.press("Escape");
 
-  // Who came while the connection was lost is there, too.
+  // Who came while the connection was lost is there, too, also for a search that was lost with it.
   await hurry(client);
+  server.lose(CMD.cs_find_users, 9);
+  await page.keyboard.press("Alt+Shift+F");
+  await page.keyboard.type("quill");
+  await page.waitForTimeout(700);
   await reconnect(client, () => {
+    server.faults.clear();
     server.cut("ann");
     addPerson(server.hub.store, { login: "zoe", name: "Zoe Quill", profile: { WorkDept: "Studio" } });
   });
+  await page.locator("#Search .ov-item", { hasText: "Zoe Quill" }).waitFor();
   await page.locator("#treeContactsCommonContacts input").fill("quill");
   await row(page, "Zoe Quill").waitFor();
 });

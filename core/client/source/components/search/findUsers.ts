@@ -23,21 +23,29 @@ let hearsErrors = false;
 /** Asks the server for the people whom a text fits, without the user himself. Only the last question is answered. */
 export function userSearch(root: RootScope, most: number): (text: string, take: (users: FoundUser[]) => void) => void {
   let last = 0;
+  let askAgain = () => {};
   if (!hearsErrors) root.$on("serverRefused", doubt);
   hearsErrors = true;
-  return (text, take) => {
+  // The last question may have gone with the connection.
+  root.$on("restoreMessage", () => askAgain());
+
+  function ask(text: string, take: (users: FoundUser[]) => void): void {
     const mine = ++last;
     const session = ovConst.SessionID;
+    askAgain = () => session !== ovConst.SessionID && ask(text, take);
     latest = {
       session,
       isDoubted: false,
       take(users) {
-        if (mine === last) take(users.filter(({ UIN }) => !ovService.IM(UIN)));
+        if (mine !== last) return;
+        askAgain = () => {};
+        take(users.filter(({ UIN }) => !ovService.IM(UIN)));
       },
     };
     waiting = [...waiting.filter((question) => question.session === session), latest];
     root.SendCMDToServer([CMD.cs_find_users, session, text, fields, most, answer]);
-  };
+  }
+  return ask;
 }
 
 function doubt(): void {
