@@ -219,10 +219,3 @@ export const conferenceCommands: Commands = {
     call.hub.tell(others, CMD.sc_typing_notify_conf, { UIN: call.client.uin, UID: dialog.id });
   },
 };
-
-/** Turns a member out, with a notice that all can read. */
-export function turnOut(hub: Hub, dialog: Dialog, moderator: number, uin: number): void {
-  const body = { UIN: uin, DisplayName: personOf(hub.store, uin)?.name ?? "" };
-  post(hub, dialog, moderator, msgType.CONF_TURN_OUT, JSON.stringify(body));
-  hub.store.run("DELETE FROM members WHERE dialog = ? AND uin = ?", dialog.id, uin);
-}

@@ -1,6 +1,5 @@
 import type { Socket } from "node:net";
 import { type ClientCommandCode, CMD, type ServerCommandCode } from "../core/client/modules/cmd/cmd.ts";
-import { turnOut } from "./conferences.ts";
 import { dialogOf, type Message, post, privateDialog } from "./dialogs.ts";
 import { type Delay, Faults } from "./faults.ts";
 import type { FileStore, KeptFile } from "./files.ts";
@@ -101,12 +100,6 @@ export class DemoServer {
       .rows<{ uin: number }>("SELECT uin FROM people WHERE uin <> ?", uin)
       .map((row) => row.uin);
     broadcast(this.hub, uin, { people, type: 2, text, notify: true });
-  }
-
-  /** Turns somebody out of a conference, in the name of a moderator. */
-  turnOut(conference: number, moderator: string, login: string): void {
-    const dialog = dialogOf(this.hub.store, conference);
-    if (dialog) turnOut(this.hub, dialog, this.uin(moderator), this.uin(login));
   }
 
   /** Says numbered messages at an even pace, and resolves after the last. */
