@@ -67,7 +67,9 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
     await attach(client, "Quick message", "Edit phrases");
     const field = client.page.locator(`#quickPhrases input[name='${number}']`);
     await field.fill(`phrase ${number}`);
-    await client.page.waitForTimeout(300);
+    const hasHeard = () =>
+      document.querySelector<HTMLInputElement>("#quickPhrases input[name='3']")?.value === "phrase 3";
+    await client.page.waitForFunction(hasHeard);
     await field.press("Enter");
     await field.waitFor({ state: "detached" });
   }

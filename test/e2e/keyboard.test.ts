@@ -126,13 +126,17 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await holds(ann, "one two three");
 
   // An answer that comes late does not bring back the window that waited for it.
-  server.delay(CMD.cs_get_channels_list, 1500);
+  const closed = Promise.withResolvers<void>();
+  server.delay(CMD.cs_get_channels_list, () => closed.promise);
   await ann.page.locator("#channelManager").click();
   const conferences = ann.page.locator("#ConfManagerWindow");
   await conferences.locator("input").click();
   await ann.page.keyboard.press("Escape");
   await conferences.waitFor({ state: "detached" });
-  await ann.page.waitForTimeout(1500);
+  closed.resolve();
+  await closed.promise;
+  server.say("olena", "ann", "Hello?");
+  await row(ann, OLENA).getByText("Hello?").waitFor();
   assert.equal(await conferences.count(), 0);
 
   // The server removes all dialogs: none comes back, and no other opens in front of the writer.
