@@ -14,6 +14,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 }
 
 type ServerError = ServerMessages[typeof CMD.sc_error];
+type ErrorItems = NonNullable<ServerError["Params"]>;
 
 const { NetworkError, Disconnected, WrongPassword, WrongServerVersion, ConnectionLimit } = CMD.Errors;
 
@@ -51,9 +52,8 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     const text = ovService.Error(number) ?? "";
     if (!ovConst.LoggedIn && PortNode !== undefined) Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
     console.warn(`ERR [${number}]: ${ovService.myReplace(text, params)}`);
-    const act = () => root.ErrorActions[number]?.(params);
     if (isPassingError(number)) {
-      act();
+      root.ErrorActions[number]?.(params);
       doubt();
       root.$broadcast("shortErrorMsg", [text ? ovService.myReplace(text, params) : ovService.Lang(993)]);
       return;
@@ -72,6 +72,12 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       return;
     }
 
+    tellFailure(number, text, params);
+  }
+
+  /** The user learns of it. What ends the session, or the way to one, leads him to the next login. */
+  function tellFailure(number: number, text: string, params: ErrorItems): void {
+    const act = () => root.ErrorActions[number]?.(params);
     // A login that the server has accepted does not fail with what it asks for on its way, only with its connection.
     const inSession = ovConst.LoggedIn || (isAccepted() && number !== NetworkError);
     // Nor does it wait for what may have been refused: the directory also takes people who come later.
