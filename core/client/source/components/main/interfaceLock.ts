@@ -17,8 +17,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
 /** Quick answers come and go without a window. */
 const showDelay = 100;
-/** An answer that has not come by then may never come: whoever has waited so long can go on without it. */
-const patience = 15_000;
 
 /**
  * The window that covers the page while a request is under way. It stays away while something more urgent covers the page
@@ -59,7 +57,7 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
     </div>`;
     const content = (hasButton: boolean) => html`${unsafeHTML(ovConst.loadGif)}${hasButton ? button : nothing}`;
     render(content(canCancel), lockWindow);
-    wayOut = setTimeout(render, patience, content(true), lockWindow);
+    wayOut = setTimeout(render, ovConst.lockPatience, content(true), lockWindow);
     document.body.append(lockWindow);
     lockWindow.opened = true;
   }

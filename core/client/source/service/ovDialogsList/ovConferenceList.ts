@@ -11,9 +11,6 @@ import type { RouteMessage } from "./ovPrivatesList.ts";
 import type { Conference, ForwardTargets, MediaStatus } from "./records.ts";
 import { Timeline } from "./timeline.ts";
 
-/** So long the page is covered while the server lets the user into a conference; then he may go on without it. */
-const patience = 15_000;
-
 /** The text conferences that the user has joined, and how far he has received and read them. */
 export class OVConferenceList {
   readonly root: RootScope;
@@ -127,7 +124,7 @@ export class OVConferenceList {
     }
     if (UID === this.#joining?.uid) {
       // At once: what the user types from now on is for it. If he went on without it meanwhile, it is not.
-      const isLate = Date.now() - this.#joining.time > patience;
+      const isLate = Date.now() - this.#joining.time > ovConst.lockPatience;
       this.forgetJoining();
       if (!isLate) {
         this.#select(UID);
