@@ -7,7 +7,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { attachFiles, open } from "./fixtures/talk.ts";
+import { attachFiles, input, open } from "./fixtures/talk.ts";
 
 const sha1 = (content: Buffer) => createHash("sha1").update(content).digest("hex");
 
@@ -95,6 +95,10 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
   const [, key = ""] =
     /[?&]sid=(\w{32})/.exec((await boris.page.locator(".chatImage").first().getAttribute("href")) ?? "") ?? [];
   assert.ok(key);
+  await boris.page.locator(".chatImage").first().click({ button: "right" });
+  await boris.page.getByRole("menuitem", { name: "Copy link" }).click();
+  await input(boris).press("Control+V");
+  assert.match(await input(boris).inputValue(), /^http:.*Screenshot.*\.png$/, "others get the link without it");
   await boris.quit();
   const files = readdirSync(boris.profile, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const telling = files

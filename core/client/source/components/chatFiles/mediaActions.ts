@@ -60,7 +60,8 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
     right: CMD.RS.QSecurityAllowChatTextSelect,
     label: () => ovService.Lang(1139),
     fits: ({ media }) => media?.matches(".chatImage") === true && !isMissing(media),
-    run: ({ media }) => media && void ovService.copyTextToClipboard(ovService.refreshSidParams(media.href)),
+    // Without the key of the session: whoever gets the link opens it with his own.
+    run: ({ media }) => media && void ovService.copyTextToClipboard(media.href.replace(/\?.*/s, "")),
   });
 
   Object.assign(root.inChatClick, {

@@ -40,11 +40,6 @@ function addSidParams(address: string): string {
   return `${address}${address.includes("?") ? "&" : "?"}sid=${sid}&uin=${UIN}&cid=${CID}`;
 }
 
-/** Puts the present identity in the place of an older one at the end of a stored address. */
-function refreshSidParams(address: string): string {
-  return address && addSidParams(address.replace(/[?&]sid=[^&]*&uin=[^&]*&cid=[^&]*$/, ""));
-}
-
 /** `place` is the path between the file service and the hash. */
 function getFileDownloadUrl(hash: string, fileName: string, place = "/"): string {
   // Either of these would end the path, and "#" cut off the session's identity.
@@ -146,7 +141,6 @@ export const addressMembers = {
   getLocalHostPath,
   createHostPath,
   addSidParams,
-  refreshSidParams,
   getFileDownloadUrl,
   getFileThumbUrl,
   isImageHref,
