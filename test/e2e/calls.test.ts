@@ -37,6 +37,10 @@ test("two people talk to each other, and both find the call in their dialog", as
   await boris.page.getByText("There is no microphone").waitFor();
   await plugIn();
   await receives(ann, "audio");
+  // Ann has called from another device, too.
+  const busy = { UINFrom: server.uin("ann"), UINTo: server.uin("boris"), Duration: -1, State: 10, Type: 0 };
+  server.say("ann", "boris", JSON.stringify(busy), CMD.msgType.MEDIA_CALL);
+  await messages(ann).getByText("busy").waitFor();
   await button(ann, "recordCall").click();
   // Another microphone in the middle; what was muted stays muted until it is wanted again.
   await button(ann, "muteCall").click();

@@ -389,7 +389,10 @@ export function createCalls(root: RootScope): CallUnit {
       if (!call || !record) return;
       const isOfIt = ovService.IM(record.UINFrom) === call.isMine;
       const partner = call.isMine ? record.UINTo : record.UINFrom;
-      if (isOfIt && partner === call.uin) end(record.State === callStates.server_state_busy ? "busy" : "close", "End");
+      if (!isOfIt || partner !== call.uin) return;
+      const isBusy = record.State === callStates.server_state_busy;
+      // Once it is taken, that is the answer to another device of the caller.
+      if (!isBusy || !call.engine) end(isBusy ? "busy" : "close", "End");
     },
     changeStateForUser(uin, state) {
       if (call?.uin === uin && state === ovConst.states.offline) hangUp();
