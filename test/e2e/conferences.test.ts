@@ -172,13 +172,20 @@ test("in a webinar people ask for the word and the stage, and those who lead it 
   await boris.page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").click();
   await receives(ann, "audio");
 
+  // The server notices only now that a line of his was dead.
+  const UID = await ann.page.evaluate(() => ovComponents.root.GetChatID());
+  server.push("ann", CMD.sc_media_conf_leave, { UID, UIN: server.uin("boris"), CID: "before" });
   // Olena comes later, and learns who presents.
   await olena.page.locator("#joinMediaConf").click();
   await receives(olena, "video");
   await rowOf(olena, "boris").getByText("Presenter").waitFor();
   await olena.page.locator("#webinarMediaVideo").waitFor();
 
-  // Who leads the webinar crashes, and comes back: the others go on, and he leads it again.
+  // Who leads the webinar goes and comes back, then crashes, and comes back: the others go on, and he leads it again.
+  await ann.page.locator("#leaveMediaConf").click();
+  await status(olena, "No organizer");
+  await ann.page.locator("#joinMediaConf").click();
+  await status(olena, "Listener");
   await ann.end();
   await status(olena, "No organizer");
   await using again = await startClient({ server, env: withDevices });

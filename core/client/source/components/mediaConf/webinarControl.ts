@@ -3,6 +3,7 @@
  * of him open and close his microphone, screen and camera.
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { isSameConnection } from "../../../modules/ovtools/media/confSignals.ts";
 import { type OvWebinar, openCamera } from "../../../modules/ovtools/media/webinar.ts";
 import {
   createInitialState,
@@ -64,6 +65,8 @@ export class WebinarControl {
   readonly #self = String(ovConst.UserInfo.UIN);
   readonly #cid = String(ovConst.UserInfo.CID ?? "");
   #state: WebinarState;
+  /** With which one somebody has come last. */
+  readonly #connections = new Map<number, string>();
   /** The invitation that the user is being asked about. */
   #prompt: { id: string; over: AbortController } | undefined;
   #snapshotTimer: ReturnType<typeof setTimeout> | undefined;
@@ -223,8 +226,9 @@ export class WebinarControl {
   /** Whoever comes later learns the state from one of those who know it: an organizer, else somebody who speaks. */
   #joined({ UID, UIN, CID }: EventArgs<"media_conf_user_joined">[0]): void {
     if (UID !== this.#options.media.uid || ovService.IM(UIN)) return;
+    this.#connections.set(UIN, CID);
     if (String(UIN) === this.#state.createdByUIN) {
-      this.#notice("webinar.organizer.joined", "sys-organizer-join", UIN, CID, { uin: UIN, cid: CID });
+      this.#notice("webinar.organizer.joined", UIN, CID, { uin: UIN, cid: CID });
     }
     const { participants } = this.#state;
     const others = Object.values(participants).filter(({ uin, connected }) => connected && uin !== String(UIN));
@@ -245,16 +249,18 @@ export class WebinarControl {
 
   #left({ UID, UIN, CID }: EventArgs<"media_conf_leave">[0]): void {
     if (UID !== this.#options.media.uid || ovService.IM(UIN)) return;
+    const { activeCIDs: known = [], isOrganizer = false } = participantOf(this.#state, UIN) ?? {};
+    // He is back already, and only his line of before is gone. Organizers are known by all their lines.
+    if (!isOrganizer && !isSameConnection(this.#connections.get(UIN), CID)) return;
     // Other clients may know the connection by another name than the server.
-    const known = participantOf(this.#state, UIN)?.activeCIDs ?? [];
     const targetCID = known.includes(CID) ? CID : (known[0] ?? CID);
-    this.#notice("webinar.participant.left", "sys-leave", UIN, CID, { targetUIN: UIN, targetCID });
+    this.#notice("webinar.participant.left", UIN, CID, { targetUIN: UIN, targetCID });
   }
 
-  /** What the server tells of somebody, as an action of his. */
-  #notice(action: WebinarActionName, id: string, originUIN: number, originCID: string, payload: PlainRecord): void {
+  /** What the server tells of somebody, as an action of his. It has no name: he may come and go with the same connection. */
+  #notice(action: WebinarActionName, originUIN: number, originCID: string, payload: PlainRecord): void {
     const about = { scope: "webinar", ver: 1, confUID: this.#state.confUID, ts: Date.now() } as const;
-    this.#apply({ ...about, action, actionId: `${id}-${originUIN}-${originCID}`, originUIN, originCID, payload });
+    this.#apply({ ...about, action, actionId: "", originUIN, originCID, payload });
   }
 
   #askAboutInvitation(): void {
