@@ -147,9 +147,10 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
     finder?.close();
     const closed = once(server, "close");
     server.close();
-    for (const socket of sockets) socket.destroy();
+    // Their calls and conferences end, and are written down.
+    const ended = [...sockets].map((socket) => once(socket.destroy(), "close"));
     relay.close();
-    await Promise.all([closed, web.close(), ftp.close()]);
+    await Promise.all([closed, ...ended, web.close(), ftp.close()]);
     await files.close();
     store.close();
   });
