@@ -1,6 +1,8 @@
 import type { Stats } from "node:fs";
 import { mkdirSync } from "node:fs";
 import { readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { isAbsolute, join } from "node:path";
 import { error, info, logLevel, messageOf, reason } from "./quorlConsole.ts";
 import { ExtractPath } from "./text.ts";
 
@@ -40,6 +42,10 @@ export async function WriteFile(path: string, data: string | Uint8Array): Promis
     return false;
   }
 }
+
+/** A folder as a user types it: "~/Files" and "Files" both lie in his home folder. */
+export const typedFolder = (path: string): string =>
+  isAbsolute(path) ? path : join(homedir(), path.replace(/^~(?=[\\/]|$)/, ""));
 
 /** Creates the folder of a path that ends with "/" or names a file. Gives "./" when it can't be created. */
 export function checkDir(path: string): string {

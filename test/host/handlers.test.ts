@@ -149,6 +149,11 @@ test("the window hides at the start only from a user whose login is kept", async
 });
 
 test("settings survive a restart, and the download folder with them", async () => {
+  // As people type it, and when they have emptied the field.
+  for (const typed of ["~/Files", "Files", ""]) {
+    await ask(CMD.ce_set_client_settings, { SendFilesInputFilesDir: typed });
+    assert.equal(settings.download_folder, `${profile.home}/Files`, typed);
+  }
   const folder = `${profile.home}\\Завантаження`;
   const saved = { SendFilesInputFilesDir: folder, ServID: 3, CRC32: 77 };
   assert.deepEqual(await ask(CMD.ce_set_client_settings, saved), undefined);

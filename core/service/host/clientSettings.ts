@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import type { ClientSettings, WindowSettings } from "../../client/modules/cmd/channelRecords.ts";
 import { defaultWebServices } from "../../client/modules/cmd/webServices.ts";
 import { DbWork, type SystemRow } from "../DbWork.ts";
+import { typedFolder } from "../files.ts";
 import { hostState } from "../hostState.ts";
 import { getProfilePath } from "../Profile.ts";
 import { error, log, messageOf, reason } from "../quorlConsole.ts";
@@ -25,7 +26,7 @@ export function loadClientSettings(): ClientSettings {
   // Earlier versions stored the folder's pattern when they failed to fill it in.
   const folder =
     chosen.find((path) => typeof path === "string" && path && !path.includes("%s")) ?? homedir() + HOME_DIR;
-  settings.download_folder = folder.replaceAll("\\", "/");
+  settings.download_folder = typedFolder(folder).replaceAll("\\", "/");
   settings.client_settings.SendFilesInputFilesDir = settings.download_folder;
   createDownloadFolder(settings.download_folder);
   return settings;

@@ -2,6 +2,7 @@ import type { AutoconnectRecord, WindowSettings } from "../../client/modules/cmd
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { Decrypt, Encrypt } from "../crypto.ts";
 import { atomic, DbWork } from "../DbWork.ts";
+import { typedFolder } from "../files.ts";
 import { error, info, log, reason } from "../quorlConsole.ts";
 import { keys, OVServer } from "../records.ts";
 import * as tokenStore from "../session/tokenStore.ts";
@@ -23,7 +24,8 @@ export function settingsHandlers({ settings, setLanguage }: HostContext, changed
       const text = convertToEntities(JSON.stringify(record));
       const merged: WindowSettings = Object.assign(settings.client_settings, record);
       settings.settings_crc32 = merged.CRC32;
-      settings.download_folder = (merged.SendFilesInputFilesDir ?? settings.download_folder).replaceAll("\\", "/");
+      const folder = typedFolder(merged.SendFilesInputFilesDir || settings.download_folder);
+      settings.download_folder = folder.replaceAll("\\", "/");
       merged.SendFilesInputFilesDir = settings.download_folder;
       log("Save settings");
       atomic(() => {

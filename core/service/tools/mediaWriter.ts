@@ -1,6 +1,5 @@
 import { type FileHandle, mkdir, open, rm, stat } from "node:fs/promises";
-import { homedir } from "node:os";
-import { join } from "node:path";
+import { typedFolder } from "../files.ts";
 import { error, reason } from "../quorlConsole.ts";
 import { ExtractFileName } from "../text.ts";
 import { fixWebmDuration } from "./fixWebmDuration.ts";
@@ -24,7 +23,7 @@ export class MediaWriter {
 
   /** Without a folder the file goes to the user's documents. */
   write(data: Uint8Array, name: string, type: string, folder?: string): Promise<void> {
-    const recording = this.#recordings.get(name) ?? this.#begin(name, type, folder || join(homedir(), "Documents"));
+    const recording = this.#recordings.get(name) ?? this.#begin(name, type, typedFolder(folder || "Documents"));
     if (recording.isFinishing) return Promise.resolve();
     recording.written = recording.written.then(async () => (await recording.file).appendFile(data));
     return recording.written;
