@@ -37,3 +37,33 @@ export class KeptText {
     void this.#stored.write();
   }
 }
+
+/** The same for what is more than a text. */
+export class KeptRecord<T extends object> {
+  readonly #text: KeptText;
+
+  constructor(root: RootScope, name: string) {
+    this.#text = new KeptText(root, name);
+  }
+
+  get value(): T | undefined {
+    const { text } = this.#text;
+    return text ? (JSON.parse(text) as T) : undefined;
+  }
+
+  load(): Promise<void> {
+    return this.#text.load();
+  }
+
+  keep(value: T): void {
+    this.#text.keep(JSON.stringify(value));
+  }
+
+  keepAtOnce(value: T): void {
+    this.#text.keepAtOnce(JSON.stringify(value));
+  }
+
+  forget(): void {
+    this.#text.keep("");
+  }
+}

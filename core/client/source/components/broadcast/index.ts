@@ -6,11 +6,10 @@ import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
 import { tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
-import { readRecord, text } from "../../../modules/ovtools/other/fields.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { drawText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { KeptText } from "../../service/keptText.ts";
+import { KeptRecord } from "../../service/keptText.ts";
 import { pauseInTyping } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
@@ -42,7 +41,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   const broadcasts = new Map<number, Broadcast>();
   const answers = new Map<number, Answer>();
   /** The server brings a broadcast until it has the answer, and what was typed comes back with it. */
-  const typed = new KeptText(root, "BroadcastReplies");
+  const typed = new KeptRecord<Record<string, string>>(root, "BroadcastReplies");
   const manager = new DownloadUploadManager(root, { name: "Broadcast", changed: draw });
   manager.listen(root);
   let current: Broadcast | undefined;
@@ -75,7 +74,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
 
   /** Those that were not looked at again yet are only on the disk. */
   function replyTo(ID: number): string {
-    return answers.get(ID)?.ReplyText ?? text(readRecord(typed.text)?.[ID]);
+    return answers.get(ID)?.ReplyText ?? typed.value?.[ID] ?? "";
   }
 
   function isDone({ ID, msg_type }: Broadcast): boolean {
@@ -141,7 +140,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
                 .value=${live(answer.ReplyText)}
                 @input=${({ target }: Event) => {
                   answer.ReplyText = (target as HTMLTextAreaElement).value;
-                  typed.keep(JSON.stringify(Object.fromEntries([...broadcasts.keys()].map((ID) => [ID, replyTo(ID)]))));
+                  typed.keep(Object.fromEntries([...broadcasts.keys()].map((ID) => [ID, replyTo(ID)])));
                 }}
               ></textarea>`
             : nothing

@@ -4,7 +4,7 @@ import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { KeptText } from "../../service/keptText.ts";
+import { KeptRecord } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
@@ -13,23 +13,23 @@ import { text, words } from "../../ui/texts.ts";
 
 type Phrases = typeof ovConst.UserInfo.Templates;
 
-let typed: KeptText | undefined;
+let typed: KeptRecord<Record<string, string>> | undefined;
 /** For the open window. An answer doesn't name its question, and one that was refused has none: so all go this way. */
 let takeStored: ((stored: Phrases, before: Phrases) => void) | undefined;
 
 /** The nine phrases of the user, which the server keeps for all his devices. Until it has them, they stay here. */
 export async function editPhrases(root: RootScope, closed: () => void): Promise<void> {
-  typed ??= new KeptText(root, "Phrases");
+  typed ??= new KeptRecord(root, "Phrases");
   const kept = typed;
   await kept.load();
-  const known = kept.text ? (JSON.parse(kept.text) as Record<string, string>) : ovConst.UserInfo.Templates;
+  const known = kept.value ?? ovConst.UserInfo.Templates;
   const fields = Array.from({ length: 9 }, (_, index) => {
     const field = document.createElement("vaadin-text-field");
     field.name = String(index + 1);
     field.placeholder = `${ovService.Lang(619)} ${field.name}`;
     field.accessibleName = field.placeholder;
     field.value = known[field.name] ?? "";
-    field.addEventListener("input", () => kept.keep(JSON.stringify(phrases())));
+    field.addEventListener("input", () => kept.keep(phrases()));
     return field;
   });
 
@@ -41,7 +41,7 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
     if (!isOpen) return;
     isOpen = false;
     takeStored = undefined;
-    kept.keep("");
+    kept.forget();
     dialog.close();
     closed();
   }

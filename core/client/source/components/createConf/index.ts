@@ -4,7 +4,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
-import { KeptText } from "../../service/keptText.ts";
+import { KeptRecord } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ForwardTargets } from "../../service/ovDialogsList/records.ts";
 import type { View } from "../../service/views.ts";
@@ -46,7 +46,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
   const search = userSearch(root, mostFound);
   let place: HTMLElement | undefined;
   /** A conference that was asked for and is not there yet, without its password. */
-  const kept = new KeptText(root, "CreateConf");
+  const kept = new KeptRecord<Asked>(root, "CreateConf");
   let form = { ...empty };
   let members: Member[] = [];
   let wanted = "";
@@ -58,7 +58,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
   function clear(): void {
     form = { ...empty };
     members = [];
-    kept.keep("");
+    kept.forget();
     clearSearch();
   }
 
@@ -73,11 +73,11 @@ export function createView(root: RootScope): View<"CreateConf"> {
 
   /** The answer may have been lost with the connection, or with the program: then the conference itself tells. */
   function findMade(): void {
-    if (!kept.text) return;
-    const { form: asked, namesakes = [] } = JSON.parse(kept.text) as Asked;
+    if (!kept.value) return;
+    const { form: asked, namesakes = [] } = kept.value;
     if (conferencesNamed(asked.name).every((uid) => namesakes.includes(uid))) return;
     // What was typed since is the next one.
-    if (form.name !== asked.name) kept.keep("");
+    if (form.name !== asked.name) kept.forget();
     else if (place?.hidden === false) leave();
     else clear();
   }
@@ -86,8 +86,8 @@ export function createView(root: RootScope): View<"CreateConf"> {
   async function resume(): Promise<void> {
     await kept.load();
     findMade();
-    if (!kept.text || form.name || members.length) return;
-    const asked = JSON.parse(kept.text) as Asked;
+    const asked = kept.value;
+    if (!asked || form.name || members.length) return;
     form = { ...empty, ...asked.form };
     members = asked.members;
     draw();
@@ -169,8 +169,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
       await ask({ message: ovService.Lang(isSafe ? 700 : 701), confirm: words.ok });
       return;
     }
-    const asked: Asked = { form: { name, topic, kind }, members, namesakes: conferencesNamed(name) };
-    kept.keepAtOnce(JSON.stringify(asked));
+    kept.keepAtOnce({ form: { name, topic, kind }, members, namesakes: conferencesNamed(name) });
     makeConference(root, { name, topic, password, kind, uins: members.map(({ UIN }) => UIN) }, leave);
   }
 

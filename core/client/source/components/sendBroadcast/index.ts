@@ -6,7 +6,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readFileBody } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { KeptText } from "../../service/keptText.ts";
+import { KeptRecord, KeptText } from "../../service/keptText.ts";
 import { withReturns } from "../../service/outbox/bodies.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
@@ -46,8 +46,8 @@ const kinds = [634, 635, 636] as const;
 /** A notice to many at once: what it says, how long it counts, and who gets it. */
 export function createView(root: RootScope): View<"SendBroadcast"> {
   const draft = new KeptText(root, "SendBroadcast");
-  const keptFiles = new KeptText(root, "SendBroadcastFiles");
-  const keptSent = new KeptText(root, "SendBroadcastSent");
+  const keptFiles = new KeptRecord<Attached[]>(root, "SendBroadcastFiles");
+  const keptSent = new KeptRecord<Sent>(root, "SendBroadcastSent");
   const unsent = new UnsentFiles(({ chatType }) => chatType === "SendBroadcast");
   const done = (_target: unknown, { Msg }: { Msg: string }) => attach(Msg);
   const manager = new DownloadUploadManager(root, { name: "SendBroadcast", done, unsent });
@@ -67,15 +67,16 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
 
   async function load(): Promise<void> {
     await Promise.all([draft.load("after"), keptFiles.load(), keptSent.load()]);
-    if (keptFiles.text) files = JSON.parse(keptFiles.text) as Attached[];
-    if (keptSent.text && !sent) sent = { ...(JSON.parse(keptSent.text) as Sent), isAwaited: false };
+    files = keptFiles.value ?? files;
+    sent ??= keptSent.value && { ...keptSent.value, isAwaited: false };
     findSent();
     draw();
   }
 
   function setFiles(next: Attached[]): void {
     files = next;
-    keptFiles.keep(files.length ? JSON.stringify(files) : "");
+    if (files.length) keptFiles.keep(files);
+    else keptFiles.forget();
     draw();
   }
 
@@ -117,7 +118,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     };
     const mine: Sent = { text: written, files, time: Date.now() - ovConst.serverClock.offsetMs, isAwaited: true };
     sent = mine;
-    keptSent.keepAtOnce(JSON.stringify(mine));
+    keptSent.keepAtOnce(mine);
     draw();
     root.SendCMDToServer([CMD.cs_send_broadcast, ovConst.SessionID, JSON.stringify(broadcast), arrived]);
     setTimeout(() => {
@@ -132,7 +133,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     if (!sent || (!sent.isAwaited && ID === undefined)) return;
     const { text: written, files: gone } = sent;
     sent = undefined;
-    keptSent.keep("");
+    keptSent.forget();
     // What was written and attached since belongs to the next one.
     if (draft.text.trim() === written) draft.keep("");
     setFiles(files.filter(({ Hash }) => !gone.some((file) => file.Hash === Hash)));

@@ -6,7 +6,7 @@ import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts"
 import { name as shortName } from "../../../modules/ovtools/other/fields.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { KeptText } from "../../service/keptText.ts";
+import { KeptRecord } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
@@ -45,7 +45,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
   let shown: Shown | undefined;
   let saving: AnswerCallback<ServerMessages[typeof CMD.sc_users_changeid_data]> | undefined;
   /** Changes on their way: should they get lost, the page has them again. */
-  const kept = new KeptText(root, "UserProfile");
+  const kept = new KeptRecord<Shown["typed"]>(root, "UserProfile");
   /** They have come back. Whoever leaves the page now gives them up, like all that is not saved. */
   let isResumed = false;
   const picture = profilePicture(root, draw);
@@ -92,12 +92,12 @@ export function createView(root: RootScope): View<"UserProfile"> {
   }
 
   function resume(page: Shown): void {
-    if (!kept.text) return;
-    const sent = Object.entries(JSON.parse(kept.text) as Shown["typed"]);
+    if (!kept.value) return;
+    const sent = Object.entries(kept.value);
     // Of those that the server has, only the answer was lost.
     const lost = sent.filter(([name, value]) => plain(page.profile[name]) !== value);
     if (!lost.length) {
-      kept.keep("");
+      kept.forget();
       return;
     }
     isResumed = true;
@@ -143,12 +143,12 @@ export function createView(root: RootScope): View<"UserProfile"> {
         page.changes = 0;
         page.typed = {};
       }
-      kept.keep("");
+      kept.forget();
       toast(ovService.Lang(117));
       draw();
     };
     isResumed = false;
-    kept.keepAtOnce(JSON.stringify(page.typed));
+    kept.keepAtOnce(page.typed);
     root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, JSON.stringify(record), saving]);
   }
 
@@ -249,7 +249,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
       load(Number(uin) || ovConst.UserInfo.UIN);
     },
     hide() {
-      if (isResumed) kept.keep("");
+      if (isResumed) kept.forget();
       isResumed = false;
       forget();
     },
