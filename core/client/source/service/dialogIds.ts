@@ -1,3 +1,4 @@
+import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import type { MediaStatus } from "./ovDialogsList/records.ts";
 
 /** A private dialog or a conference. */
@@ -7,6 +8,19 @@ export type DialogType = "UIN" | "UID";
 export function readDialogId(id: unknown): { type: DialogType; id: number } | undefined {
   const found = typeof id === "string" ? /^d?(UI[ND])-(-?\d+)$/.exec(id) : null;
   return found ? { type: found[1] as DialogType, id: Number(found[2]) } : undefined;
+}
+
+/** What the user calls a dialog ("UIN-12"); empty when it is gone. */
+export function dialogName(root: RootScope, dialog: string): string {
+  const { type, id } = readDialogId(dialog) ?? {};
+  if (type === "UIN") return root.getDisplayName(id ?? 0);
+  let name = "";
+  root.$broadcast("getForwardTargets", [
+    ({ confs }) => {
+      name = confs.find(({ UID }) => UID === id)?.Name ?? "";
+    },
+  ]);
+  return name;
 }
 
 /** The dialog that the conversation view shows. */

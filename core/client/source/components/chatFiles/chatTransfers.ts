@@ -16,10 +16,9 @@ import { readBundle, readFileBody } from "../../../modules/ovtools/ovRenderer/me
 import { typeName } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { strips } from "../../service/contributionPoints.ts";
-import { readDialogId } from "../../service/dialogIds.ts";
+import { dialogName, readDialogId } from "../../service/dialogIds.ts";
 import type { Body } from "../../service/outbox/bodies.ts";
 import type { RefusedMessage } from "../../service/outbox/outbox.ts";
-import { dialogName } from "../../service/outbox/unsentNews.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { text } from "../../ui/texts.ts";
 import { filePreview, picturePreview } from "./previews.ts";

@@ -1,6 +1,6 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { text } from "../../ui/texts.ts";
-import { readDialogId } from "../dialogIds.ts";
+import { dialogName } from "../dialogIds.ts";
 import { isInView } from "../looking.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -61,17 +61,4 @@ export function unsentNews(root: RootScope): UnsentNews {
     },
     forget: () => change(new Set()),
   };
-}
-
-/** What the user calls a dialog ("UIN-12"); empty when it is gone. */
-export function dialogName(root: RootScope, dialog: string): string {
-  const { type, id } = readDialogId(dialog) ?? {};
-  if (type === "UIN") return root.getDisplayName(id ?? 0);
-  let name = "";
-  root.$broadcast("getForwardTargets", [
-    ({ confs }) => {
-      name = confs.find(({ UID }) => UID === id)?.Name ?? "";
-    },
-  ]);
-  return name;
 }
