@@ -99,8 +99,7 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
   root.$on("on_file_drop", (_event, [data]) => {
     if (root.visibleFrame() !== "ChatFrame") return;
     const dialog = aim();
-    // They can be read only while the event runs.
-    const items = [...data.items].filter(({ kind }) => kind === "file").map(snapshot);
+    const items = filesIn(data);
     if (dialog && items.length) withTransfers((transfers) => void transfers.drop(items, dialog));
   });
 
@@ -115,9 +114,19 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
       ovService.insertAtCursor(input, text);
       input.dispatchEvent(new Event("input"));
     };
-    if (dialog) withTransfers((transfers) => void transfers.paste(files, caption, dialog, insert));
+    const items = event.clipboardData ? filesIn(event.clipboardData) : [];
+    const hasFolder = items.some((item) => item.webkitGetAsEntry()?.isDirectory);
+    if (!dialog) return;
+    withTransfers((transfers) => {
+      if (hasFolder) void transfers.drop(items, dialog, true);
+      else void transfers.paste(files, caption, dialog, insert);
+    });
   });
 }
+
+/** They can be read only while the event runs. */
+const filesIn = (data: DataTransfer): DataTransferItem[] =>
+  [...data.items].filter(({ kind }) => kind === "file").map(snapshot);
 
 function snapshot(item: DataTransferItem): DataTransferItem {
   const [entry, file] = [item.webkitGetAsEntry(), item.getAsFile()];

@@ -83,8 +83,11 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   }
 
   /** Files and folders that were dropped: one file goes as it is, everything else as one message. */
-  async function drop(items: DataTransferItem[], dialog: string): Promise<void> {
-    const isAsked = Boolean(ovConst.ClientSettings.PreviewDropFile);
+  async function drop(
+    items: DataTransferItem[],
+    dialog: string,
+    isAsked = Boolean(ovConst.ClientSettings.PreviewDropFile),
+  ): Promise<void> {
     const files = items.flatMap((item) => item.getAsFile() ?? []);
     const [first] = files;
     if (first && items.length === 1 && !items[0]?.webkitGetAsEntry()?.isDirectory) {
