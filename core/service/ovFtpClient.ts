@@ -129,8 +129,8 @@ export class FtpConnection {
         return await task();
       } catch (failure) {
         // The library tells in words of its own that the other side has gone.
-        const { code } = failure as NodeJS.ErrnoException;
-        throw this.#client.closed && !code ? Object.assign(failure as Error, { code: "ECONNRESET" }) : failure;
+        const { code = "0" } = failure as NodeJS.ErrnoException;
+        throw this.#client.closed && code === "0" ? Object.assign(failure as Error, { code: "ECONNRESET" }) : failure;
       } finally {
         await this.#aborted;
         this.#aborted = undefined;

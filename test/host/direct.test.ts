@@ -48,8 +48,10 @@ function expectFiles(t: TestContext, place: string, sizes = new Map<string, numb
   const server = new OvFtpServer(() => ({ control: range, data: range }));
   t.after(() => server.stop());
   const { promise: ended, resolve: closeConnection } = Promise.withResolvers<boolean>();
-  const port = server.addUser({ uin: sender, folder: place, sizes, closeConnection });
-  return { server, port, ended };
+  const failures: string[] = [];
+  const failed = (cause: string): void => void failures.push(cause);
+  const port = server.addUser({ uin: sender, folder: place, sizes, closeConnection, failed });
+  return { server, port, ended, failures };
 }
 
 test("chosen files and folders arrive whole beside what is there, and nothing listens afterwards", async (t) => {
@@ -103,7 +105,7 @@ test("chosen files and folders arrive whole beside what is there, and nothing li
 
 test("only the expected sender gets in, writes into its folder alone, and leaves no half file", async (t) => {
   const to = join(folder(t), "received");
-  const { server, port, ended } = expectFiles(t, to, new Map([["half.bin", 1000]]));
+  const { server, port, ended, failures } = expectFiles(t, to, new Map([["half.bin", 1000]]));
   const login = { host: "127.0.0.1", port: await port };
   const file = join(folder(t), "file");
   writeFileSync(file, "text");
@@ -139,5 +141,11 @@ test("only the expected sender gets in, writes into its folder alone, and leaves
   await uploading;
   assert.deepEqual(content(to)["half.bin"], undefined);
   assert.ok(!readdirSync(to).some((name) => name.endsWith(".tmp")));
+  assert.deepEqual(failures, []);
   server.stop();
+
+  const locked = expectFiles(t, join(file, "no folder"));
+  const next = await CreateFtpConnection({ ...login, port: await locked.port, login: "7", pwd: "7" });
+  await assert.rejects(next.upload(file, "a", 4, nothing), /451/);
+  assert.equal(locked.failures.length, 1, "who receives learns why his disk takes nothing");
 });

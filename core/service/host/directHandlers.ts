@@ -7,6 +7,7 @@ import type { PortRange } from "../net.ts";
 import { OvFtpServer } from "../ovFtpServer.ts";
 import { GetConnection } from "../session/ovconnect.ts";
 import { UniversalParser } from "../session/web_client_connect.ts";
+import { ovError } from "../textTables.ts";
 import { DirectUpload } from "../tools/directUploadFile.ts";
 import { plainPath } from "../tools/receivedFiles.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
@@ -54,6 +55,8 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
           folder,
           sizes: new Map(Object.entries(sizes).map(([path, size]) => [plainPath(path), size])),
           closeConnection: (allOK) => send(CMD.ec_file_direct_receive_client_disconnected, { UIN: peer, allOK }),
+          failed: (cause) =>
+            send(CMD.ec_error, { code: 0, msg: ovError(CMD.errHost.eFileDownload, [cause]), params: [] }),
         });
         return { port, interfaces: server.getInterfaces() };
       },

@@ -3,6 +3,7 @@ import { type AddressInfo, createServer, type Server, type Socket } from "node:n
 import { setTimeout as wait } from "node:timers/promises";
 import { listenWithin, type PortRange } from "../net.ts";
 import { log, logLevel, messageOf } from "../quorlConsole.ts";
+import { causeText } from "../textTables.ts";
 import { plainPath, ReceivedFiles } from "./receivedFiles.ts";
 import { largeBuffer } from "./webRequest.ts";
 
@@ -15,6 +16,8 @@ export interface AcceptedPeer {
   sizes: ReadonlyMap<string, number>;
   /** The peer has gone; `allOK` when all that it offered is here. */
   closeConnection(allOK: boolean): void;
+  /** This disk does not take them. */
+  failed(cause: string): void;
 }
 
 export interface SessionOwner {
@@ -73,7 +76,11 @@ export class ReceiveSession {
 
   #refuse(failure: unknown): void {
     log(`Receiving files: ${messageOf(failure)}`);
-    this.#reply(`451 ${messageOf(failure).replaceAll(/\s+/g, " ")}`);
+    const cause = causeText(failure);
+    // Of a connection nothing but its end can fail to be read.
+    const { syscall = "read" } = failure as NodeJS.ErrnoException;
+    if (syscall !== "read") this.#peer?.failed(cause);
+    this.#reply(`451 ${cause.replaceAll(/\s+/g, " ")}`);
   }
 
   #reply(text: string): void {
