@@ -1,6 +1,6 @@
 import type { FtpEntry } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import { askHost, type HostRefusal, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { askServer } from "../../../modules/ovtools/other/askServer.ts";
 import type { CommandArgument } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -60,7 +60,8 @@ export class FileArea {
     try {
       entries = (await this.#list(place)).toSorted(inOrder);
     } catch (failure) {
-      problem = failure instanceof Error ? failure.message : text("area.failed");
+      const { message, params: [reason] = [] } = failure as Partial<HostRefusal>;
+      problem = reason ? `${text("area.failed")}: ${reason}` : (message ?? "");
     }
     if (wish !== this.#wish) return;
     Object.assign(this, { entries, problem, isBusy: false });
