@@ -25,6 +25,8 @@ if (process.argv[1] === import.meta.filename) {
   const [folder, file] = process.argv.slice(2);
   try {
     if (!folder) throw new Error("usage: npm run pack -- FOLDER [FILE]");
+    // npm runs scripts in the project's own folder, and tells where it was called.
+    process.chdir(process.env.INIT_CWD ?? ".");
     console.log(basename(packPlugin(folder, file)));
   } catch (failure) {
     console.error((failure as Error).message);
