@@ -7,6 +7,8 @@ import { createRequire, enableCompileCache, flushCompileCache, registerHooks } f
 const { version } = JSON.parse(readFileSync(createRequire(import.meta.url).resolve("electron/package.json"), "utf8"));
 // The client asks for the version of its shell; this one follows the types that it is written against.
 Object.defineProperty(process.versions, "electron", { value: version });
+// As Electron says of a program that runs from its sources. The client of a test counts as an installed one.
+process.defaultApp = process.send === undefined;
 
 enableCompileCache();
 // Node.js itself writes the cache at the end, which a killed client never reaches.

@@ -1,6 +1,6 @@
 import { info, messageOf, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
-import { isPackaged } from "../session/hello.ts";
+import { canUpdate } from "../session/hello.ts";
 import { getUpdateFilePath, ovServerURL, versionToInt } from "../text.ts";
 import { ask, isSilence } from "../tools/webRequest.ts";
 
@@ -18,7 +18,7 @@ const longestAnswer = 4096;
 /** Asks the server whether it has a newer client. Whatever goes wrong, there is none. */
 export async function checkUpdate(): Promise<UpdateOffer> {
   const none = { available: false, version: null };
-  if (isPackaged()) return none;
+  if (!canUpdate()) return none;
   let step = "request";
   try {
     const answer = await ask(`${ovServerURL()}${getUpdateFilePath()}?version=1`, { timeout: patience });

@@ -65,7 +65,7 @@ export function receiveHello(connection: ClientConnect, hello: ServerHello): voi
 
   if (!resolveTokenLogin(connection)) return;
   if (offersUpdate(hello)) {
-    if (startUpdate && !isPackaged()) {
+    if (startUpdate && canUpdate()) {
       startUpdate({ PortNode: hello.PortNode, HTTPS: hello.HTTPS });
       return;
     }
@@ -83,8 +83,9 @@ function offersUpdate(hello: ServerHello): boolean {
   return versionToInt(packets[process.platform], true) > versionToInt(OVServer.ClientVersion, true);
 }
 
-/** Installed by the distribution's package manager, which alone may replace the program. */
-export const isPackaged = (): boolean => process.platform === "linux" && process.execPath.startsWith("/usr/lib/");
+/** What runs from its sources would start as the same again, and a distribution's package manager replaces its programs itself. */
+export const canUpdate = (): boolean =>
+  !process.defaultApp && !(process.platform === "linux" && process.execPath.startsWith("/usr/lib/"));
 
 function helloLine({ UserInfo, protocolVersion }: ClientConnect): string {
   const { ClientType, Secured, NodeUserAgent, NodeReferral } = UserInfo;
