@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
-import { startClient } from "./fixtures/client.ts";
-import { enter, logIn } from "./fixtures/session.ts";
+import { homeFolder, startClient } from "./fixtures/client.ts";
+import { enter, loggedIn, logIn } from "./fixtures/session.ts";
 
 test("a newer client is offered, and fetched when its user wants it", async () => {
   await using server = await startServer({
@@ -38,4 +38,19 @@ test("a server that wants a newer client but has none leads back to the login", 
   await page.getByText("versions are incompatible").waitFor();
   await page.getByRole("button", { name: "Close" }).click();
   await page.locator("#passwordField input").waitFor();
+});
+
+test("whoever wanted to be logged in automatically is so after the update that his first login needed", async (t) => {
+  const home = homeFolder(t);
+  const updates = {
+    "updatelinux.zip": { version: "2999.1.1", required: true as const, archive: Buffer.from("a package") },
+  };
+  await using server = await startServer({ updates });
+  await using client = await startClient({ server, home });
+  await client.page.getByRole("checkbox", { name: "Connect automatically" }).check();
+  await enter(client, "ann");
+  await client.exited;
+  updates["updatelinux.zip"].version = "1.1.1";
+  await using updated = await startClient({ home });
+  await loggedIn(updated);
 });

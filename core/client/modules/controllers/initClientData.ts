@@ -137,7 +137,8 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
     const { ServID } = ovConst.ClientSettings;
     // Who changes the language may have chosen another server than the last one.
     if (!ovConst.ServerInfo.ID) servers.setCurrentServerByID(servers.getServerIdByServID(ServID));
-    if (ServID === null) ovConst.LoginInfo.rm = false;
+    // Nobody else can say where the remembered login belongs.
+    if (!ovConst.ServerInfo.ID) ovConst.LoginInfo.rm = false;
   }
 
   function saveSettings(): void {

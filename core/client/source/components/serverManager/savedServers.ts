@@ -10,7 +10,7 @@ type ServerData = Omit<ServerEntry, "ID"> & { ID?: string };
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** A login has reached a server that was only found on the network. */
+    /** A login has reached this server: the next start goes there, also when it was only found on the network. */
     addServerOnSuccessConnect(listId: string): void;
     /** The chat server names another one, for the list or, with `Now`, to change to at once. */
     addNewServerByConfig(server: ServerData & { Now?: unknown }): void;
@@ -60,8 +60,7 @@ export function savedServers(root: RootScope): SavedServers {
 
   root.$on("addServerOnSuccessConnect", async (_event, [listId]) => {
     const server = manager().getServerInfoByID(listId);
-    if (!server || server.ServerID !== undefined) return;
-    const row = await adopt(server);
+    const row = server?.ServerID ?? (server && (await adopt(server)));
     if (row !== undefined) root.$broadcast("saveCurrentServerID", [row]);
   });
   root.$on("addNewServerByConfig", async (_event, [{ Now, ...server }]) => {

@@ -70,7 +70,10 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   /** The new client logs in by itself when this one was to do so. */
   function restart(): void {
     const { login, pwd, rm, servPwd } = ovConst.LoginInfo;
-    if (rm && login) root.UNIT.ctrlServersManager.setAutoConnectInfo(pwd, true, servPwd);
+    if (rm && login) {
+      root.UNIT.ctrlServersManager.setAutoConnectInfo(pwd, true, servPwd);
+      root.$broadcast("addServerOnSuccessConnect", [ovConst.ServerInfo.ID ?? ""]);
+    }
     tellHost(CMD.ce_restart_client);
   }
 

@@ -148,9 +148,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
   function settleIn(): void {
     const { LoginInfo, ServerInfo, UserInfo, SessionID } = ovConst;
     const servers = root.UNIT.ctrlServersManager;
-    const entry = ServerInfo.ID ? servers.getServerInfoByID(ServerInfo.ID) : null;
-    if (ServerInfo.ID && !entry?.ServerID) root.$broadcast("addServerOnSuccessConnect", [ServerInfo.ID]);
-    else if (entry?.ServerID) root.$broadcast("saveCurrentServerID", [entry.ServerID]);
+    if (ServerInfo.ID) root.$broadcast("addServerOnSuccessConnect", [ServerInfo.ID]);
     if (LoginInfo.rm) servers.setAutoConnectInfo(LoginInfo.pwd, true, LoginInfo.servPwd);
     else servers.setAutoConnectInfo("", false, "");
 
