@@ -45,8 +45,9 @@ test("a lost server is found again, and who breaks it off logs in by hand", asyn
   const lost = page.getByText("Restoring connection!");
 
   await open(client, BORIS);
-  await page.keyboard.type("Half a sen");
+  const typing = page.keyboard.type("Half a sen", { delay: 150 });
   await server.close();
+  await typing;
   await lost.waitFor();
   await client.logged("Reconnect!");
   // Who was about to send his message doesn't log out with the same key.

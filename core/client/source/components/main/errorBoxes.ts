@@ -55,6 +55,8 @@ export function errorBoxes(root: RootScope): void {
     if (document.activeElement?.matches("textarea")) await pauseInTyping();
     if (closing.signal.aborted) return;
     const restoring = isConnectionLost(box);
+    // Whoever logs in waits for the answer.
+    if (root.loginFormHidden) await pauseInTyping();
     await ask({
       title: Number(box.code) >= 0 ? helpLink(box.code) : undefined,
       message: restoring ? html`${box.text}\n\n${unsafeHTML(ovConst.loadGif)}` : box.text,
