@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
 import { isTested, onOrder, record } from "./calls.ts";
 import type { Box, BoxAnswer } from "./page/contract.ts";
 import { BrowserWindow } from "./window.ts";
@@ -76,10 +77,15 @@ async function askForPaths(call: string, options: FileOptions): Promise<object> 
   return { canceled: !path, filePath: path, filePaths: path ? [path] : [] };
 }
 
-/** Where a typed path leads from the place that was offered. "~" is the user's own folder. */
+/**
+ * Where a typed path leads from the place that was offered. "~" is the user's own folder; what was copied from a file
+ * manager may stand in quotes or be an address.
+ */
 function placeOf(typed: string, offered: string): string {
+  if (typed.startsWith("file:///")) return fileURLToPath(typed);
   const folder = /[\\/]$/.test(offered) ? offered : dirname(offered);
-  return resolve(homedir(), folder, typed.replace(/^~(?=[\\/]|$)/, homedir()));
+  const path = typed.replace(/^(["'])(.+)\1$/, "$2");
+  return resolve(homedir(), folder, path.replace(/^~(?=[\\/]|$)/, homedir()));
 }
 
 const statusOf = (path: string) => stat(path).catch(() => undefined);

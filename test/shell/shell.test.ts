@@ -149,6 +149,8 @@ test("a typed place to save at is found as people mean it, and nothing is replac
     [join(home, "Letters/new.txt"), "other.txt", "Letters/other.txt"],
     [join(home, "Letters/new.txt"), "~/other.txt", "other.txt"],
     ["new.txt", "Letters", "Letters/new.txt"],
+    ["new.txt", "'~/my letter.txt'", "my letter.txt"],
+    ["new.txt", `file://${home}/my%20letter.txt`, "my letter.txt"],
     ["new.txt", "mine.txt", "mine.txt"],
   ] as const) {
     const answer = page.evaluate((offered) => host.invoke("save", offered), offered);
