@@ -19,6 +19,8 @@ export function fileTools(host: HostContext, shell: Shell, window: BrowserWindow
     const tools = await loading;
     tools?.uploads.abortUpload();
     tools?.bundles.abort();
+    // Nor end its recordings: the call was over with it.
+    await tools?.recordings.finish();
   });
   return async (work) => {
     loading ??= import("../tools/fileTools.ts").then(({ makeFileTools }) =>
