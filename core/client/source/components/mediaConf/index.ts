@@ -61,7 +61,8 @@ export function createConferences(root: RootScope) {
     const microphone = kind === WEBINAR ? undefined : await openMicrophone();
     isBusy = false;
     if (kind !== WEBINAR && !microphone) return;
-    if (ovMediaSession.current() || statusOf(uid).State) return stopTracks(microphone);
+    // The connection may have gone while the microphone was being opened.
+    if (!ovConst.LoggedIn || ovMediaSession.current() || statusOf(uid).State) return stopTracks(microphone);
     const timer = setTimeout(() => {
       stopTracks(takeStarting());
       tellFailure("timeout");
