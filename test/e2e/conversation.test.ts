@@ -69,6 +69,7 @@ test("a draft is found again in its dialog, also after a restart, and typing is 
     await ann.page.keyboard.type("I wanted to say");
     await boris.page.locator("#framePrivateTypingTextNotify").getByText(`${ANN} typing...`).waitFor();
 
+    await choose(ann, message(ann, "Hello!"), "Answer");
     // A message's menu goes with its dialog: in the next one it would act on another message.
     await message(ann, "Hello!").click({ button: "right" });
     const entry = ann.page.getByRole("menuitem", { name: "Answer" });
@@ -82,6 +83,7 @@ test("a draft is found again in its dialog, also after a restart, and typing is 
     assert.equal(await input(ann).inputValue(), "");
     await open(ann, BORIS);
     assert.equal(await input(ann).inputValue(), "I wanted to say");
+    await ann.page.locator("#replyBlockWrapper").getByText("Hello!").waitFor();
     await ann.page.keyboard.type(" that");
     await ann.quit();
   }

@@ -32,6 +32,8 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
   const quotes = quoting(conversation, drafts);
   const sendText = sender(conversation, outbox, emojiList);
   const height = inputHeight(root, draw);
+  /** Which message is answered by what waits in the input of a dialog out of view. */
+  const answers = new Map<string, number>();
   // It comes before what is done with the text.
   const forgetChanges = ownUndo(input);
 
@@ -131,6 +133,9 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     loadHeight: height.load,
     /** The dialog is about to leave the view. */
     leave() {
+      const { dialog } = conversation;
+      const { quoted } = quotes;
+      if (dialog && quoted?.kind === "reply" && input.value) answers.set(dialog.id, quoted.index);
       quotes.close();
       keepDraft();
     },
@@ -143,7 +148,13 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     },
     /** The dialog is in view. */
     show() {
-      if (conversation.dialog) outbox.see(conversation.dialog.id);
+      const { dialog, frame } = conversation;
+      if (!dialog) return;
+      outbox.see(dialog.id);
+      const answered = answers.get(dialog.id);
+      answers.delete(dialog.id);
+      const message = answered && input.value ? drawnMessage(frame, answered) : undefined;
+      if (message && !quotes.quoted) quotes.resumeReply(message);
     },
     draw(): TemplateResult {
       const { dialog } = conversation;
