@@ -17,7 +17,14 @@ test("a message is forwarded with what the user was writing, which is lost neith
   const forward = async (...people: string[]) => {
     await message(ann, "under the mat").click({ button: "right" });
     await ann.page.getByRole("menuitem", { name: "Forward" }).click();
-    for (const name of people) await picker.getByRole("option", { name }).click();
+    for (const [chosen, name] of people.entries()) {
+      await picker.locator("#fwdSearch input").fill(name);
+      await picker
+        .getByRole("option")
+        .nth(chosen + 1)
+        .waitFor({ state: "detached" });
+      await picker.getByRole("option", { name }).click();
+    }
     await picker.getByRole("button", { name: "Forward" }).click();
     await picker.waitFor({ state: "detached" });
   };

@@ -52,10 +52,11 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   let searched = "";
   let typing: ReturnType<typeof setTimeout> | undefined;
 
+  /** Who was chosen stays so, and in view, while others are looked for. */
   function fill(targets: Target[]): void {
-    chosen.clear();
-    active = 0;
-    list.items = targets;
+    const others = targets.filter(({ id }) => !chosen.has(id));
+    active = others.length ? chosen.size : 0;
+    list.items = [...chosen.values(), ...others];
     list.element.scrollTop = 0;
     draw();
   }
@@ -64,8 +65,11 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     const wanted = search.value.trim();
     if (wanted === searched) return;
     searched = wanted;
-    if (!wanted) fill(ownDialogs(root));
-    else if (mayForward.toPeople()) findUsers(wanted, (users) => searched === wanted && fill(targetsAmong(users)));
+    const isFound = ({ isConference, name }: Target) =>
+      isConference && name.toLowerCase().includes(wanted.toLowerCase());
+    const own = ownDialogs(root).filter((target) => !wanted || isFound(target));
+    if (!wanted || !mayForward.toPeople()) fill(own);
+    else findUsers(wanted, (users) => searched === wanted && fill([...own, ...targetsAmong(users)]));
   }
   search.addEventListener("input", () => {
     clearTimeout(typing);
@@ -192,6 +196,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     if (request !== wanted) return;
     searched = "";
     search.value = "";
+    chosen.clear();
     const [written, draft] = [drafts.text(commentDraft(source)), drafts.text(source)];
     comment.value = written.includes(draft) ? written : joined(written, draft);
     dialog = new PageWindow({ id: "ForwardPicker", width: 420, leave: close });
