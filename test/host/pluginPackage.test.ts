@@ -72,6 +72,19 @@ test("an update keeps the plugin's switches and data, and a removal leaves nothi
   assert.equal(host.health.get(id), undefined);
 });
 
+test("with a list of the organisation only the packages on it run", async (t) => {
+  const profile = profileFolder(t);
+  // Written by an editor that marks its files.
+  const list = { revision: 1, plugins: [{ id: "clock", checksum: "sha256:another package" }] };
+  writeFileSync(join(profile, "allowlist.json"), `\ufeff${JSON.stringify(list)}`);
+  const { host, install } = startPluginHost(t, { profileRoot: profile });
+  const id = await install(clock("1.0"));
+  assert.equal(host.health.get(id)?.state, "blocked");
+  host.allowlist.setList({ plugins: [{ id, checksum: host.registry.get(id)?.checksum }] });
+  host.activator.activate(id);
+  assert.equal(host.health.get(id)?.state, "active");
+});
+
 test("a package that can't be installed changes nothing", async (t) => {
   const { host, profile, install, say, hears } = startPluginHost(t);
   const running = await install(backgroundPlugin("running", `return { onMessage: () => send("here") }`));

@@ -1,5 +1,5 @@
-import { readFileSync } from "node:fs";
 import type { HostServedCalls, Unchecked } from "../../client/modules/cmd/pluginMsg.ts";
+import { readText } from "./jsonFile.ts";
 import { resolveEntry } from "./manifest.ts";
 import type { PluginHost } from "./PluginHost.ts";
 
@@ -19,7 +19,7 @@ export const hostCalls: HostCalls = {
   "message.unsubscribe": ({ routing }, id) => routing.setMessageStream(id, false),
   "storage.get": ({ storage }, id, { key }) => storage.get(id, String(key)),
   "storage.set": ({ storage }, id, { key, value }) => storage.set(id, String(key), value),
-  "module.read": ({ paths }, id, { path }) => readFileSync(resolveEntry(paths.pluginCode(id), path), "utf8"),
+  "module.read": ({ paths }, id, { path }) => readText(resolveEntry(paths.pluginCode(id), path)),
   "fs.tempPath": ({ storage }, id) => storage.tempPath(id),
   "fs.dataPath": ({ paths }, id) => paths.pluginData(id),
   "download.url": ({ downloads }, id, request) => downloads.url(id, request),

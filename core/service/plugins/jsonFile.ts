@@ -1,9 +1,12 @@
 import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 
+/** The text of a file, without the mark that some editors put before it. */
+export const readText = (path: string): string => new TextDecoder().decode(readFileSync(path));
+
 /** The content of a JSON file; nothing when there is no such file. Fails when it is damaged or can't be read. */
 export function readJson(path: string): unknown {
   try {
-    return JSON.parse(readFileSync(path, "utf8"));
+    return JSON.parse(readText(path));
   } catch (failure) {
     if ((failure as NodeJS.ErrnoException).code === "ENOENT") return undefined;
     throw failure;
