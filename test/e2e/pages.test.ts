@@ -72,6 +72,15 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await page.locator("#broadcastKind:focus").waitFor();
   await page.locator("#broadcastKind").selectOption("2");
   await page.locator("#broadcastText").fill(hostile);
+  // It doesn't leave its files behind.
+  const isThere = Promise.withResolvers<void>();
+  server.disturb("uploading", { late: () => isThere.promise });
+  await client.chooseFiles("#SendBroadcast input[type=file]", fileURLToPath(import.meta.url));
+  await page.locator("#SendBroadcast .ov-transfer").waitFor();
+  await page.locator("#sendBroadcast").click();
+  await page.getByText("A file is still on its way").waitFor();
+  isThere.resolve();
+  await page.getByRole("button", { name: "Remove item" }).waitFor();
   // What the server refuses is still there, and can be sent again.
   server.refuse(CMD.cs_send_broadcast, 279);
   await page.locator("#sendBroadcast").click();

@@ -108,6 +108,10 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       return;
     }
     if (!recipients.chosen.size || sent?.isAwaited || !ovConst.LoggedIn) return;
+    if (!manager.strip.isEmpty) {
+      toast(text("broadcast.filesLeft"), "error");
+      return;
+    }
     const broadcast = {
       UsersList: [...recipients.chosen].sort((a, b) => a - b).join(),
       ActualTo: ovService.formatDate(stillToCome(expires, ...lastMinute), "dd.mm.yyyy.hh.nn"),
