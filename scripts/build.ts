@@ -2,6 +2,7 @@
 //   bundle.js           the page's first script, from core/client/bundle.ts: an ES module with all that the start needs
 //   NAME-HASH.js        what the page loads later, by `import(...)`
 //   main.css            the look, from core/client/styles/main.css, with the text and icon fonts beside it
+//   theme.css           the look of the widget kit, which comes with that: core/client/source/ui/widgetKit.ts
 //   NAME.worker.js      each core/client/**/NAME.worker.ts: new Worker("build/NAME.worker.js")
 //   preload.js          core/preload.ts: the bridge between page and host
 //   picture.js          core/picture.ts: the window of a single picture
@@ -52,6 +53,7 @@ const others: BuildOptions = {
   ...common,
   entryPoints: {
     main: "core/client/styles/main.css",
+    theme: "@vaadin/aura/aura.css",
     preload: "core/preload.ts",
     picture: "core/picture.ts",
     viewgeo: "core/client/viewgeo.ts",

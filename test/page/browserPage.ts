@@ -24,13 +24,13 @@ export async function openPage(module: string): Promise<Page> {
     rmSync(folder, { recursive: true, force: true });
   });
   const entryPoints = [join(import.meta.dirname, module)];
-  await build({ entryPoints, bundle: true, format: "iife", outfile: join(folder, "page.js"), logLevel: "error" });
+  await build({ entryPoints, bundle: true, format: "esm", outfile: join(folder, "page.js"), logLevel: "error" });
   const script = pathToFileURL(join(folder, "page.js"));
   const look = "build/main.css";
   writeFileSync(
     join(folder, "page.html"),
     `<!doctype html><meta charset="utf-8"><base href="${pathToFileURL(client)}/">
-    <link rel="stylesheet" href="${look}"><body class="light"><script src="${script}"></script>`,
+    <link rel="stylesheet" href="${look}"><body class="light"><script type="module" src="${script}"></script>`,
   );
   const page = await browser.newPage({ viewport: { width: 900, height: 600 }, timezoneId: "UTC" });
   page.setDefaultTimeout(60_000);

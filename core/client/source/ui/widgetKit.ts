@@ -7,3 +7,12 @@ import "@vaadin/password-field";
 import "@vaadin/text-field";
 
 export { Notification } from "@vaadin/notification";
+
+// The kit's own look. It comes first, so that the client's has the last word.
+const theme = document.createElement("link");
+theme.rel = "stylesheet";
+theme.href = "build/theme.css";
+document.head.prepend(theme);
+await new Promise((resolve) => {
+  theme.onload = theme.onerror = resolve;
+});
