@@ -5,7 +5,7 @@ import { setImmediate as turn } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { app, type BrowserWindow, dialog, ipcMain } from "electron";
 import type { HostToPage } from "./client/modules/cmd/bridge.ts";
-import { CMD } from "./client/modules/cmd/cmd.ts";
+import { updateSwitches } from "./client/modules/cmd/updateSwitches.ts";
 import type { HostServices } from "./hostServices.ts";
 import { createMainWindow, desktopSources } from "./mainWindow.ts";
 import { loadBounds } from "./savedBounds.ts";
@@ -33,7 +33,8 @@ let takeLeaveOfServer = (): void => {};
 let listener: Server | undefined;
 
 /** This start is to install an update instead of showing the window. */
-const isUpdateStart = process.argv.includes(CMD.updateConsoleCMD) && !process.argv.includes(CMD.normalStart);
+const isUpdateStart =
+  process.argv.includes(updateSwitches.updateConsoleCMD) && !process.argv.includes(updateSwitches.normalStart);
 
 /** Longer than another start needs before it can be called. */
 const startTime = 8000;

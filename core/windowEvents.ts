@@ -1,6 +1,6 @@
 import { app, type BrowserWindow, globalShortcut } from "electron";
 import type { WindowState } from "./client/modules/cmd/channelRecords.ts";
-import { CMD } from "./client/modules/cmd/cmd.ts";
+import { ECMD } from "./client/modules/cmd/ecmd.ts";
 import { saveBounds } from "./savedBounds.ts";
 import type { SendToPage } from "./service/host/handlers.ts";
 import { hostState } from "./service/hostState.ts";
@@ -19,7 +19,7 @@ export function watchWindow(window: BrowserWindow, send: SendToPage): void {
       minimize: window.isMinimized(),
       focus: window.isFocused(),
     };
-    send(CMD.ec_main_window_state, notify ? { state, notify } : { state });
+    send(ECMD.ec_main_window_state, notify ? { state, notify } : { state });
   };
 
   window.on("close", (event) => {

@@ -1,6 +1,5 @@
 import { closeSync, mkdirSync, openSync, writeSync } from "node:fs";
 import { dirname } from "node:path";
-import { styleText } from "node:util";
 
 /** Ranks of detail: a line with a rank is written while the current rank is at least as high. */
 export const logLevel = {
@@ -67,11 +66,15 @@ function localTime(): string {
     .replace("T", " ");
 }
 
+/** An import of this module would prepare all of it, at every start. */
+const coloured = (kind: keyof typeof colours, entry: string): string =>
+  process.getBuiltinModule("node:util").styleText(colours[kind], entry);
+
 function line(kind: keyof typeof colours, text: Text, level: LineLevel = logLevel.INFO): void {
   if (level !== true && level > current) return;
   // The analyzer of calls reads lines of this form.
   const entry = `[${localTime()}] [${kind}]: ${typeof text === "string" ? text : text()}\n`;
-  process.stdout.write(process.stdout.isTTY ? styleText(colours[kind], entry) : entry);
+  process.stdout.write(process.stdout.isTTY ? coloured(kind, entry) : entry);
   if (!mirror) return;
   try {
     writeSync(mirror.file, entry);

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { BrowserWindow } from "electron";
-import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { updateSwitches } from "../../client/modules/cmd/updateSwitches.ts";
 import { hostState } from "../hostState.ts";
 import { error, immediately, messageOf } from "../quorlConsole.ts";
 
@@ -49,7 +49,7 @@ export function createProgram(shell: Shell, window: BrowserWindow, stopPlugins: 
     },
     relaunch() {
       immediately("=============== RESTART FOR UPDATE ===================");
-      shell.app.relaunch({ args: nextStartArguments(process.argv.slice(1), CMD.updateConsoleCMD) });
+      shell.app.relaunch({ args: nextStartArguments(process.argv.slice(1), updateSwitches.updateConsoleCMD) });
       setTimeout(closeProgram, 500);
     },
     maximizeMinimize(maximize) {
@@ -70,7 +70,7 @@ export function bringForward(window: BrowserWindow): void {
 
 /** The arguments of this start without those that steer an update, and the one that steers the next start. */
 export function nextStartArguments(args: string[], steering: string): string[] {
-  const update: string[] = [CMD.updateConsoleCMD, CMD.normalStart, CMD.afterCopyArg, ""];
+  const update: string[] = [...Object.values(updateSwitches), ""];
   return [...args.filter((argument) => !update.includes(argument)), steering];
 }
 

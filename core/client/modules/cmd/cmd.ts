@@ -5,6 +5,7 @@ import { Errors, nsInternalErrors } from "./errors.ts";
 import { RS } from "./rights.ts";
 import { serverCommands } from "./serverCommands.ts";
 import { accordance, denied, serviceCommands } from "./serviceCommands.ts";
+import { updateSwitches } from "./updateSwitches.ts";
 
 /** Words that travel between the page and the host and mean no command of the server's protocol. */
 const localCommands = {
@@ -37,13 +38,6 @@ const localCommands = {
   call_record_chunk: "call_record_chunk",
   call_record_finish: "call_record_finish",
   encode_qrcode: "encode_qrcode",
-} as const;
-
-/** Command-line switches of the client's own update. */
-const updateSwitches = {
-  updateConsoleCMD: "--updateClient",
-  afterCopyArg: "--afterCopy",
-  normalStart: "--start",
 } as const;
 
 /**
