@@ -35,4 +35,8 @@ test("a search marks its words in what people wrote, and leaves no trace", async
   assert.deepEqual(await search("  "), ["0"]);
   await page.evaluate(() => finder.clear());
   assert.deepEqual(await markup(), before);
+
+  assert.deepEqual(await search("late"), ["0"]);
+  await page.evaluate(() => draw({ Idx: 4, Msg: "late" }));
+  assert.deepEqual(await search("late"), ["1 / 1", "late"]);
 });

@@ -24,7 +24,8 @@ export class OvTextFinder {
   find(container: Element, searched: string): void {
     const text = searched.trim().toLowerCase();
     if (!text) return;
-    if (text === this.#text) {
+    // Where there was none, older messages may have come in since.
+    if (text === this.#text && this.#hits.length) {
       this.#select((this.#selected + 1) % this.#hits.length);
       return;
     }
