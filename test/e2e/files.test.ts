@@ -99,6 +99,11 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
   await boris.page.getByRole("menuitem", { name: "Copy link" }).click();
   await input(boris).press("Control+V");
   assert.match(await input(boris).inputValue(), /^http:.*Screenshot.*\.png$/, "others get the link without it");
+  const opened = boris.page.context().waitForEvent("page");
+  await boris.page.locator(".chatImage").first().click();
+  const closed = (await opened).waitForEvent("close");
+  await boris.page.reload();
+  await closed;
   await boris.quit();
   const files = readdirSync(boris.profile, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const telling = files

@@ -27,11 +27,15 @@ interface Surroundings {
 /** Pictures of the server, each in a window of its own. */
 export class Pictures {
   readonly #around: Surroundings;
-  /** The dialogs for saving belong to the picture that was opened last. */
-  #latest: BrowserWindow | undefined;
+  /** The dialogs for saving belong to the one that was opened last. */
+  readonly #open = new Set<BrowserWindow>();
 
   constructor(around: Surroundings) {
     this.#around = around;
+    // With the page goes its user: the next one sees none of his pictures.
+    around.mainWindow.webContents.on("did-navigate", () => {
+      for (const window of this.#open) window.close();
+    });
   }
 
   async displayImage(link: string): Promise<void> {
@@ -47,10 +51,8 @@ export class Pictures {
       backgroundColor: "#00000000",
       webPreferences: { preload: `${OVPathes.Index}/client/build/picture.js`, contextIsolation: true },
     });
-    this.#latest = window;
-    window.once("closed", () => {
-      if (this.#latest === window) this.#latest = undefined;
-    });
+    this.#open.add(window);
+    window.once("closed", () => this.#open.delete(window));
     window.removeMenu();
     window.maximize();
     this.#obey(window);
@@ -75,7 +77,7 @@ export class Pictures {
 
   async #save(link: string, name: string, cached?: string): Promise<void> {
     const { shell, mainWindow, downloads, freshLink } = this.#around;
-    const path = await fileDialogs(shell, this.#latest ?? mainWindow).openDialogDownload("", name);
+    const path = await fileDialogs(shell, [...this.#open].at(-1) ?? mainWindow).openDialogDownload("", name);
     if (!path) return;
     if (cached) {
       const copy = (file: WriteStream) => pipeline(createReadStream(cached), file);
