@@ -98,13 +98,17 @@ const opener = { darwin: ["open"], win32: ["rundll32", "url.dll,FileProtocolHand
   "xdg-open",
 ];
 
+/** Without a program for something, the desktop says so at once. Otherwise it may wait until that is closed. */
+const refusalTime = 3000;
+
 /** Hands an address or a file to the program that the desktop has for it. */
 async function open(target: string): Promise<void> {
   const [program = "", ...args] = opener;
   await new Promise<void>((resolve, reject) => {
     const child = spawn(program, [...args, target], { stdio: "ignore", detached: true });
     child.once("error", reject);
-    child.once("spawn", resolve);
+    child.once("exit", (code) => (code ? reject(new Error(`${program} ended with ${code}`)) : resolve()));
+    setTimeout(resolve, refusalTime);
     child.unref();
   });
 }

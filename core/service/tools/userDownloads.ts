@@ -140,7 +140,10 @@ export class UserDownloads {
     const { shell } = this.#around.shell;
     if (isProgram(path)) return shell.showItemInFolder(systemPath(path));
     const failure = await shell.openPath(systemPath(path));
-    if (failure) error(`Error open: ${path} ${failure}`);
+    if (!failure) return;
+    error(`Error open: ${path} ${failure}`);
+    // From there it can be opened with a program of the user's choice.
+    shell.showItemInFolder(systemPath(path));
   }
 }
 
