@@ -321,6 +321,7 @@ test("a partner's profile is asked of the server once, until it or the wanted fi
   assert.deepEqual(await profile(ChangeID), [name, 0], "from the host's cache");
   root.$broadcast("invalidateProfilesFields");
   assert.deepEqual(await profile(ChangeID), [name, 1]);
+  root.$broadcast("setAllUsersInfo", [[{ UIN: boris, DisplayName: name, ChangeID: ChangeID + 1 }]]);
   assert.deepEqual(await profile(ChangeID + 1), [name, 1]);
 });
 
