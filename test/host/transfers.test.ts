@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
 import { createHash, randomBytes } from "node:crypto";
 import { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -210,4 +211,14 @@ test("a download replaces an older file only when it is whole, and leaves nothin
   assert.ok(!existsSync(join(folder, "gone")));
   await assert.rejects(downloads.download(url, join(folder, "gone/report.bin")));
   assert.equal(count(CMD.ec_file_download_complete), 2);
+});
+
+test("what the end of the program breaks off leaves nothing in the user's folder", (t) => {
+  const folder = mkdtempSync(join(tmpdir(), "orvane-files-"));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const program = `
+    import { writeWhole } from ${JSON.stringify(import.meta.resolve("../../core/service/tools/writeWhole.ts"))};
+    writeWhole(${JSON.stringify(join(folder, "film"))}, () => process.exit(5));`;
+  assert.equal(spawnSync(process.execPath, ["--input-type=module", "-e", program]).status, 5);
+  assert.deepEqual(readdirSync(folder), []);
 });

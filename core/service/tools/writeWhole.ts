@@ -1,9 +1,21 @@
 import { once } from "node:events";
-import { createWriteStream, type WriteStream } from "node:fs";
+import { createWriteStream, rmSync, type WriteStream } from "node:fs";
 import { rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { RandomHash } from "../crypto.ts";
 import { largeBuffer } from "./webRequest.ts";
+
+/** What the program's end breaks off would lie in the user's folders for ever. */
+const unfinished = new Set<string>();
+process.once("exit", () => {
+  for (const part of unfinished) {
+    try {
+      rmSync(part, { force: true });
+    } catch {
+      // Some systems delete no file that is open.
+    }
+  }
+});
 
 /**
  * Has a file written beside its place and moves it there once it is whole: whatever fails, a file that was there before
@@ -16,6 +28,7 @@ export async function writeWhole<Result>(
 ): Promise<Result> {
   // The name itself may be as long as the disk allows.
   const part = join(dirname(path), `${RandomHash(10)}.tmp`);
+  unfinished.add(part);
   const file = createWriteStream(part, { flags: "wx", highWaterMark: largeBuffer });
   try {
     await once(file, "open");
@@ -28,6 +41,8 @@ export async function writeWhole<Result>(
     await closed(file.destroy()).catch(() => {});
     await rm(part, { force: true }).catch(() => {});
     throw failure;
+  } finally {
+    unfinished.delete(part);
   }
 }
 
