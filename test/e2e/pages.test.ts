@@ -174,7 +174,14 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   const board = page.frameLocator("#Kanban iframe").getByText("To do");
   await board.waitFor();
   await reconnect(client, () => server.cut("ann"));
-  await board.waitFor();
+  // Whoever works there goes on, whatever comes: what he types is nowhere else.
+  await board.click();
+  const written = page.frameLocator("#Kanban iframe").getByText("Written");
+  await board.evaluate((head) => head.append(" Written"));
+  server.say("boris", "ann", "", CMD.msgType.BEEP);
+  await page.locator("#dialogsListDialogs .ov-badge").waitFor();
+  await reconnect(client, () => server.cut("ann"));
+  assert.ok(await written.isVisible());
 
   // Forms stay, too, also where nobody has typed for a while.
   await openPage(client, "CreateConf");
@@ -201,7 +208,7 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   // A signal brings up its dialog, but not in place of what is still to be saved.
   await page.locator("#UserProfile h3").first().click();
   server.say("boris", "ann", "", CMD.msgType.BEEP);
-  await page.locator("#dialogsListDialogs .ov-badge").waitFor({ state: "attached" });
+  await page.locator("#dialogsListDialogs .ov-badge", { hasText: "2" }).waitFor({ state: "attached" });
   server.lose(CMD.cs_set_uin_foto);
   await client.chooseFiles("#uploadPhoto", fileURLToPath(new URL("../../demo/pictures/ann.jpg", import.meta.url)));
   await page.locator(".ov-profile-picture img").waitFor();

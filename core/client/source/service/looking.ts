@@ -29,9 +29,14 @@ globalThis.addEventListener?.(
   { capture: true },
 );
 
+/** The pages of the server's modules and of plugins keep to themselves what is typed there. */
+const isInFrame = () => document.activeElement?.matches("iframe") === true;
+
 /** Whoever is in the middle of a word finishes it where he began: a window that came up now would get the next key. */
 export async function pauseInTyping(): Promise<void> {
-  while (Date.now() - lastTyped < 2000) await new Promise((later) => setTimeout(later, 500));
+  // The browser tells at least that a key was pressed in a frame, for some seconds.
+  const isTyping = () => Date.now() - lastTyped < 2000 || (isInFrame() && navigator.userActivation.isActive);
+  while (isTyping()) await new Promise((later) => setTimeout(later, 500));
 }
 
 /** Changes of the profile, and the people chosen for a broadcast, go with the page on which they still wait for their button. */
@@ -39,7 +44,7 @@ const unfinished = "#saveProfile, #sendBroadcast:enabled";
 
 /** The user is writing, in whatever field. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
-  if (Date.now() - lastTyped < thinking || isPageCovered()) return true;
+  if (Date.now() - lastTyped < thinking || isPageCovered() || isInFrame()) return true;
   // A voice message goes to the dialog that is open when it is sent.
   if (document.getElementById("voiceMessage")) return true;
   if ([...document.querySelectorAll(unfinished)].some((button) => button.checkVisibility())) return true;
