@@ -142,7 +142,9 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   }
 
   function saveSettings(): void {
-    tellHost(CMD.ce_set_client_settings, ovConst.ClientSettings);
+    askHost(CMD.ce_set_client_settings, ovConst.ClientSettings).catch(({ message }: Error) => {
+      root.$broadcast("shortErrorMsg", [message]);
+    });
     applySettings();
   }
 
