@@ -1,4 +1,5 @@
 /** The page's first script: it ends with the login screen, and brings the others. */
+import "./firstTexts.ts";
 import "./modules/ovtools/ovService/members.ts";
 import { bootReached } from "./modules/ovtools/other/bootProgress.ts";
 import { ovComponents } from "./modules/ovtools/other/ovComponents.ts";

@@ -66,7 +66,7 @@ function localTime(): string {
     .replace("T", " ");
 }
 
-/** An import of this module would prepare all of it, at every start. */
+/** An import of this module would make ready all that it can do, before the window comes up. */
 const coloured = (kind: keyof typeof colours, entry: string): string =>
   process.getBuiltinModule("node:util").styleText(colours[kind], entry);
 

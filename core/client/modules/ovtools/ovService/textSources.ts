@@ -1,43 +1,67 @@
 /** The language of the interface, and the tables of texts that lie beside the page. */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { httpGetter } from "../other/httpGetter.ts";
+import { sessionMembers } from "./base/session.ts";
 import { ovService } from "./ovServices.ts";
 
 const folder = "modules/textsource/";
 const languages = ["en", "ru", "uk"];
+export const textSources = ["admin", "common", "chat", "client"] as const;
+
+const fileOf = (source: string, lang: string) => `www/${source}/${lang}.json`;
+const errorFile = (lang: string) => `errors/client/${lang}.errors.json`;
+
+/** What the first screen waits for, by the file. */
+const underWay = new Map<string, Promise<string>>();
+
+/** Asks for the texts of the language that the page is going to begin with. */
+export function requestFirstTexts(): void {
+  const lang = knownLanguage(sessionMembers.storage.get(ovConst.storageFields.lang));
+  for (const file of [errorFile(lang), ...textSources.map((source) => fileOf(source, lang))]) {
+    const text = httpGetter(folder + file);
+    text.catch(() => {}); // its reader tells
+    underWay.set(file, text);
+  }
+}
+
+function knownLanguage(wanted: unknown): string {
+  const asked = wanted && wanted !== "undefined" ? String(wanted) : navigator.language.slice(0, 2).toLowerCase();
+  return languages.includes(asked) ? asked : "en";
+}
 
 /**
  * Chooses the language, the browser's own when none is given, and remembers it. Gives the path of the chat's texts and
  * the language, as the root controller's change of language takes them.
  */
 export function detectLang(wanted?: string | null): [path: string, lang: string] {
-  const asked = wanted && wanted !== "undefined" ? wanted : navigator.language.slice(0, 2).toLowerCase();
-  const lang = languages.includes(asked) ? asked : "en";
+  const lang = knownLanguage(wanted);
   ovService.storage.put(ovConst.storageFields.lang, lang);
   return [`${folder}www/chat/${lang}`, lang];
 }
 
-/** Loads the texts of a source ("chat", "common", "admin") in the present language; a failure leaves the old ones. */
-export async function loadTextSource(source: string): Promise<void> {
-  const texts = await readTable((lang) => `www/${source}/${lang}.json`);
+/** Loads the texts of a source in the present language; a failure leaves the old ones. */
+export async function loadTextSource(source: (typeof textSources)[number]): Promise<void> {
+  const texts = await readTable((lang) => fileOf(source, lang));
   if (texts) ovConst[`LMSG_${source}`] = texts;
 }
 
 /** Loads the texts of the server's errors in the present language. */
 export async function loadErrorTexts(): Promise<void> {
-  const texts = await readTable((lang) => `errors/client/${lang}.errors.json`);
+  const texts = await readTable(errorFile);
   if (texts) ovConst.ErrorText = texts;
 }
 
-async function readTable(pathIn: (lang: string) => string): Promise<Record<string, string> | undefined> {
+async function readTable(fileIn: (lang: string) => string): Promise<Record<string, string> | undefined> {
   const { Lang } = ovConst;
-  const path = pathIn(Lang);
+  const file = fileIn(Lang);
+  const text = underWay.get(file) ?? httpGetter(folder + file);
+  underWay.delete(file);
   try {
-    const table = ovService.StringToObj(await httpGetter(folder + path));
+    const table = ovService.StringToObj(await text);
     // Another language may have been chosen meanwhile, whose texts can be here already.
     if (Lang !== ovConst.Lang) return undefined;
     if (ovService.isObject(table)) return table as Record<string, string>;
-    console.error(`The texts of "${path}" are not a table.`);
+    console.error(`The texts of "${file}" are not a table.`);
   } catch (error) {
     console.error(`Texts are missing; those of the language before stay. ${error}`);
   }

@@ -6,6 +6,7 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { OvStatistics } from "../../../modules/ovtools/other/ovStatistics.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { textSources } from "../../../modules/ovtools/ovService/textSources.ts";
 import type { OvCmdParser } from "../../service/ovCmdParser/index.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { commandRoad } from "./commandRoad.ts";
@@ -59,7 +60,7 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
   root.$on("ChangLanguage", async (_event, [, language]) => {
     ovConst.Lang = language;
     document.documentElement.lang = language;
-    const sources = ["admin", "common", "chat", "client"].map((source) => ovService.loadTextSource(source));
+    const sources = textSources.map((source) => ovService.loadTextSource(source));
     await Promise.all([ovService.loadErrorTexts(), ...sources]);
     if (language === ovConst.Lang) await clientData.prepareActions(language);
   });
