@@ -32,6 +32,8 @@ const kinds = { regular: 0, needRead: 1, needAnswer: 2 } as const;
 const signs: Readonly<Record<number, string>> = { 0: "eye", 1: "check-square-o", 2: "comments-o" };
 /** A disk that takes longer must not keep a broadcast from its reader. */
 const longestRead = 3000;
+/** Thousands may come at once, and to show them anew takes longer with each. */
+const pause = 100;
 
 /**
  * Broadcasts from others. The window stays until each was seen, and read or answered where its sender wants that; the host
@@ -46,6 +48,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   manager.listen(root);
   let current: Broadcast | undefined;
   let box: PageWindow | undefined;
+  let isOpening = false;
   /** The main window as it was before the first of them brought it forward. */
   let windowState: typeof ovConst.mainWindowSate | undefined;
 
@@ -58,7 +61,11 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   }
 
   async function open(): Promise<void> {
+    if (isOpening) return;
+    isOpening = true;
+    await new Promise((later) => setTimeout(later, pause));
     await pauseInTyping();
+    isOpening = false;
     const [first] = broadcasts.values();
     if (!first) return;
     box ??= new PageWindow({ id: "BroadcastWindow", width: Math.min(innerWidth - 40, 900), leave: () => {} });
