@@ -95,12 +95,19 @@ test("a folder goes straight from one user to another, and a third can disturb n
   await logIn(ann, "ann");
   await openPrivate(ann, numbers.boris);
 
-  // An acceptance that got lost with the connection leaves nobody waiting.
+  // An acceptance that got lost with the connection leaves nobody waiting, nor does an offer from before.
   await hurry(boris);
   server.lose(CMD.cs_files_transfer_accept);
   ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
   await ann.page.keyboard.press("Control+Shift+V");
   await boris.page.locator("#directTransfers").waitFor();
+  await boris.page.waitForFunction(
+    (ann) => ovComponents.root.$broadcast("getUserState", [ann]) !== ovConst.states.offline,
+    numbers.ann,
+  );
+  boris.order("dialog", { filePaths: [join(sent, "4.jpg")] });
+  await boris.page.keyboard.press("Control+Shift+V");
+  await ann.page.getByRole("button", { name: "Accept" }).waitFor();
   await reconnect(boris, () => server.cut("boris"));
   for (const { page } of [ann, boris]) await page.locator("#directTransfers").waitFor({ state: "detached" });
   await olena.close();

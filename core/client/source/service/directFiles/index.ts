@@ -69,7 +69,10 @@ export function directFiles(root: RootScope): void {
     if (way !== "incoming" && !isTaken) sender.stopped(uin);
     if (way !== "outgoing") receiver.stopped(uin);
   });
-  root.$on("restoreMessage", () => receiver.restored());
+  root.$on("restoreMessage", () => {
+    sender.restored();
+    receiver.restored();
+  });
   root.$on("changeStateForUser", (_event, [uin, state]) => {
     if (state !== ovConst.states.offline) return;
     // What is on its way goes past the server, and may come to its end.

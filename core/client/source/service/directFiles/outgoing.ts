@@ -82,6 +82,14 @@ export class DirectSender {
     this.#set(undefined);
   }
 
+  /** Whoever was offered the files may have seen their sender go, and no longer has the offer. */
+  restored(): void {
+    const { current } = this;
+    if (!current || current.isAccepted) return;
+    this.cancel();
+    tellAborted(this.#root, current.uin);
+  }
+
   #explain({ message }: Error): void {
     toast(text("direct.notSent", message), "error");
   }

@@ -123,9 +123,19 @@ export class DirectReceive {
     tellAborted(this.#root, uin);
   }
 
-  /** With the connection to the server the host has broken off what was on its way here. */
+  /**
+   * With the connection to the server the host has broken off what was on its way here. Whoever offers more may have seen
+   * this user go, and no longer waits for an answer.
+   */
   restored(): void {
-    for (const { uin } of this.list) this.ended(uin, false);
+    for (const { uin, isAccepted } of this.list) {
+      if (isAccepted) {
+        this.ended(uin, false);
+        continue;
+      }
+      this.refuse(uin);
+      tellAborted(this.#root, uin);
+    }
   }
 
   #set(uin: number, offer?: Incoming): void {
