@@ -34,6 +34,13 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
   await keyboard.press("Enter");
   await ann.page.locator("#smilesWindow").waitFor({ state: "detached" });
 
+  // The longest line holds the window up no longer than a short one.
+  await ann.page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await ann.page.evaluate((text) => navigator.clipboard.writeText(text), "слово ".repeat(50_000));
+  await input(ann).press("Control+v");
+  await keyboard.press("Enter");
+  await message(ann, "слово слово").waitFor();
+
   await attach(ann, "Code");
   const area = ann.page.getByRole("textbox", { name: "Code" });
   await area.evaluate((area) => {

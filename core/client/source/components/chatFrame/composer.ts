@@ -24,6 +24,9 @@ interface Parts {
   sentText(): void;
 }
 
+/** From so many letters on the text is shown in a font of the system. */
+const longText = 5000;
+
 /** Where messages are written: the input with what belongs to it, and what waits there to be sent. */
 export function composer(conversation: Conversation, { outbox, emojiList, sentText }: Parts) {
   const { root, input, draw } = conversation;
@@ -73,6 +76,9 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     quoted.change = change;
   }
   input.addEventListener("input", keepDraft);
+  input.addEventListener("beforeinput", ({ data }) => {
+    input.classList.toggle("ov-long-text", input.value.length + (data?.length ?? 0) > longText);
+  });
   inputButtons.addEventListener("change", draw);
 
   function showDraft({ id }: OpenDialog): void {
