@@ -8,6 +8,9 @@ import "@vaadin/text-field";
 
 export { Notification } from "@vaadin/notification";
 
+// Else the kit reads every rule of every style sheet as text, in search of those for its other look.
+Object.assign(document, { __lumoInjectorDisabled: true });
+
 // The kit's own look. It comes first, so that the client's has the last word.
 const theme = document.createElement("link");
 theme.rel = "stylesheet";
