@@ -314,10 +314,14 @@ export const DbWork = {
       ["path"],
     ),
     /** Where a received file lies, by its hash. */
-    userFiles: keyed<[srv: Id, uinOwner: Id, hash: string], { FullPathWithName: string; sTimeStamp: string }>(
-      "files",
-      ["serv_id", "uin_owner", "hash"],
-      ["FullPathWithName", "sTimeStamp"],
-    ),
+    userFiles: {
+      ...keyed<[srv: Id, uinOwner: Id, hash: string], { FullPathWithName: string; sTimeStamp: string }>(
+        "files",
+        ["serv_id", "uin_owner", "hash"],
+        ["FullPathWithName", "sTimeStamp"],
+      ),
+      /** Another file has come to this place. */
+      forgetPlace: (path: string): void => void run("DELETE FROM files WHERE FullPathWithName = ?", [path]),
+    },
   },
 };

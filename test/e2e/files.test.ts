@@ -41,6 +41,16 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
   await message.locator(".msgMenu").click();
   await boris.page.getByRole("menuitem", { name: "Open" }).click();
   for (const times of [1, 2]) assert.deepEqual((await boris.called("shell.openPath", times)).args, [saved]);
+
+  // Once another file has taken its place, it is fetched anew.
+  const later = join(folder, "later.bin");
+  writeFileSync(later, "later");
+  await attachFiles(ann, "File", later);
+  boris.order("dialog", { canceled: false, filePath: saved });
+  await boris.page.locator(".openOrDownloadFile", { hasText: "later.bin" }).click();
+  while (readFileSync(saved, "latin1") !== "later") await boris.page.waitForTimeout(50);
+  await link.click();
+  await boris.called("dialog.showSaveDialog", 3);
 });
 
 test("a pasted picture is shown before it goes; its reader opens it in a window, once from the server and then from the disk", async () => {

@@ -50,6 +50,7 @@ export class UserDownloads {
     DbWork.do.userPath.set([...user, file.uin], { path: ExtractPath(path) });
     // The dialog may have stayed open across a new login.
     const fetched = await downloads.download(freshLink(url), path, file.owner);
+    if (fetched) DbWork.do.userFiles.forgetPlace(path);
     if (!fetched || !file.hash) return;
     if (fetched.hash !== file.hash.toLowerCase()) error(`Hash not match, file size: ${fetched.received}`);
     const row = { FullPathWithName: path, sTimeStamp: file.fileDT ?? "" };
