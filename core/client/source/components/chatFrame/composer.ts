@@ -77,7 +77,8 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
   }
   input.addEventListener("input", keepDraft);
   input.addEventListener("beforeinput", ({ data }) => {
-    input.classList.toggle("ov-long-text", input.value.length + (data?.length ?? 0) > longText);
+    // It stays so: the text may be undone and come back.
+    if (input.value.length + (data?.length ?? 0) > longText) input.classList.add("ov-long-text");
   });
   inputButtons.addEventListener("change", draw);
 
@@ -149,6 +150,7 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     start(dialog: OpenDialog) {
       recalled.start();
       forgetChanges();
+      input.classList.remove("ov-long-text");
       input.value = "";
       showDraft(dialog);
     },
