@@ -49,7 +49,7 @@ export function watchWindow(window: BrowserWindow, send: SendToPage): void {
       if (!isPlaced()) return;
       clearTimeout(timer);
       timer = setTimeout(() => {
-        if (!window.isDestroyed()) save();
+        if (isPlaced()) save();
       }, settleTime);
     };
   };

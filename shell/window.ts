@@ -44,10 +44,13 @@ export class BrowserWindow extends EventEmitter {
   #bounds: Bounds;
   #hasPlace: boolean;
   #state: State = "normal";
+  /** The one before it was minimised. */
+  #largeState: State = "normal";
   /** Asked for before there was a page to show. */
   #firstState: State = "normal";
   #isHidden: boolean;
   #isFocused = false;
+  #isComingBack = false;
   #isClosing = false;
   #isDestroyed = false;
   #page: OpenPage | undefined;
@@ -128,6 +131,7 @@ export class BrowserWindow extends EventEmitter {
     const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = "normal" } = bounds;
     const before = { ...this.#bounds, state: this.#state };
     this.#state = windowState;
+    if (windowState === "minimized" && before.state !== "minimized") this.#largeState = before.state;
     if (windowState !== "minimized") this.#bounds = { x, y, width, height };
     if (windowState !== before.state) this.#tellState(before.state);
     if (windowState === "minimized") return;
@@ -160,6 +164,19 @@ export class BrowserWindow extends EventEmitter {
   #setState(state: State): void {
     if (!this.#page && state !== "minimized") this.#firstState = state;
     this.#change({ windowState: state }).catch((fault) => record("window state refused", state, String(fault)));
+  }
+
+  /** The browser gives a minimised window back in its normal size, however large it was. */
+  #bringBack(): void {
+    // To restore and to show it are two wishes of one moment; twice, it would flicker.
+    if (this.#isComingBack) return;
+    this.#isComingBack = true;
+    setImmediate(() => {
+      this.#isComingBack = false;
+    });
+    const isLarge = this.#state === "minimized" && this.#largeState === "maximized";
+    this.#setState("normal");
+    if (isLarge) this.#setState("maximized");
   }
 
   #mayClose(): boolean {
@@ -206,7 +223,7 @@ export class BrowserWindow extends EventEmitter {
     const wasHidden = this.#isHidden;
     this.#isHidden = false;
     // Hiding may still be under way.
-    if (this.#state === "minimized" || (wasHidden && this.#page)) this.#setState("normal");
+    if (this.#state === "minimized" || (wasHidden && this.#page)) this.#bringBack();
     this.focus();
     if (wasHidden) this.emit("show");
   }
@@ -237,7 +254,7 @@ export class BrowserWindow extends EventEmitter {
   minimize = () => this.#setState("minimized");
   maximize = () => this.#setState("maximized");
   unmaximize = () => this.#setState("normal");
-  restore = () => this.#setState("normal");
+  restore = () => this.#bringBack();
   setKiosk = (on: boolean) => this.#setState(on ? "fullscreen" : "normal");
 
   getSize = () => [this.#bounds.width, this.#bounds.height];

@@ -71,7 +71,13 @@ test("with a remembered login the window opens as the settings say", async () =>
   await client.command(CMD.ce_save_autoconnect_server, "secret", true, "", 1, "ann");
   await client.quit();
   await using next = await startClient({ home: client.home });
-  await next.page.waitForFunction(() => outerWidth === screen.width);
+  const isLarge = () => ovConst.mainWindowSate.visible && outerWidth === screen.width;
+  await next.page.waitForFunction(isLarge);
+  // It keeps its size while it is away.
+  await next.command(CMD.ce_hide_program);
+  await next.page.waitForFunction(() => !ovConst.mainWindowSate.visible, undefined, { polling: 20 });
+  next.order("tray");
+  await next.page.waitForFunction(isLarge, undefined, { polling: 20 });
   await next.command(CMD.ce_set_client_settings, { GeneralMainWindow: 1 });
   await next.quit();
   await using hidden = await startClient({ home: client.home });
