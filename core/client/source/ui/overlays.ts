@@ -196,6 +196,7 @@ export async function ask(question: Question): Promise<boolean> {
     message.className = "ov-question";
     render(typeof question.message === "string" ? withFewMarks(question.message) : question.message, message);
     box.append(message);
+    const before = document.activeElement as HTMLElement | null;
     const releaseKeys = holdKeys();
     passTyping(box);
     let confirmed = false;
@@ -211,6 +212,8 @@ export async function ask(question: Question): Promise<boolean> {
       box.opened = false;
       // Nobody pressed a key for that: the next one is for the page, however long the box is fading.
       releaseKeys();
+      // A box that had only begun to open takes the focus after all.
+      box.addEventListener("focusin", () => before?.focus());
     });
     document.body.append(box);
     box.opened = true;
