@@ -9,6 +9,7 @@ import type { HostMessage, HostMessages } from "../../core/client/modules/cmd/ch
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { SetLogLevel } from "../../core/service/quorlConsole.ts";
 import { Downloads } from "../../core/service/tools/downloadFile.ts";
+import type { GetSession } from "../../core/service/tools/sendFile.ts";
 import { Uploads } from "../../core/service/tools/uploadFile.ts";
 import { startServer } from "../../demo/server.ts";
 import type { WebMishap } from "../../demo/webFaults.ts";
@@ -58,7 +59,10 @@ async function begin(t: TestContext) {
 type Stage = Awaited<ReturnType<typeof begin>>;
 
 /** Uploads as the host has them, with a page that asks the server before each file. */
-function startUploads({ server, send, session }: Stage, mode: string): Uploads {
+function startUploads(
+  { server, send, session }: Pick<Stage, "server" | "send"> & { session: GetSession },
+  mode: string,
+) {
   const uploads = new Uploads({
     send(...message) {
       send(...message);
@@ -99,8 +103,11 @@ test("an upload whose session ends goes on in the user's next one", async (t) =>
   const { server, next, write, count } = stage;
   const path = write("first.bin", big);
   const { keys, ...login } = stage.session();
-  const sids = ["ended", keys.sid];
-  const session = () => ({ ...login, keys: { ...keys, sid: sids.shift() ?? keys.sid } });
+  const sids = ["ended", "ended", undefined, undefined];
+  const session = () => {
+    const sid = sids.length ? sids.shift() : keys.sid;
+    return sid === undefined ? undefined : { ...login, keys: { ...keys, sid } };
+  };
   const done = next(CMD.ec_file_upload_complete);
   startUploads({ ...stage, session }, "block").check(path, { owner: "ChatFrame" });
   await done;

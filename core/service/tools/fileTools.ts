@@ -6,6 +6,7 @@ import { refreshFilesSid } from "../host/links.ts";
 import type { Shell } from "../host/program.ts";
 import type { LoginKey } from "../host/storageHandlers.ts";
 import { OVServer } from "../records.ts";
+import { GetConnection } from "../session/ovconnect.ts";
 import { ovServerURL } from "../text.ts";
 import { Pictures } from "./displayImage.ts";
 import { type BundleProgress, downloadBundleFiles, type FetchFile, rootOf } from "./downloadBundleFiles.ts";
@@ -35,7 +36,7 @@ export function makeFileTools(
   const downloads = new Downloads(send);
   const session = () => {
     const { SID: sid, CID: cid } = OVServer;
-    const me = uin();
+    const me = GetConnection()?.UserInfo.UIN;
     return sid && cid && me ? { server: ovServerURL(), keys: { sid, cid, uin: me } } : undefined;
   };
   const uploads = new Uploads({ send, session, mode: () => settings.client_settings.SendFilesUploadMode });

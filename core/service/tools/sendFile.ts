@@ -7,7 +7,7 @@ import { cancelUrl, readReply, sendChunks, type UploadKeys, UploadRefusal, uploa
 /** "block" sends a file in chunks, each of which is repeated when it is lost; every other mode sends it in one piece. */
 export type UploadMode = string | undefined;
 
-/** The login that files are sent with; nothing while nobody is logged in. */
+/** The login that files are sent with; nothing while nobody is logged in, also for a moment after a lost connection. */
 export type GetSession = () => UploadSession | undefined;
 interface UploadSession {
   /** "http://10.0.0.1:8080" */
@@ -21,6 +21,8 @@ export interface SendOptions {
 }
 
 const busyPause = 500;
+/** How long a lost connection may take to come back, in milliseconds. */
+const patience = 60_000;
 
 /**
  * Sends a file to the server's file service. A session may end meanwhile, because the client has lost its server for a
@@ -32,19 +34,25 @@ export async function sendFile(
   mode: UploadMode,
   options: SendOptions,
 ): Promise<void> {
-  for (let login = session(); ; ) {
+  for (let login = await restored(session, options.signal); ; ) {
     if (!login) throw new Error("session is not ready");
     const { server, keys } = login;
     try {
       await sendTo(uploadUrl(server, keys, file.hash), file, mode, options);
       return;
     } catch (failure) {
-      login = session();
+      if (!isForbidden(failure)) throw failure;
+      login = await restored(session, options.signal);
       const isNext = login?.keys.uin === keys.uin && login.keys.sid !== keys.sid;
-      if (!isForbidden(failure) || !isNext) throw failure;
+      if (!isNext) throw failure;
       info(`[UPLOADING] The session has ended; ${file.path} is sent in the next one`);
     }
   }
+}
+
+async function restored(session: GetSession, signal: AbortSignal): Promise<UploadSession | undefined> {
+  for (const limit = Date.now() + patience; !session() && Date.now() < limit; ) await wait(500, undefined, { signal });
+  return session();
 }
 
 /** An upload that fails is cancelled on the server, unless that may be just about to keep the file. */
