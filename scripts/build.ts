@@ -64,7 +64,7 @@ const others: BuildOptions = {
     ),
   },
   format: "iife",
-  plugins: [writeChanges()],
+  plugins: [unpackedIcons(), writeChanges()],
 };
 
 await copyModel();
@@ -94,6 +94,19 @@ function withoutUsageStatistics(): Plugin {
     setup(build) {
       build.onResolve({ filter: /^@vaadin\/vaadin-usage-statistics/ }, ({ path }) => ({ path, namespace: "empty" }));
       build.onLoad({ filter: /.*/, namespace: "empty" }, () => ({ contents: "export function usageStatistics() {}" }));
+    },
+  };
+}
+
+/** The first picture of the client waits for the icons, and the browser takes much longer to unpack them than to read them. */
+function unpackedIcons(): Plugin {
+  return {
+    name: "unpacked icons",
+    setup(build) {
+      build.onLoad({ filter: /fontawesome-webfont\.woff2$/ }, async ({ path }) => ({
+        contents: await readFile(path.replace(/woff2$/, "ttf")),
+        loader: "file",
+      }));
     },
   };
 }
