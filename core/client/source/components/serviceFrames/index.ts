@@ -1,5 +1,6 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { isWriting } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { text } from "../../ui/texts.ts";
@@ -26,18 +27,22 @@ function serviceView(root: RootScope, { alias, ...module }: Module) {
       frame.hide();
     },
   };
-  return { frame, view };
+  /** The connection is lost. What somebody writes just then would be gone with the page. */
+  const close = () => {
+    if (!shownIn || !isWriting()) frame.close();
+  };
+  return { frame, view, close };
 }
 
 export function kanban(root: RootScope): View<"Kanban"> {
-  const { frame, view } = serviceView(root, { where: "kanban", alias: "AliasKanban" });
-  root.$on("closeKanban", () => frame.close());
+  const { frame, view, close } = serviceView(root, { where: "kanban", alias: "AliasKanban" });
+  root.$on("closeKanban", close);
   return { ...view, events: { openKanbanUrl: (url) => frame.open(url) } };
 }
 
 export function admin(root: RootScope): View<"Admin"> {
-  const { frame, view } = serviceView(root, { where: "admin", alias: "AliasAdmin" });
-  root.$on("closeAdmin", () => frame.close());
+  const { view, close } = serviceView(root, { where: "admin", alias: "AliasAdmin" });
+  root.$on("closeAdmin", close);
   return view;
 }
 
@@ -47,7 +52,7 @@ export function forum(root: RootScope): View<"Forum"> {
   ovService.reconnectToken.drop("forum");
   for (const name of [forumToken, forumTokenUIN]) ovService.storage.remove(name);
   const signals = { watchdog: true, legacySignal: "ovForumLoggedIn" };
-  const { frame, view } = serviceView(root, { where: "forum", alias: "AliasForum", ...signals });
-  root.$on("closeForum", () => frame.close());
+  const { frame, view, close } = serviceView(root, { where: "forum", alias: "AliasForum", ...signals });
+  root.$on("closeForum", close);
   return { ...view, events: { openForumUrl: (url) => frame.open(url) } };
 }

@@ -1,7 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import type { HostHandlers, HubContext, ServerHandlers } from "./hub.ts";
@@ -134,12 +133,9 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     if (inSession) {
       root.$broadcast("hideBroadcast");
       root.$broadcast("StopPingTimer");
-      // What somebody writes on such a page would be gone with it.
-      if (!isWriting()) {
-        root.$broadcast("closeKanban");
-        root.$broadcast("closeAdmin");
-        root.$broadcast("closeForum");
-      }
+      root.$broadcast("closeKanban");
+      root.$broadcast("closeAdmin");
+      root.$broadcast("closeForum");
       root.$broadcast("stopCurrentCall");
       root.$broadcast("clearNotificationBlink");
       showReconnectNotice(root, true);
