@@ -51,11 +51,8 @@ export function errorBoxes(root: RootScope): void {
     const closing = new AbortController();
     open = { box, closing };
     hideLock();
-    // What somebody writes meanwhile would go into the box, and be lost.
-    if (document.activeElement?.matches("textarea")) await pauseInTyping();
-    if (closing.signal.aborted) return;
     const restoring = isConnectionLost(box);
-    // Whoever logs in waits for the answer.
+    // What somebody writes meanwhile would go into the box, and be lost. Whoever logs in waits for the answer.
     if (root.loginFormHidden) await pauseInTyping();
     await ask({
       title: Number(box.code) >= 0 ? helpLink(box.code) : undefined,
