@@ -12,7 +12,7 @@ import { attachFiles, input, open } from "./fixtures/talk.ts";
 const sha1 = (content: Buffer) => createHash("sha1").update(content).digest("hex");
 
 test("a chosen file reaches a colleague byte for byte, and opens where he has saved it", async (t) => {
-  await using server = await startServer();
+  await using server = await startServer({ maxUploadMegabytes: 40 });
   const folder = homeFolder(t);
   const content = randomBytes(30_000_000);
   const path = join(folder, "Звіт за рік.bin");
@@ -24,7 +24,13 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
   await open(ann, "Борис");
   await open(boris, "Ann");
 
-  await attachFiles(ann, "File", path);
+  // One that the server doesn't take holds up no other.
+  const film = join(folder, "film.mp4");
+  writeFileSync(film, Buffer.alloc(42_000_000));
+  await attachFiles(ann, "File", film, path);
+  const refusal = ann.page.getByRole("alertdialog");
+  await refusal.getByText("film.mp4").waitFor();
+  await refusal.getByRole("button").click();
   const link = boris.page.locator(".openOrDownloadFile", { hasText: "Звіт за рік.bin" });
   await link.waitFor();
   await ann.page.locator("#chatTransfers").waitFor({ state: "detached" });

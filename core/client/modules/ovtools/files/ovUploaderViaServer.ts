@@ -48,6 +48,9 @@ interface Owner {
   nameOf(target: Target): string;
 }
 
+/** Of files that are too large: more would not fit into the window. */
+const mostNames = 10;
+
 export class OvUploaderViaServer {
   readonly #root: RootScope;
   readonly #owner: Owner;
@@ -62,12 +65,12 @@ export class OvUploaderViaServer {
   }
 
   /** Each file becomes a message of its own. */
-  async uploadFiles(files: readonly File[], Type: number, target: Target): Promise<void> {
-    const limit = ovConst.UserInfo.MaxUploadFileSize;
-    if (limit && files.some(({ size }) => size >= limit)) {
-      const megabytes = limit / 1_048_576;
-      this.#root.$broadcast("ErrorMsg", [255, ovService.Error(255), [megabytes]]);
-      return;
+  async uploadFiles(chosen: readonly File[], Type: number, target: Target): Promise<void> {
+    const files = chosen.filter((file) => !isTooLarge(file));
+    const tooLarge = chosen.filter(isTooLarge);
+    if (tooLarge.length) {
+      const names = tooLarge.slice(0, mostNames).map(({ name }) => name);
+      this.#root.$broadcast("ErrorMsg", [255, [sizeProblem(), ...names].join("\n")]);
     }
     const paths = await Promise.all(files.map((file) => orvaneHost.pathForFile(file)));
     this.uploadPaths(paths.filter(Boolean), Type, target);
@@ -140,6 +143,7 @@ export class OvUploaderViaServer {
   async #sendFromPage(source: PageFile, target: Target, view: TransferView, signal: AbortSignal): Promise<FileMessage> {
     const { file, Type, resolution, ...words } = source;
     const { name: FileName, size: fileSize, lastModified: lastModifiedDate } = file;
+    if (isTooLarge(file)) throw new Error(sizeProblem());
     const prepared = (percent: number) => view.show({ percent, state: text("transfer.preparing") });
     const Hash = await hashContent(file, { signal, onPercent: prepared });
     const Where = ovService.getCurrentChantTypeForFiles(target.chatType);
@@ -261,3 +265,11 @@ export class OvUploaderViaServer {
 }
 
 const targetOf = ({ chatType = "", ID }: UploadOptions): Target => ({ chatType, ID: Number(ID) });
+
+/** The server tells its limit at the login. */
+function isTooLarge({ size }: File): boolean {
+  const { MaxUploadFileSize } = ovConst.UserInfo;
+  return Boolean(MaxUploadFileSize) && size >= MaxUploadFileSize;
+}
+
+const sizeProblem = () => ovService.Error(255, [ovConst.UserInfo.MaxUploadFileSize / 1_048_576]);
