@@ -44,6 +44,7 @@ test("a folder of a thousand files goes out as one message, and comes back whole
     return String(args[0]);
   }
   server.disturb("files", { brokenAfter: 10 }, 2);
+  server.disturb("files", { late: async () => server.cut("boris") });
   const summer = await download("Download this folder", 1);
   assert.equal(summer, join(home, "summer"));
   assert.deepEqual(contentOf(summer), contentOf(join(sent, "summer")));

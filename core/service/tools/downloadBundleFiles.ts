@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { BundleDownload } from "../../client/modules/cmd/channelRecords.ts";
 import { WriteFile } from "../files.ts";
+import { DownloadRefusal } from "./fetchFile.ts";
 import { makeFolderInside, placeInside, plainName } from "./safeNames.ts";
 
 /** Gets one file from the server into a place on the disk, whole or not at all. */
@@ -56,14 +57,18 @@ const pauses = [1000, 3000, 10_000];
 const networkFaults =
   "ECONNRESET ECONNREFUSED EPIPE ETIMEDOUT EHOSTUNREACH ENETUNREACH ERR_STREAM_PREMATURE_CLOSE".split(" ");
 
+function mayPass(failure: NodeJS.ErrnoException): boolean {
+  const code = failure.code || (failure.cause as NodeJS.ErrnoException | undefined)?.code;
+  return failure instanceof DownloadRefusal || networkFaults.includes(String(code));
+}
+
 /** One connection that breaks among thousands must not cost all the other files. */
 async function patiently(work: () => Promise<void>): Promise<void> {
   for (const pause of pauses) {
     try {
       return await work();
     } catch (failure) {
-      const { code = "", cause } = failure as NodeJS.ErrnoException;
-      if (!networkFaults.includes(code || String((cause as NodeJS.ErrnoException | undefined)?.code))) throw failure;
+      if (!mayPass(failure as NodeJS.ErrnoException)) throw failure;
       await wait(pause);
     }
   }

@@ -23,6 +23,9 @@ export interface FetchedFile {
 /** The server has no such file. */
 export class FileNotFound extends Error {}
 
+/** The server does not give the file: most likely the session has ended. */
+export class DownloadRefusal extends Error {}
+
 /** Packing costs more time than a local network saves, except for texts. */
 const texts = /\.(?:txt|log|csv|tsv|json|xml|html?|css|js|ts|md|sql|svg|rtf|ya?ml|ini|conf)$/i;
 
@@ -37,7 +40,8 @@ export async function fetchFile(url: string, path: string, options: FetchOptions
       if (answer.statusCode === 200) return receive(answer, file, options);
       answer.resume();
       if (answer.statusCode === 404) throw new FileNotFound("Error 404: File not found!");
-      throw new Error(`Error ${answer.statusCode}: download rejected by server`);
+      const Refusal = answer.statusCode === 403 ? DownloadRefusal : Error;
+      throw new Refusal(`Error ${answer.statusCode}: download rejected by server`);
     });
   } catch (failure) {
     throw options.signal.aborted ? new Error("Download aborted") : failure;

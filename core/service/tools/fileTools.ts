@@ -17,6 +17,7 @@ import type { LentFiles } from "./lentFiles.ts";
 import { MediaWriter } from "./mediaWriter.ts";
 import { Pacer, progressInfo } from "./progress.ts";
 import { BundleUploads } from "./sendBundle.ts";
+import { restored } from "./sendFile.ts";
 import { Uploads } from "./uploadFile.ts";
 import { UserDownloads } from "./userDownloads.ts";
 
@@ -60,6 +61,7 @@ export function makeFileTools(
         send(CMD.ec_file_download_progress, { ...progressInfo(name, done, total), url: "", rayID: transfer.rayID }),
       );
       const fetch: FetchFile = async (url, target, onBytes) => {
+        if (!(await restored(session, transfer.signal))) throw new Error("Download session is not ready");
         await downloads.fetch(freshLink(url), target, transfer, onBytes);
       };
       return downloadBundleFiles(bundle, parent, fetch, (state) => progress.put(state)).finally(() => progress.stop());

@@ -50,7 +50,8 @@ export async function sendFile(
   }
 }
 
-async function restored(session: GetSession, signal: AbortSignal): Promise<UploadSession | undefined> {
+/** The present login, or the one that follows a lost connection. */
+export async function restored(session: GetSession, signal: AbortSignal): Promise<UploadSession | undefined> {
   for (const limit = Date.now() + patience; !session() && Date.now() < limit; ) await wait(500, undefined, { signal });
   return session();
 }
