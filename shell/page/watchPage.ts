@@ -65,8 +65,11 @@ function watchLinks(tell: Tell): void {
   addEventListener("auxclick", openLink);
 }
 
-/** A new window, printing, the search in the page, caret browsing, developer tools. */
-const browserKeys = new Set(["F3", "F7", "F12", "Ctrl+KeyN", "Ctrl+KeyP", "Ctrl+KeyG"]);
+/** They search in the page, print or save it, or open windows of the browser: help, tabs, history, developer tools. */
+const browserKeys = new Set([
+  ...["F1", "F3", "F7", "F12", "Shift+Escape", "Ctrl+Shift+KeyC", "Ctrl+Shift+Delete"],
+  ...[..."GHIJNOPSTU"].map((letter) => `Ctrl+Key${letter}`),
+]);
 const reloadKeys = new Set(["F5", "Ctrl+F5", "Ctrl+KeyR"]);
 
 /** A desktop window has none of the browser's own keys. The page still hears them. */
@@ -75,9 +78,11 @@ function silenceBrowserKeys(): void {
     "keydown",
     (event) => {
       // With Alt it may be a letter.
-      const key = `${(event.ctrlKey || event.metaKey) && !event.altKey ? "Ctrl+" : ""}${event.code}`;
+      const ctrl = (event.ctrlKey || event.metaKey) && !event.altKey ? "Ctrl+" : "";
+      const key = ctrl + event.code;
       const isReload = reloadKeys.has(key);
-      if (isReload || browserKeys.has(key)) event.preventDefault();
+      const isBrowsers = browserKeys.has(key) || (event.shiftKey && browserKeys.has(`${ctrl}Shift+${event.code}`));
+      if (isReload || isBrowsers) event.preventDefault();
       // The browser's way to reload would ask the host first, as closing the window does. One is left for developers.
       if (isReload && event.shiftKey) location.reload();
     },

@@ -173,7 +173,17 @@ test("the browser's own keys do nothing, and the page hears them", async () => {
   await page.evaluate(() => {
     document.addEventListener("keydown", ({ code, defaultPrevented }) => news.push([code, defaultPrevented]));
   });
-  const silent = ["F3", "F7", "F12", "Control+KeyN", "Control+KeyP", "Control+KeyG"];
+  const silent = [
+    "F1",
+    "F3",
+    "F7",
+    "F12",
+    "Control+KeyN",
+    "Control+KeyP",
+    "Control+KeyG",
+    "Control+KeyT",
+    "Control+KeyH",
+  ];
   for (const key of [...silent, "KeyN", "Control+Alt+KeyN", "Control+KeyC"]) await page.keyboard.press(key);
   const heard = await page.evaluate(() => news.filter(([code]) => !/Control|Alt/.test(`${code}`)));
   const expected = [...silent.map((key) => [key.replace("Control+", ""), true]), ["KeyN", false], ["KeyN", false]];
