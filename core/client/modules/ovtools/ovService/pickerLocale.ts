@@ -20,7 +20,18 @@ interface PickedDate {
  * For `.i18n=${ovService.datePickerTexts()}` of a date picker. Dates are written as everywhere: 05.03.2024. Where all days
  * are `past`, "80" is 1980.
  */
-function datePickerTexts(past = false) {
+function datePickerTexts(past = false): PickerTexts {
+  const key = `${ovConst.Lang} ${past}`;
+  const texts = made.get(key) ?? makeTexts(past);
+  made.set(key, texts);
+  return texts;
+}
+
+type PickerTexts = ReturnType<typeof makeTexts>;
+/** A picker that gets other texts writes its day anew, over what somebody is typing there. */
+const made = new Map<string, PickerTexts>();
+
+function makeTexts(past: boolean) {
   const names = (options: Intl.DateTimeFormatOptions, dates: Date[]) => {
     const format = new Intl.DateTimeFormat(ovConst.Lang, options);
     return dates.map((date) => format.format(date).replace(/^./u, (first) => first.toUpperCase()));
