@@ -1,11 +1,10 @@
 import type { DownloadFile } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import { showInFolder } from "../../../modules/ovtools/files/showInFolder.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
-import { toast } from "../../ui/overlays.ts";
-import { text } from "../../ui/texts.ts";
 
 /** What the views that move files can do with one of the server. */
 interface FetchFiles {
@@ -18,10 +17,9 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
   const download = (link: Element) => fetching((files) => files.downloadUrl(...fileOf(root, link)));
   const open = (link: Element) => fetching((files) => files.openDownloadUrl(...fileOf(root, link)));
 
-  async function showInFolder(link: Element): Promise<void> {
+  function show(link: Element): void {
     const [, { hash = "", uin, filePath }] = fileOf(root, link);
-    const isShown = await askHost(CMD.ce_file_open_in_folder, hash, uin, filePath).catch(() => false);
-    if (!isShown) toast(text("file.notSaved"));
+    void showInFolder(hash, uin, filePath);
   }
 
   const media = { group: "media" } as const;
@@ -51,7 +49,7 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
     icon: "folder-open-o",
     label: () => ovService.Lang({ id: 574, from: "common" }),
     fits: ({ media }) => media !== undefined,
-    run: onMedia(showInFolder),
+    run: onMedia(show),
   });
   messageActions.add({
     ...media,
@@ -75,7 +73,7 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
       if (media) download(media);
     },
     downloadFile: (button: Element) => download(linkBeside(button)),
-    openInFolder: (button: Element) => showInFolder(linkBeside(button)),
+    openInFolder: (button: Element) => show(linkBeside(button)),
     openFolder: (link: Element) => tellHost(CMD.ce_file_open_folder, link.getAttribute("filepath") ?? ""),
   } satisfies typeof root.inChatClick);
 }

@@ -3,7 +3,7 @@ import { keyed } from "lit/directives/keyed.js";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
-import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import { showInFolder } from "../../../modules/ovtools/files/showInFolder.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { drawText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -117,7 +117,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
           ${toolButton({
             icon: "folder-open-o",
             label: ovService.Lang(574),
-            run: () => tellHost(CMD.ce_file_open_in_folder, Hash, UIN),
+            run: () => void showInFolder(Hash, UIN),
           })}
         </div>`;
       })}
