@@ -38,11 +38,17 @@ test("three people hear each other, and the conference goes on when one leaves a
   await olena.page.locator("#joinMediaConf").click();
   await Promise.all(all.map((client) => receives(client, "audio", 2)));
 
+  await boris.page.locator(".ov-call-devices").first().click();
+  await boris.page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();
+  const speaksInto = (name: string) =>
+    boris.page.waitForFunction((name) => connections.at(-1)?.getSenders()[0]?.track?.label === name, name);
+  await speaksInto("Fake Audio Input 2");
   await boris.page.locator("#cancelCall").click();
   await isFree(boris);
   await receives(ann, "audio", 1);
-  // He comes back, and sees himself among the participants.
+  // He comes back with the same microphone, and sees himself among the participants.
   await boris.page.locator("#joinMediaConf").click();
+  await speaksInto("Fake Audio Input 2");
   await boris.page.locator(`#mediaMember-${server.uin("boris")}`).waitFor();
   await ann.page.locator("#closeMediaConf").click();
   await Promise.all(all.map(isFree));

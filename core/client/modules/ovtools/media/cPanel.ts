@@ -3,7 +3,7 @@ import { html, nothing, render, type TemplateResult } from "lit";
 import { type MenuEntry, openMenu, toast } from "../../../source/ui/overlays.ts";
 import { icon } from "../../../source/ui/pieces.ts";
 import { type TextKey, text } from "../../../source/ui/texts.ts";
-import type { DeviceChoice, DeviceLists } from "./callMedia.ts";
+import { chosenDevices, type DeviceChoice, type DeviceLists, rememberDevice } from "./callMedia.ts";
 
 export type PanelControl = keyof typeof controls;
 export type PanelLayout = readonly (readonly PanelControl[])[];
@@ -79,7 +79,7 @@ export class CPanel {
   };
   #layout: PanelLayout;
   devices: DeviceLists = { audioinput: [], audiooutput: [], videoinput: [] };
-  readonly selected: SelectedDevices = { mic: "", camera: "", speaker: "" };
+  readonly selected: SelectedDevices = { ...chosenDevices() };
 
   constructor({ layout, rights = {}, state = {}, handlers }: PanelOptions) {
     this.#layout = layout;
@@ -121,7 +121,7 @@ export class CPanel {
   ): Promise<void> {
     this.setSelected({ [device]: id });
     try {
-      if ((await told(id)) !== false) return;
+      if ((await told(id)) !== false) return rememberDevice(device, id);
     } catch (failure) {
       console.error(`The ${device} can't be used: ${failure}`);
     }

@@ -32,9 +32,18 @@ const resolutions: Record<string, [width: number, height: number]> = {
   "360": [640, 360],
 };
 
-/** What the user has chosen in one call holds for the next. */
+/** What the user has chosen in one call or conference holds for the next. */
 const chosen = { mic: "", camera: "", speaker: "" };
 export const chosenDevices = (): Readonly<typeof chosen> => chosen;
+export function rememberDevice(device: keyof typeof chosen, id: string): void {
+  chosen[device] = id;
+}
+/** Asks for the chosen one, or for any when it has gone. Browsers don't care for one that is merely preferred. */
+export async function chosenOrAny(device: "mic" | "camera"): Promise<MediaTrackConstraints> {
+  const id = chosen[device];
+  const present = id ? await navigator.mediaDevices.enumerateDevices() : [];
+  return present.some(({ deviceId }) => deviceId === id) ? { deviceId: { exact: id } } : {};
+}
 
 /** How long the old device goes on after the new one took its place, in milliseconds. */
 const overlap = 300;
@@ -225,12 +234,12 @@ export class CallMedia extends EventTarget {
   /** First what is wanted, then the same of any camera, then sound alone. */
   async #devices(): Promise<MediaStream> {
     const { useVideo, videoResolution } = this.#wishes;
-    const audio = chosen.mic ? { deviceId: { ideal: chosen.mic } } : true;
+    const audio = await chosenOrAny("mic");
     const video = videoConstraints(videoResolution);
     const variants: MediaStreamConstraints[] = [];
-    if (useVideo && chosen.camera) variants.push({ audio, video: { ...video, deviceId: { ideal: chosen.camera } } });
+    if (useVideo && chosen.camera) variants.push({ audio, video: { ...video, ...(await chosenOrAny("camera")) } });
     if (useVideo) variants.push({ audio, video });
-    variants.push({ audio, video: false });
+    variants.push({ audio, video: false }, { audio: true });
     for (const [index, variant] of variants.entries()) {
       console.log(`GetMedia config: ${JSON.stringify(variant)}`);
       try {

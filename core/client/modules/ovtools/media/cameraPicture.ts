@@ -1,3 +1,4 @@
+import { chosenOrAny } from "./callMedia.ts";
 import { type BlurStats, canBlur, MediaBlur } from "./mediaBlur.ts";
 import { stopTracks } from "./mediaPieces.ts";
 
@@ -47,7 +48,7 @@ export class CameraPicture {
     const wish = ++this.#wish;
     const { width, height, lost } = this.#options;
     const size = { width: { ideal: width }, height: { ideal: height } };
-    const video = device ? { ...size, deviceId: { exact: device } } : size;
+    const video = { ...size, ...(device ? { deviceId: { exact: device } } : await chosenOrAny("camera")) };
     const raw = await navigator.mediaDevices.getUserMedia({ video });
     for (const track of raw.getVideoTracks()) track.addEventListener("ended", lost);
     return this.#show(raw, wish);

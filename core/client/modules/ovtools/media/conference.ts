@@ -8,6 +8,7 @@ import { CMD } from "../../cmd/cmd.ts";
 import { askServer } from "../other/askServer.ts";
 import type { EventArgs, RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
+import { chosenDevices } from "./callMedia.ts";
 import { isSameConnection, MediaConfCmd, type MediaConfCmdCode } from "./confSignals.ts";
 import { type MediaKind, ovMediaSession } from "./mediaSession.ts";
 
@@ -41,7 +42,7 @@ export abstract class OvConference {
   readonly #options: ConferenceOptions;
   readonly #closing = new AbortController();
   readonly #speakers = new Map<MediaStreamTrack, HTMLAudioElement>();
-  readonly #speaker = { isMuted: false, device: "" };
+  readonly #speaker = { isMuted: false, device: chosenDevices().speaker };
   #token = 0;
   #isInside = false;
   #wantsOffer = false;

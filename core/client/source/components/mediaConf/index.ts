@@ -4,6 +4,7 @@
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { type AudioConfOptions, OvAudioConf } from "../../../modules/ovtools/media/audioConf.ts";
+import { chosenOrAny } from "../../../modules/ovtools/media/callMedia.ts";
 import type { OvConference } from "../../../modules/ovtools/media/conference.ts";
 import { type MediaConfState, MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
 import { stopTracks } from "../../../modules/ovtools/media/mediaPieces.ts";
@@ -47,7 +48,7 @@ export function createConferences(root: RootScope) {
 
   async function openMicrophone(): Promise<MediaStream | undefined> {
     try {
-      return await ovService.requestMic();
+      return await ovService.requestMic(undefined, await chosenOrAny("mic"));
     } catch (failure) {
       tellFailure(ovService.micErrorReason(failure));
       return undefined;
