@@ -2,7 +2,7 @@ import { createWriteStream } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
-import { type Entry, getFileNameLowLevel, openPromise, type ZipFile } from "yauzl";
+import type { Entry, ZipFile } from "yauzl";
 
 const maxEntries = 20_000;
 const maxSize = 1_000_000_000;
@@ -17,6 +17,9 @@ export class EscapingEntry extends Error {
   }
 }
 
+/** What reads them is loaded with the first archive: most sessions open none. */
+const reader = () => import("yauzl");
+
 /** A ZIP file on the disk. */
 export class Archive {
   readonly #file: ZipFile;
@@ -27,6 +30,7 @@ export class Archive {
 
   /** Fails when the file can't be read or is no archive. */
   static async open(file: string): Promise<Archive> {
+    const { openPromise } = await reader();
     return new Archive(await openPromise(file, { autoClose: false, decodeStrings: false }));
   }
 
@@ -35,6 +39,7 @@ export class Archive {
    * the size that the archive tells ends the unpacking.
    */
   async extract(folder: string): Promise<void> {
+    const { getFileNameLowLevel } = await reader();
     const entries: { entry: Entry; name: string }[] = [];
     let size = 0;
     for await (const entry of this.#file.eachEntry()) {

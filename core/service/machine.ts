@@ -3,7 +3,6 @@ import { createHash, randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { type NetworkInterfaceInfo, release, type } from "node:os";
-import { promisify } from "node:util";
 import { RandomHash } from "./crypto.ts";
 import { DbWork } from "./DbWork.ts";
 import { WriteFile } from "./files.ts";
@@ -58,7 +57,8 @@ async function getHardwareID(folder: string): Promise<string> {
 }
 
 async function systemId(): Promise<string> {
-  const run = promisify(execFile);
+  // An import would hold all of the module in memory from the start.
+  const run = process.getBuiltinModule("node:util").promisify(execFile);
   if (process.platform === "win32") {
     const key = ["query", "HKLM\\SOFTWARE\\Microsoft\\Cryptography", "/v", "MachineGuid", "/reg:64"];
     const { stdout } = await run(`${process.env.SystemRoot}\\System32\\reg.exe`, key, { windowsHide: true });
