@@ -1,7 +1,16 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
 import { createHash, randomBytes } from "node:crypto";
-import { appendFileSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -9,6 +18,7 @@ import type { HostMessage, HostMessages } from "../../core/client/modules/cmd/ch
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { SetLogLevel } from "../../core/service/quorlConsole.ts";
 import { Downloads } from "../../core/service/tools/downloadFile.ts";
+import { BundleUploads } from "../../core/service/tools/sendBundle.ts";
 import type { GetSession } from "../../core/service/tools/sendFile.ts";
 import { Uploads } from "../../core/service/tools/uploadFile.ts";
 import { startServer } from "../../demo/server.ts";
@@ -218,6 +228,16 @@ test("a download replaces an older file only when it is whole, and leaves nothin
   assert.ok(!existsSync(join(folder, "gone")));
   await assert.rejects(downloads.download(url, join(folder, "gone/report.bin")));
   assert.equal(count(CMD.ec_file_download_complete), 2);
+});
+
+test("a file of a folder that can't be read stays out, and the others go", async (t) => {
+  const { folder, write, send, session } = await begin(t);
+  const files = [folder, write("notes.txt", Buffer.from("tea"))].map((path) => {
+    const { size, mtimeMs } = statSync(path);
+    return { path, size, lastModified: Math.floor(mtimeMs) };
+  });
+  const hashes = await new BundleUploads({ send, session }).hash(files, "a bundle");
+  assert.deepEqual(hashes, ["", sha1(Buffer.from("tea"))]);
 });
 
 test("what the end of the program breaks off leaves nothing in the user's folder", (t) => {

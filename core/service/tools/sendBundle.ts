@@ -44,7 +44,9 @@ export class BundleUploads {
   /** The hash of each file; the empty text for one that is not as the page has seen it. */
   hash(files: readonly FileOnDisk[], owner: string): Promise<string[]> {
     return this.#each(files, owner, "", async ({ path, size, lastModified }, signal, onDone) => {
-      const file = await hashFile(path, signal, onDone);
+      const file = await hashFile(path, signal, onDone).catch((failure) => {
+        throw new UnreadableFile(messageOf(failure), { cause: failure });
+      });
       return file.size === size && file.lastModified === lastModified ? file.hash : "";
     });
   }
@@ -117,5 +119,4 @@ export class BundleUploads {
 /** The next file may fare better. A server that is out of order takes none of them. */
 const isOfFile = (failure: unknown): boolean =>
   failure instanceof UnreadableFile ||
-  (failure instanceof UploadRefusal && failure.status < 500 && failure.status !== 403) ||
-  ["ENOENT", "EACCES", "EPERM", "EISDIR"].includes((failure as NodeJS.ErrnoException).code ?? "");
+  (failure instanceof UploadRefusal && failure.status < 500 && failure.status !== 403);
