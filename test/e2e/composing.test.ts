@@ -34,6 +34,15 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
   await keyboard.press("Enter");
   await ann.page.locator("#smilesWindow").waitFor({ state: "detached" });
 
+  // Whoever puts the menu away goes on writing, also with a blank.
+  const entry = ann.page.getByRole("menuitem", { name: "Code" });
+  await ann.page.locator("#clipPopupButton").click();
+  await entry.waitFor();
+  await keyboard.press("Escape");
+  await entry.waitFor({ state: "detached" });
+  await keyboard.type(" so");
+  await holds(ann, " so");
+
   // The longest line holds the window up no longer than a short one.
   await ann.page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await ann.page.evaluate((text) => navigator.clipboard.writeText(text), "слово ".repeat(50_000));

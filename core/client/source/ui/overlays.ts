@@ -69,7 +69,8 @@ export function openMenu(
       menu.listenOn = menu; // else the place keeps the menu in memory
       menu.remove();
     }, 300); // the closing is still being drawn
-    closed?.();
+    // The menu itself gives the focus back to its button, where the next blank would open it again.
+    if (closed) setTimeout(closed);
   });
   document.body.append(menu);
   if (place instanceof Element) {

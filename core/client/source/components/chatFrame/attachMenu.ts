@@ -12,8 +12,8 @@ const rights = {
   private: [RS.QCommonAllowQuickMessages, RS.QImagesPrivates, RS.QPrivInsertFiles],
 };
 
-/** The paper clip beside the input, as long as a unit has something to send with it. */
-export function addAttachMenu(): void {
+/** The paper clip beside the input, as long as a unit has something to send with it. `closed`: the user goes on writing. */
+export function addAttachMenu(closed: () => void): void {
   inputButtons.add({
     id: "clipPopupButton",
     group: "left",
@@ -23,7 +23,7 @@ export function addAttachMenu(): void {
     fits: (dialog) =>
       rights[dialog.isConference ? "conference" : "private"].some((right) => ovService.checkRights(right)) &&
       attachActions.offered(dialog).length > 0,
-    run: (dialog, button) => button && openMenu(menuEntries(attachActions, dialog), button),
+    run: (dialog, button) => button && openMenu(menuEntries(attachActions, dialog), button, closed),
   });
   attachActions.addEventListener("change", () => inputButtons.changed());
 }

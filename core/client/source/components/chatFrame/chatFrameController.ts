@@ -165,7 +165,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
 
   addMessageActions(conversation, writing.quotes, outbox);
   addDialogActions(root, background);
-  addAttachMenu();
+  addAttachMenu(conversation.focus);
   addVoiceMessages(root, () => dialog);
   addGeoposition(root, () => dialog);
   composingAids(conversation, { emojiList, drafts: outbox.drafts });
