@@ -270,6 +270,9 @@ test("what is typed after the key for a page, before that is loaded, arrives the
       field,
       text,
     ] as const);
+    // Another key leads back to the conversation, and leaves the program where it is.
+    await page.keyboard.press("Escape");
+    await input(ann).waitFor();
     await page.reload();
     await logIn(ann, "ann");
     await open(ann, BORIS);

@@ -83,9 +83,15 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   const quit = () => {
     if (ovService.checkRights(CMD.RS.QAllowCloseProgram)) root.$broadcast("quitFromProgram");
   };
+  // Only from the conversation: whoever is on a page means that.
+  const leave = () => {
+    const isPage = !["ChatFrame", "Welcome"].includes(root.visibleFrame());
+    if (isPage) root.leavePage();
+    else tellHost(CMD.ce_hide_program);
+  };
   const systemKeys = [
     { key: keyCodes.x, altKey: true, func: inSession(quit) },
-    { key: keyCodes.esc, func: inSession(() => tellHost(CMD.ce_hide_program)) },
+    { key: keyCodes.esc, func: inSession(leave) },
     { key: keyCodes.f11, func: inSession(() => tellHost(CMD.ce_toggle_min_max)) },
     { key: keyCodes.a, altKey: true, func: inSession(logout) },
   ];
