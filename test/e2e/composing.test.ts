@@ -4,7 +4,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { ANN, attach, BORIS, holds, input, message, open } from "./fixtures/talk.ts";
+import { ANN, attach, BORIS, choose, holds, input, message, open } from "./fixtures/talk.ts";
 
 test("phrases, smileys and code go where the caret stands, and code arrives as it was indented", async () => {
   await using server = await startServer();
@@ -49,6 +49,16 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
   await input(ann).press("Control+v");
   await keyboard.press("Enter");
   await message(ann, "слово слово").waitFor();
+
+  // The key that puts the smileys away leaves the change alone.
+  await choose(ann, message(ann, "right?"), "Modify message");
+  await ann.page.locator("#smileysButton").click();
+  await ann.page.locator("#smilesWindow [value='😃']").first().click();
+  await keyboard.press("Escape");
+  await ann.page.locator("#smilesWindow").waitFor({ state: "detached" });
+  await holds(ann, "So a <b> & c😃, right?😃");
+  await keyboard.press("Escape");
+  await holds(ann, "");
 
   await attach(ann, "Code");
   const area = ann.page.getByRole("textbox", { name: "Code" });

@@ -66,7 +66,8 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
   // A click on a message takes the focus from the input: the key then goes to the body.
   document.body.addEventListener("keydown", (event) => {
     const isMeant = event.target === input || event.target === document.body;
-    if (event.key !== "Escape" || !quoted || !isMeant) return;
+    // Open smileys take the key first.
+    if (event.key !== "Escape" || !quoted || !isMeant || document.getElementById("smilesWindow")) return;
     // Further out, the key hides the window.
     event.stopPropagation();
     giveUp();
