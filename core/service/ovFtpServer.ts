@@ -45,13 +45,16 @@ export class OvFtpServer {
     throw new Error("There is no free port to receive files at");
   }
 
-  /** Forgets a peer and breaks off what it is sending. Nobody is told. */
-  delUser(uin: number): void {
+  /** Forgets a peer and breaks off what it is sending, if that is meant, too. Nobody else is told. */
+  delUser(uin: number, unlessHere = false): boolean {
+    const entry = this.#peers.get(uin);
+    if (!entry || (unlessHere && entry.session)) return false;
     this.#forget(uin);
-    if (this.#peers.size) return;
+    if (this.#peers.size) return true;
     this.#server?.close();
     this.#server = undefined;
     for (const socket of this.#sockets) socket.destroy();
+    return true;
   }
 
   stop(): void {

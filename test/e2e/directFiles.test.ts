@@ -82,6 +82,16 @@ test("a folder goes straight from one user to another, and a third can disturb n
   await boris.page.getByText("1 files accepted").waitFor();
   await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
 
+  // What another computer of the user has accepted, too, goes to that one: the sender tells of it, but never comes here.
+  const List = ["1", "song.mp3", "", "5", "128", ""].join("•");
+  olena.send(CMD.cs_files_request_transfer, { UIN: numbers.boris, FilesCount: 1, FilesSize: 5, Desc: "", List });
+  await accept.click();
+  const counts = { Percents: 50, TotalSize: 5, CurrentCount: 0, TotalCount: 1, Speed: 1, CurrentTransfer: 2 };
+  await olena.next(CMD.sc_files_transfer_accept);
+  olena.send(CMD.cs_files_transfer_progress, { UIN: numbers.boris, ...counts });
+  await boris.page.locator("#directTransfers").waitFor({ state: "detached" });
+  await openPrivate(boris, numbers.ann);
+
   // With its page goes what the sender could no longer see or stop.
   const film = join(ann.home, "film.mp4");
   writeFileSync(film, "");

@@ -60,7 +60,7 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
         });
         return { port, interfaces: server.getInterfaces() };
       },
-      [CMD.ce_remove_ftp_user]: (uin) => server.delUser(Number(uin)),
+      [CMD.ce_remove_ftp_user]: (uin, unlessHere = false) => server.delUser(Number(uin), unlessHere),
       [CMD.ce_stop_ftp_server]: () => server.stop(),
       // It starts by itself as soon as files are expected.
       [CMD.ce_start_ftp_server]: () => {},

@@ -165,7 +165,8 @@ export interface HostCommands {
   ): { port: Numeric; interfaces: string };
   [ECMD.ce_start_ftp_server](): void;
   [ECMD.ce_stop_ftp_server](): void;
-  [ECMD.ce_remove_ftp_user](uin: UserKey): void;
+  /** `unlessHere`: only while he has not come. Tells whether he had been expected. */
+  [ECMD.ce_remove_ftp_user](uin: UserKey, unlessHere?: boolean): boolean;
 
   // Recordings
   [ECMD.ce_chunk_media](data: Uint8Array, name: string, type: string, folder?: string): void;

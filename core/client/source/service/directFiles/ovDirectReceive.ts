@@ -74,6 +74,7 @@ export class DirectReceive {
       this.#root.SendCMDToServer([CMD.cs_files_transfer_accept, ovConst.SessionID, ...answer]);
       this.#root.$broadcast("setStatValue", ["n_frcvd", 1, false]);
     } catch (failure) {
+      if (!this.#list.get(uin)?.isAccepted) return;
       this.#set(uin, offer);
       toast(text("direct.cantReceive", (failure as Error).message), "error");
     }
@@ -95,6 +96,13 @@ export class DirectReceive {
     const offer = UIN ? this.#list.get(UIN) : running.length === 1 ? running[0] : undefined;
     // What was not accepted here goes to another computer of the user.
     if (offer) this.#set(offer.uin, offer.isAccepted ? { ...offer, progress } : undefined);
+    if (offer?.isAccepted) void this.#leaveToOther(offer.uin);
+  }
+
+  /** Two computers of the user may have accepted: the files go to one of them. */
+  async #leaveToOther(uin: number): Promise<void> {
+    const wasExpected = await askHost(CMD.ce_remove_ftp_user, uin, true).catch(() => false);
+    if (wasExpected) this.#set(uin);
   }
 
   /** The host has seen the sender go, and knows whether all that was offered is here. */
