@@ -236,8 +236,14 @@ test("a file of a folder that can't be read stays out, and the others go", async
     const { size, mtimeMs } = statSync(path);
     return { path, size, lastModified: Math.floor(mtimeMs) };
   });
-  const hashes = await new BundleUploads({ send, session }).hash(files, "a bundle");
+  // The connection is lost when they are to go, and comes back.
+  const logins = [undefined];
+  const restored: GetSession = () => (logins.length ? logins.pop() : session());
+  const bundles = new BundleUploads({ send, session: restored });
+  const hashes = await bundles.hash(files, "a bundle");
   assert.deepEqual(hashes, ["", sha1(Buffer.from("tea"))]);
+  const ready = files.map((file, index) => ({ ...file, hash: hashes[index] ?? "" }));
+  assert.deepEqual(await bundles.upload(ready, "a bundle"), [false, true]);
 });
 
 test("what the end of the program breaks off leaves nothing in the user's folder", (t) => {

@@ -6,7 +6,7 @@ import { hashFile } from "./hashFile.ts";
 import { listPlaces } from "./listPlaces.ts";
 import { UnreadableFile } from "./postFile.ts";
 import { Pacer, percentOf } from "./progress.ts";
-import { type GetSession, sendFile } from "./sendFile.ts";
+import { type GetSession, loginsOfOne, sendFile } from "./sendFile.ts";
 import { UploadRefusal } from "./uploadProtocol.ts";
 
 interface Surroundings {
@@ -53,15 +53,9 @@ export class BundleUploads {
 
   /** Which of the files have come to the server. */
   upload(files: readonly HashedFile[], owner: string): Promise<boolean[]> {
-    const { session } = this.#around;
-    const user = session()?.keys.uin;
-    // Whoever logs in meanwhile sends nothing of this.
-    const ownSession: GetSession = () => {
-      const login = session();
-      return login?.keys.uin === user ? login : undefined;
-    };
+    const session = loginsOfOne(this.#around.session);
     return this.#each(files, owner, false, async (file, signal, onProgress) => {
-      await sendFile(ownSession, file, "block", { signal, onProgress });
+      await sendFile(session, file, "block", { signal, onProgress });
       return true;
     });
   }

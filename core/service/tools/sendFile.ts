@@ -56,6 +56,17 @@ export async function restored(session: GetSession, signal: AbortSignal): Promis
   return session();
 }
 
+/** The logins of one user. Whoever logs in after him neither sends nor fetches what he has begun. */
+export function loginsOfOne(session: GetSession): GetSession {
+  let user = session()?.keys.uin;
+  return () => {
+    const login = session();
+    // The connection may have been lost when it began.
+    user ??= login?.keys.uin;
+    return login?.keys.uin === user ? login : undefined;
+  };
+}
+
 /** An upload that fails is cancelled on the server, unless that may be just about to keep the file. */
 async function sendTo(url: string, file: HashedFile, mode: UploadMode, options: SendOptions): Promise<void> {
   const { signal, onProgress } = options;
