@@ -17,7 +17,7 @@ import type { LentFiles } from "./lentFiles.ts";
 import { MediaWriter } from "./mediaWriter.ts";
 import { Pacer, progressInfo } from "./progress.ts";
 import { BundleUploads } from "./sendBundle.ts";
-import { restored } from "./sendFile.ts";
+import { loginsOfOne, restored } from "./sendFile.ts";
 import { Uploads } from "./uploadFile.ts";
 import { UserDownloads } from "./userDownloads.ts";
 
@@ -54,6 +54,7 @@ export function makeFileTools(
 
   /** Asks for a folder, and fills one of its own in there. */
   async function downloadBundle(bundle: BundleDownload): Promise<void> {
+    const own = loginsOfOne(session);
     const parent = await dialogs.chooseFolder("");
     if (!parent || !(await dialogs.mayFill(rootOf(bundle, parent)))) return;
     const root = await downloads.run(bundle.Caption || bundle.BundleID, undefined, (transfer) => {
@@ -61,14 +62,14 @@ export function makeFileTools(
         send(CMD.ec_file_download_progress, { ...progressInfo(name, done, total), url: "", rayID: transfer.rayID }),
       );
       const fetch: FetchFile = async (url, target, onBytes) => {
-        if (!(await restored(session, transfer.signal))) throw new Error("Download session is not ready");
+        if (!(await restored(own, transfer.signal))) throw new Error("Download session is not ready");
         await downloads.fetch(freshLink(url), target, transfer, onBytes);
       };
       return downloadBundleFiles(bundle, parent, fetch, (state) => progress.put(state)).finally(() => progress.stop());
     });
     if (!root) return;
     send(CMD.ec_bundlefiles_downloaded, { BundleID: bundle.BundleID, Root: root });
-    await userDownloads.openFolder(root);
+    if (own()) await userDownloads.openFolder(root);
   }
 
   const pictures = new Pictures({ shell, mainWindow: window, cache: new ImageCache(), downloads, freshLink });
