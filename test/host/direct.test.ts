@@ -73,6 +73,10 @@ test("chosen files and folders arrive whole beside what is there, and nothing li
     (...command) => told.push(command),
     (...message) => messages.push(message),
   );
+  // Whoever logs out while his folders are read offers nothing in the name of the next user.
+  const late = upload.offer(receiver, sender, [join(from, "Photos")]);
+  upload.abort();
+  await late;
   await upload.offer(receiver, sender, [join(from, "notes.txt"), join(from, "Photos")]);
   const offer = messages[0]?.[1] as DirectTransfer;
   const sizes = new Map(

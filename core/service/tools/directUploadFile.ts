@@ -23,6 +23,8 @@ export class DirectUpload {
   readonly #tellServer: TellServer;
   readonly #send: SendToPage;
   #transfer: DirectTransfer | undefined;
+  /** What was chosen last, while its folders are being read. */
+  #chosen: readonly string[] | undefined;
   /** Set while files are on their way. */
   #connection: Promise<FtpConnection> | undefined;
 
@@ -37,10 +39,15 @@ export class DirectUpload {
 
   /** Offers files and folders to a user. An offer that nobody has accepted yet is replaced. */
   async offer(UIN: number, myUIN: number, paths: string[]): Promise<void> {
+    this.#chosen = paths;
     const { List, ...files } = await makeOffer(paths);
+    // That may take long: the user may have chosen something else meanwhile, or have logged out.
+    if (this.#chosen !== paths) return;
     if (this.isUnderWay) throw new Error("Other uploading was started");
     const { FilesCount, FilesSize, FilesList } = files;
     const filesPath = paths[0]!.replace(/[\\/][^\\/]*$/, "");
+    const replaced = this.#transfer?.UIN;
+    if (replaced && replaced !== UIN) this.#tellServer(CMD.cs_files_transfer_request_abort, replaced);
     this.#transfer = { UIN, FilesCount, FilesSize, Desc: "", FilesList, myUIN, filesPath };
     this.#tellServer(CMD.cs_files_request_transfer, JSON.stringify({ UIN, FilesCount, FilesSize, Desc: "", List }));
     this.#send(CMD.ec_file_direct_upload_start, this.#transfer);
@@ -78,6 +85,7 @@ export class DirectUpload {
     this.#connection?.then((connection) => connection.close()).catch(() => {});
     this.#connection = undefined;
     this.#transfer = undefined;
+    this.#chosen = undefined;
   }
 
   async #sendFiles(transfer: DirectTransfer, connection: FtpConnection, isKept: () => boolean): Promise<void> {
