@@ -79,17 +79,26 @@ test("a line that can't be unpacked or never ends costs the server its connectio
   assert.match(await page.next<string>(CMD.sc_error), /a line without an end/);
 });
 
-test("a few bytes that unpack to a flood are left out, a long record passes", async (t) => {
+test("a few bytes that unpack to a flood come with their texts cut short, a long record passes", async (t) => {
   const server = await startServer();
   t.after(() => server.close());
   const page = new HostClient(t);
   page.login({ UIN: "ann", Port: server.port });
   await page.next(CMD.sc_get_all_rights);
+  const send = (record: object) => {
+    const packed = gzipSync(JSON.stringify(record)).toString("base64");
+    server.pushRaw("ann", `\u0017\u0006${CMD.sc_private}80${packed}\r\n`);
+  };
   const files = Array.from({ length: 10_000 }, (_, index) => ({ Name: `picture${index}.jpg`, Path: "holidays/2026" }));
-  for (const text of [`["${"a".repeat(2 ** 24)}"]`, JSON.stringify({ files })]) {
-    server.pushRaw("ann", `\u0017\u0006${CMD.sc_private}80${gzipSync(text).toString("base64")}\r\n`);
-  }
+  const texts = ["a", 'é"\\', "\u0001é", "😀"].map((unit) => unit.repeat(2 ** 22));
+  send(texts.map((text) => [text.slice(0, 2 ** 10), text, "\\"]));
+  send({ files });
   assert.deepEqual(await page.next(CMD.sc_private), { files });
+  for (const [index, [whole, cut, last]] of (await page.next<string[][]>(CMD.sc_private)).entries()) {
+    assert.equal(whole, texts[index]?.slice(0, 2 ** 10));
+    assert.ok(cut?.endsWith("…") && texts[index]?.startsWith(cut.slice(0, -1)));
+    assert.equal(last, "\\");
+  }
 });
 
 test("every command that the page may name becomes a valid line", () => {

@@ -1,5 +1,4 @@
 import { connect, type Socket } from "node:net";
-import { gunzipSync } from "node:zlib";
 import { CMD, commandCode } from "../../client/modules/cmd/cmd.ts";
 import { isSecretCMD, withoutCredential } from "../../client/modules/cmd/secretCommands.ts";
 import { redactSecrets } from "../crypto.ts";
@@ -15,6 +14,7 @@ import { secureSocket } from "./secureSocket.ts";
 import { ServToClientCMD } from "./serverCMD.ts";
 import type { TokenRequest } from "./tokenChain.ts";
 import { cancelForConnection } from "./tokenStore.ts";
+import { unpack, unpackShortened } from "./unpack.ts";
 import { codeOf, commandLine, convertToEntities, LineCutter, longestLine, numberLine, splitLine } from "./wireLine.ts";
 
 /** The page pings every ten seconds, so a line that is silent this long is dead. */
@@ -75,6 +75,8 @@ export class ClientConnect {
   /** Lines sent so far. */
   private i = 0;
   private lastTraffic = Date.now();
+  /** Ends when the very long commands so far are read, which is done one by one. */
+  private lastLong = Promise.resolve();
 
   constructor(context: LoginContext) {
     log(() => `User try auth and send:\n${redactSecrets(context)}`, logLevel.L_Extended);
@@ -206,9 +208,31 @@ export class ClientConnect {
       warn("Processing Received DATA is empty");
       return;
     }
-    const { code: sent, packed, payload } = splitLine(line);
+    const { code, packed, payload } = splitLine(line);
+    let text: string | undefined = payload;
     try {
-      const text = packed ? unpack(payload) : payload;
+      if (packed) text = unpack(payload);
+    } catch (failure) {
+      error(`ProcessingReceivedData, unzip data: ${messageOf(failure)}`);
+      this.CloseConnection(true);
+      return;
+    }
+    if (text === undefined) this.lastLong = this.lastLong.then(() => this.takeLong(code, payload));
+    else this.takeCommand(code, text);
+  }
+
+  private async takeLong(code: string, payload: string): Promise<void> {
+    if (this.isDropped) return;
+    warn(`The command ${code} of the server is very long: its texts are cut short`);
+    try {
+      this.takeCommand(code, await unpackShortened(payload));
+    } catch (failure) {
+      error(`The command ${code} of the server is left out: ${messageOf(failure)}`);
+    }
+  }
+
+  private takeCommand(sent: string, text: string): void {
+    try {
       log(() => `Received from server: ${sent} ${withoutSecrets(sent, text)}`, logLevel.L_Full);
       const code = commandCode(sent);
       if (!code) {
@@ -220,12 +244,7 @@ export class ClientConnect {
       if (handler && (data === "" || isObject(data))) handler(this, data || {});
       else this.ServerToClientMultiCMD(code, data);
     } catch (failure) {
-      if (failure instanceof PackingError) {
-        error(`ProcessingReceivedData, unzip data: ${failure.message}`);
-        this.CloseConnection(true);
-      } else {
-        error(`The command ${sent} of the server failed: ${reason(failure)}`);
-      }
+      error(`The command ${sent} of the server failed: ${reason(failure)}`);
     }
   }
 
@@ -302,26 +321,6 @@ export class ClientConnect {
 /** What the log may hold of a command's text. */
 const withoutSecrets = (code: string, text: string): string =>
   isSecretCMD(code) ? `CMD ${code}, length ${text.length} (hidden)` : withoutCredential(text);
-
-class PackingError extends Error {}
-
-/** Packed data of everyday use is 5 to 20 times as long unpacked. */
-const mostPacking = 50;
-const alwaysFits = 2 ** 23;
-
-/**
- * What unpacks to far more than it could hold costs seconds to read, and comes from a joker among the users: it is left out,
- * while data that is no packed text at all ends the connection.
- */
-function unpack(payload: string): string {
-  const maxOutputLength = Math.min(Math.max(payload.length * mostPacking, alwaysFits), longestLine);
-  try {
-    return gunzipSync(Buffer.from(payload, "base64"), { maxOutputLength }).toString();
-  } catch (failure) {
-    if ((failure as NodeJS.ErrnoException).code === "ERR_BUFFER_TOO_LARGE") throw failure;
-    throw new PackingError(messageOf(failure));
-  }
-}
 
 /** A text that is not JSON stays the text it is. */
 function parse(code: string, text: string): unknown {
