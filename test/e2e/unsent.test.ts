@@ -19,6 +19,8 @@ test("what was sent into a dead line comes back, whatever is sent before that", 
   await open(ann, BORIS);
   await write(ann, "One");
   await write(ann, "Two");
+  // Nobody knows of the dead line yet, so the words stay in view.
+  await ann.page.locator("#lateTexts").getByText("Two").waitFor();
   const sent = Promise.withResolvers<void>();
   await reconnect(ann, () => {
     server.cut();
@@ -33,6 +35,7 @@ test("what was sent into a dead line comes back, whatever is sent before that", 
   await message(ann, "Three").waitFor();
   sent.resolve();
   await holds(ann, "One\nTwo");
+  await ann.page.locator("#lateTexts").waitFor({ state: "detached" });
   // Another dialog is open: its row tells, and so do words.
   await ann.page.getByText(`Not sent to ${OLENA}`).waitFor();
   await row(ann, OLENA).locator(".ov-unsent").waitFor();

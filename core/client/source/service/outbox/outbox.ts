@@ -11,6 +11,7 @@ import { readDialogId } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
 import { type Body, originalIndex, withReturns } from "./bodies.ts";
 import { Drafts, joined } from "./drafts.ts";
+import { lateTexts } from "./lateTexts.ts";
 import { type Forwarded, isGivenUp, type Manner, type SentMessage, SentMessages } from "./sentMessages.ts";
 import { heldMessage, isHeld, newestOf, ownMessages, transmit, transmitForwarded } from "./serverCopy.ts";
 import { Stored } from "./stored.ts";
@@ -84,6 +85,7 @@ export function outbox(root: RootScope): Outbox {
   root.stored = stored;
   const drafts = new Drafts(root, stored);
   const sent = new SentMessages();
+  const late = lateTexts(sent);
   const news = unsentNews(root);
   /** The newest message of the user's own in each dialog. */
   const newestOwn = new Map<string, number>();
@@ -108,6 +110,7 @@ export function outbox(root: RootScope): Outbox {
     owner = user;
     isLoaded = false;
     for (const part of [stored, drafts, sent, news]) part.forget();
+    late.changed();
     newestOwn.clear();
     origins = [];
     loading = load(user);
@@ -125,6 +128,7 @@ export function outbox(root: RootScope): Outbox {
 
   /** What is stored must be known first, or it would be overwritten. */
   function keep(): void {
+    late.changed();
     const kept: Kept = { sent: sent.list, unseen: [...news.dialogs], origins };
     const isEmpty = Object.values(kept).every(({ length }) => !length);
     if (isLoaded) stored.change(storedName, isEmpty ? "" : kept);
@@ -148,11 +152,12 @@ export function outbox(root: RootScope): Outbox {
     };
     sent.add(message);
     keep();
+    if (message.text !== undefined && !message.forwarded) late.watch(message);
     setTimeout(() => {
-      const late = sent.onTheWay(dialog);
-      if (!late.includes(message)) return;
+      const waiting = sent.onTheWay(dialog);
+      if (!waiting.includes(message)) return;
       // What was written after it comes back with it, and not above it.
-      for (const other of late) doubted.add(other);
+      for (const other of waiting) doubted.add(other);
       void check(dialog);
     }, patience);
     return message;
