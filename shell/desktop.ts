@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { pathToFileURL } from "node:url";
 import { isTested, onOrder, record, recorded } from "./calls.ts";
 import { lastInput } from "./contents.ts";
 import type { Menu } from "./menus.ts";
@@ -78,7 +79,7 @@ export class Notification extends EventEmitter {
     const { title = "", body = "", silent = false, icon } = this.#options;
     record("Notification.show", this.#options);
     lastShown = this;
-    const picture = icon instanceof NativeImage ? icon.toDataURL() : undefined;
+    const picture = typeof icon === "string" ? pathToFileURL(icon).href : icon?.toDataURL();
     const [window] = BrowserWindow.getAllWindows();
     window?.webContents.ask("notify", this.#id, title, { body, silent, ...(picture ? { icon: picture } : {}) }).then(
       (event) => this.emit(event, {}),

@@ -146,13 +146,13 @@ function notifications(): Pick<PageSide, "notify" | "withdraw"> {
     notify: async (id, title, options) => {
       const notification = new Notification(title, options);
       shown.set(id, notification);
-      const end = await new Promise<"click" | "close">((resolve, reject) => {
+      notification.addEventListener("close", () => shown.delete(id));
+      return new Promise((resolve, reject) => {
+        // It stays on the screen after a click, until it is withdrawn.
         notification.addEventListener("click", () => resolve("click"));
         notification.addEventListener("close", () => resolve("close"));
         notification.addEventListener("error", () => reject(new Error("The desktop shows no notifications.")));
       });
-      shown.delete(id);
-      return end;
     },
     withdraw: (id) => shown.get(id)?.close(),
   };
