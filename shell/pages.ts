@@ -16,14 +16,15 @@ export interface OpenPage {
 export const switches: string[] = [];
 
 let running: Browser | undefined;
+/** The session of the browser's first page. */
+let firstPage = "";
 const openings: ((page: OpenPage) => void)[] = [];
 
 /** Opens a window of its own on an address. */
 export async function openPage(address: string, bounds: BrowserSettings["bounds"]): Promise<OpenPage> {
   const opened = new Promise<OpenPage>((resolve) => openings.push(resolve));
   if (running) {
-    const { x: left, y: top, width, height } = bounds;
-    await running.send("Target.createTarget", { url: address, newWindow: true, left, top, width, height });
+    await openAnother(running, address, bounds);
     return opened;
   }
   const dataFolder = paths.userData;
@@ -44,13 +45,29 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
   prepared.catch(() => {});
   browser.onEvent("", "Target.attachedToTarget", ({ sessionId, targetInfo }) => {
     const { targetId: target, type, openerId } = targetInfo;
-    const opening = type === "page" && !openerId ? openings.shift() : undefined;
-    if (opening) opening({ browser, session: sessionId, target });
-    else void browser.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
+    const opening = type === "page" ? openings.shift() : undefined;
+    if (opening) {
+      if (!openerId) firstPage = sessionId;
+      opening({ browser, session: sessionId, target });
+      return;
+    }
+    void browser.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
     // The page asks its host instead of opening windows; whatever slips through is closed again.
     if (type === "page" && openerId) void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
   });
   return Promise.race([opened, ended]);
+}
+
+/** What a page opens is a window like its own. From outside, the browser would give it tabs and a line for addresses. */
+async function openAnother(browser: Browser, url: string, bounds: BrowserSettings["bounds"]): Promise<void> {
+  const { x: left, y: top, width, height } = bounds;
+  const place = Object.entries({ left, top, width, height }).filter(([, value]) => value !== undefined);
+  const features = ["popup", "noopener", ...place.map((pair) => pair.join("="))].join();
+  const expression = `orvaneShell.open(${JSON.stringify(url)}, ${JSON.stringify(features)})`;
+  const { exceptionDetails } = await browser
+    .send("Runtime.evaluate", { expression, userGesture: true }, firstPage)
+    .catch(() => ({ exceptionDetails: true }));
+  if (exceptionDetails) await browser.send("Target.createTarget", { url, newWindow: true, left, top, width, height });
 }
 
 export async function closeBrowser(): Promise<void> {

@@ -65,6 +65,8 @@ export interface PageSide {
   ): Promise<"click" | "close">;
   withdraw(id: number): void;
   setIcon(address: string): void;
+  /** Opens another window of the program. */
+  open(address: string, features: string): void;
 }
 
 /** Messages of the host, in the codec's form. */

@@ -91,6 +91,8 @@ function start(callHost: (text: string) => void): void {
     return text[0] === ">" ? parts.splice(0).join("") : undefined;
   }
 
+  // The page's own calls are for the host to decide, see watchLinks.
+  const browserOpen = window.open.bind(window);
   const pageSide: PageSide = {
     receive: (texts) => {
       for (const text of texts) {
@@ -106,6 +108,7 @@ function start(callHost: (text: string) => void): void {
       laidOut.delete(name);
       return blob;
     },
+    open: (address, features) => void browserOpen(address, "", features),
     setIcon: (href) => document.head.append(Object.assign(document.createElement("link"), { rel: "icon", href })),
     ...notifications(),
   };

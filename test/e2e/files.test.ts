@@ -101,6 +101,8 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
     const window = await opened;
     if (!FileName) await window.getByAltText("Screenshot").waitFor();
     await window.waitForFunction(() => document.images[0]?.naturalWidth === 640);
+    // Else it would be a browser with tabs and a line for addresses.
+    assert.equal(await window.evaluate(() => outerHeight - innerHeight), 0);
     const closed = window.waitForEvent("close");
     // The window may be gone before the key is up again.
     await window.keyboard.press("Escape").catch(() => {});
@@ -108,9 +110,10 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
   }
 
   // Whoever has the key of the session is the user: it stays in memory.
-  const [, key = ""] =
-    /[?&]sid=(\w{32})/.exec((await boris.page.locator(".chatImage").first().getAttribute("href")) ?? "") ?? [];
-  assert.ok(key);
+  const key = await boris.page.evaluate(() => String(ovConst.UserInfo.sid));
+  assert.match(key, /^\w{32}$/);
+  // The browser shows where a link leads.
+  assert.equal(await boris.page.locator(`[href*="${key}"]`).count(), 0);
   await boris.page.locator(".chatImage").first().click({ button: "right" });
   await boris.page.getByRole("menuitem", { name: "Copy link" }).click();
   await input(boris).press("Control+V");
