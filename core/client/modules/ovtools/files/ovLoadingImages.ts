@@ -39,7 +39,11 @@ export class OvLoadingImages {
     const limits = thumbLimits();
     const answer = await askThumbnail(this.#root, hash, name, limits);
     if (!answer?.Exists) return this.#excuse(picture, answer ? "picture.gone" : "picture.failed");
-    if (link) link.href = ovService.getFileDownloadUrl(hash, pictureName(name));
+    if (link) {
+      link.href = ovService.getFileDownloadUrl(hash, pictureName(name));
+      // The host adds the session's key. The browser would show it under the pointer.
+      link.search = "";
+    }
     picture.classList.remove("noImageClick");
     picture.onclick = null;
     picture.onerror = () => this.#excuse(picture, "picture.failed");
