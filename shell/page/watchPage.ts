@@ -79,9 +79,10 @@ function silenceBrowserKeys(): void {
     (event) => {
       // With Alt it may be a letter.
       const ctrl = (event.ctrlKey || event.metaKey) && !event.altKey ? "Ctrl+" : "";
-      const key = ctrl + event.code;
+      const name = nameOf(event);
+      const key = ctrl + name;
       const isReload = reloadKeys.has(key);
-      const isBrowsers = browserKeys.has(key) || (event.shiftKey && browserKeys.has(`${ctrl}Shift+${event.code}`));
+      const isBrowsers = browserKeys.has(key) || (event.shiftKey && browserKeys.has(`${ctrl}Shift+${name}`));
       if (isReload || isBrowsers) event.preventDefault();
       // The browser's way to reload would ask the host first, as closing the window does. One is left for developers.
       if (isReload && event.shiftKey) location.reload();
@@ -90,6 +91,9 @@ function silenceBrowserKeys(): void {
     { capture: true },
   );
 }
+
+/** Latin letters may lie elsewhere on a keyboard. Where there are others, the place of the key counts. */
+const nameOf = ({ key, code }: KeyboardEvent) => (/^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : code);
 
 function watchContextMenu(tell: Tell): void {
   addEventListener("contextmenu", (event) => {
