@@ -113,6 +113,8 @@ test("what happens on the desktop reaches the page", async () => {
   await told(client, CMD.ec_enter_to_idle, () => client.order("idle", 300));
   await told(client, CMD.ec_quit_from_idle, () => client.order("idle", 0));
   await told(client, CMD.ec_enter_to_idle, () => client.order("power", "lock-screen"));
+  // The connection was restored meanwhile.
+  await told(client, CMD.ec_enter_to_idle, () => void tell(CMD.ce_login_finish, 5));
 });
 
 test("the login code holds both passwords as the phone needs them, remembered or just typed", async () => {

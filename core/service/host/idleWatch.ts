@@ -25,6 +25,8 @@ export function watchIdleTime(monitor: PowerMonitor, send: SendToPage): (autoAwa
   return (autoAwayMinutes) => {
     const threshold = (autoAwayMinutes || usualMinutes) * 60;
     let isIdle = false;
+    // The login has just told everybody that the user is there.
+    if (isLocked) send(CMD.ec_enter_to_idle);
     clearInterval(poll);
     poll = setInterval(() => {
       if (isLocked) return;
