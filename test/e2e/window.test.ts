@@ -109,6 +109,17 @@ test("what happens on the desktop reaches the page", async () => {
   const opened = clicked.find(([code]) => code === CMD.ec_open_dialog);
   assert.deepEqual(opened, [CMD.ec_open_dialog, { itemID: "UIN-5" }]);
 
+  // Read at another computer: only the notice of that dialog goes.
+  await tell(CMD.ce_show_notify, "Ann Miller", "Hello", "UIN-5");
+  await client.called("Notification.show", 2);
+  const closed = () => client.calls.filter(({ call }) => call === "Notification.close").length;
+  const before = closed();
+  await tell(CMD.ce_hide_notify, "UIN-6");
+  await client.command(CMD.ce_get_server_list);
+  assert.equal(closed(), before);
+  await tell(CMD.ce_hide_notify, "UIN-5");
+  await client.called("Notification.close", before + 1);
+
   await tell(CMD.ce_login_finish, 5);
   await told(client, CMD.ec_enter_to_idle, () => client.order("idle", 300));
   await told(client, CMD.ec_quit_from_idle, () => client.order("idle", 0));

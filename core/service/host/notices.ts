@@ -9,7 +9,8 @@ import type { Tray } from "./Tray.ts";
 /** How the client draws attention while its window isn't in front. */
 export interface Notices {
   show(title: string, text: string, itemID: string, noBlink: boolean): void;
-  hide(): void;
+  /** Withdraws the notice, or only one about this. */
+  hide(itemID?: string): void;
   /** Ends what a notice leaves behind: the blinking icon and the flashing taskbar. */
   breakBlink(): void;
   setBadge(count: number): void;
@@ -19,7 +20,7 @@ export interface Notices {
 const badgeTime = 500;
 
 export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, host: HostContext): Notices {
-  let current: Notification | undefined;
+  let current: { notice: Notification; itemID: string } | undefined;
   let isBadgePending = false;
   let msgCount = 0;
   let title = "";
@@ -30,8 +31,9 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
   const wants = (setting: "EventsShowPopupTrayWindow" | "EventsTrayBlinkOnTaskBar"): boolean =>
     Number(host.settings.client_settings[setting]) === 1;
 
-  const hide = (): void => {
-    current?.close();
+  const hide = (itemID?: string): void => {
+    if (itemID && itemID !== current?.itemID) return;
+    current?.notice.close();
     current = undefined;
   };
 
@@ -43,7 +45,7 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
       silent: true,
       icon: `${OVPathes.Images}256x256.png`,
     });
-    current = notice;
+    current = { notice, itemID };
     notice.on("click", () => {
       bringForward(window);
       host.send(CMD.ec_open_dialog, { itemID });

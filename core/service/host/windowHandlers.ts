@@ -57,7 +57,7 @@ export function windowHandlers(shell: Shell, window: BrowserWindow, program: Pro
     [CMD.ce_open_dev_tool]: () => window.webContents.openDevTools(),
 
     [CMD.ce_show_notify]: (title, text, itemID, noBlink) => notices.show(title, text, itemID, Boolean(noBlink)),
-    [CMD.ce_hide_notify]: () => notices.hide(),
+    [CMD.ce_hide_notify]: (itemID) => notices.hide(itemID),
     [CMD.ce_break_blink]: () => notices.breakBlink(),
     [CMD.ce_set_badge_count]: (count) => notices.setBadge(Number(count)),
 

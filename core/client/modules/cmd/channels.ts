@@ -90,7 +90,8 @@ export interface HostCommands {
   [ECMD.ce_content_protection](screenshotsAllowed: boolean): void;
   [ECMD.ce_open_dev_tool](): void;
   [ECMD.ce_show_notify](title: string, text: string, itemID: string, noBlink?: boolean): void;
-  [ECMD.ce_hide_notify](): void;
+  /** Of one dialog, or whatever it is about. */
+  [ECMD.ce_hide_notify](itemID?: string): void;
   [ECMD.ce_break_blink](): void;
   [ECMD.ce_set_badge_count](count: number): void;
   /** Whether the operating system lets the client use the device. */

@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readConfTurnOut } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
@@ -93,6 +94,7 @@ export function listenToMarks(
     privates.setMsgRead(UIN, ID);
     const dialog = privates.getPrivateInfo(UIN);
     if (dialog) root.$broadcast("addOrUpdatePrivateDialog", [dialog]);
+    if (dialog && dialog.IDMsgRead >= dialog.IDMsgLast) tellHost(CMD.ce_hide_notify, `UIN-${UIN}`);
     changed(UIN);
   });
 
@@ -100,6 +102,7 @@ export function listenToMarks(
     conferences.setMsgRead(UID, ID);
     const [IDMsgLast, IDMsgRead] = [conferences.getLastMsgIdx(UID), conferences.getReadIdx(UID)];
     root.$broadcast("updateCounter", [{ UID, IDMsgLast, IDMsgRead }, IDMsgLast === IDMsgRead]);
+    if (IDMsgRead >= IDMsgLast) tellHost(CMD.ce_hide_notify, `UID-${UID}`);
   });
 
   /** The user comes to the open dialog, or back to it, and sees what came while he was looking elsewhere. */
