@@ -47,4 +47,16 @@ test("a voice message is recorded while its author reads on, and can be heard by
   const [copy = ""] = readdirSync(copies);
   const kept = readFileSync(join(copies, copy));
   assert.equal(createHash("sha1").update(kept).digest("hex"), hash);
+
+  // Whoever leaves before he has sent one finds it again.
+  await attach(ann, "Voice message");
+  await box.getByText("Start recording").click();
+  await box.getByText("00:01 /").waitFor();
+  const left = ann.page.waitForEvent("load");
+  await ann.page.keyboard.press("Alt+A");
+  await left;
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await ann.page.getByRole("button", { name: "Try again" }).click();
+  await messages(ann).locator("audio").nth(1).waitFor({ state: "attached" });
 });

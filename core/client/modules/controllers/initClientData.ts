@@ -93,7 +93,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
     { key: keyCodes.x, altKey: true, func: inSession(quit) },
     { key: keyCodes.esc, func: inSession(leave) },
     { key: keyCodes.f11, func: inSession(() => tellHost(CMD.ce_toggle_min_max)) },
-    { key: keyCodes.a, altKey: true, func: inSession(logout) },
+    { key: keyCodes.a, altKey: true, func: inSession(() => void root.$broadcast("logoutUser")) },
   ];
 
   const fromHost = <T>(answer: Promise<T>) => within(patience, answer);

@@ -17,6 +17,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
     /** Uploads what only the page holds, such as a recording, and sends it to a dialog ("UIN-12"). */
     sendPageFile(dialog: string, source: PageFile): void;
+    /** Offers it to its user at the next login, unless the function was called till then. */
+    keepPageFile(dialog: string, source: PageFile): () => void;
   }
 }
 
@@ -83,6 +85,12 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     run: ({ id }) => withTransfers((transfers) => transfers.chooseFolder(id)),
   });
   root.sendPageFile = (dialog, source) => withTransfers((transfers) => transfers.sendPageFile(source, dialog));
+  root.keepPageFile = (dialog, source) => {
+    const { type: chatType = "", id: ID = 0 } = readDialogId(dialog) ?? {};
+    const batch = `kept ${ovService.RandomHash(8)}`;
+    unsent.add([{ batch, name: source.file.name, target: { chatType, ID }, source }]);
+    return () => unsent.remove(batch);
+  };
   addMediaActions(root, (use) => withTransfers(({ files }) => use(files)));
 
   /** The open dialog, if the user may send files there. */

@@ -3,15 +3,12 @@ import "@vaadin/button";
 import { html, nothing, render, type TemplateResult } from "lit";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import type { PageFile } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { buildMediaPlayer, playerTime } from "../../../modules/ovtools/ovMediaPlayer/index.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import {
-  type OvVoiceRecorder,
-  type Recording,
-  recordVoice,
-} from "../../../modules/ovtools/ovVoiceRecording/ovVoiceRecorder.ts";
+import { type OvVoiceRecorder, recordVoice } from "../../../modules/ovtools/ovVoiceRecording/ovVoiceRecorder.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { FreeWindow } from "../../ui/freeWindow.ts";
 import { ask, toast } from "../../ui/overlays.ts";
@@ -42,7 +39,9 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   const { encoding, bitRate, timeLimit } = voiceSettings();
   let phase: "idle" | "starting" | "recording" | "stopping" | "preview" = "idle";
   let recorder: OvVoiceRecorder | undefined;
-  let recording: Recording | undefined;
+  let recording: PageFile | undefined;
+  /** Whatever ends the page before it is sent, it is not lost. */
+  let forget = () => {};
   let player: TemplateResult | undefined;
   let address = "";
   let seconds = 0;
@@ -86,18 +85,19 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     draw();
     await new Promise((resolve) => setTimeout(resolve, delay));
     if (closing.signal.aborted) return;
-    try {
-      recording = await recorder?.finish();
-    } catch (failure) {
-      toast(text("voice.failed", (failure as Error).message), "error");
+    const finished = await recorder?.finish().catch((failure: Error) => {
+      toast(text("voice.failed", failure.message), "error");
       close();
-      return;
-    }
-    if (!recording || closing.signal.aborted) return;
+    });
+    if (!finished || closing.signal.aborted) return;
     recorder = undefined;
     phase = "preview";
-    seconds = recording.seconds;
-    address = URL.createObjectURL(recording.file);
+    seconds = finished.seconds;
+    const file = new File([finished.file], recordingName(encoding), { type: finished.file.type });
+    recording = { file, Type: CMD.msgType.AUDIO, Duration: seconds };
+    const target = getTarget();
+    if (target) forget = root.keepPageFile(target.id, recording);
+    address = URL.createObjectURL(file);
     const controls = { download: false };
     const preview = buildMediaPlayer({
       kind: "audio",
@@ -114,10 +114,8 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   function send(): void {
     const target = getTarget();
     if (!recording || !target) return;
-    const { file: sound, seconds: Duration } = recording;
-    const file = new File([sound], recordingName(encoding), { type: sound.type });
-    void keepCopy(file);
-    root.sendPageFile(target.id, { file, Type: CMD.msgType.AUDIO, Duration });
+    void keepCopy(recording.file);
+    root.sendPageFile(target.id, recording);
     close();
   }
 
@@ -138,6 +136,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     closing.abort();
     clearInterval(ticks);
     recorder?.cancel();
+    forget();
     URL.revokeObjectURL(address);
     box.close();
     openWindow = undefined;
@@ -167,6 +166,10 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   }
 
   root.$on("fillChatFrame", () => queueMicrotask(draw), { signal: closing.signal });
+  // The way out takes a moment, which is enough to keep what was said.
+  for (const way of ["logoutUser", "quitFromProgram"] as const) {
+    root.$on(way, () => void stop(0), { signal: closing.signal });
+  }
   openWindow = { focus: () => box.body.querySelector("vaadin-button")?.focus() };
   draw();
   box.show(true);
