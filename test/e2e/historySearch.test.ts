@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
-import { logIn } from "./fixtures/session.ts";
+import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { BORIS, holds, input, open } from "./fixtures/talk.ts";
 
 /** The browser lays them out for minutes, wherever they are shown whole. */
@@ -16,6 +16,7 @@ test("what was said long ago is found, and stands among its neighbours", async (
   for (let i = 2; i <= 100; i++) server.say("boris", "ann", `${i % 20 ? "pears" : "apples"} ${i}`);
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
+  await hurry(ann);
   await open(ann, BORIS);
   const { page } = ann;
   await page.locator("#PrivateInfo").getByText("Position").waitFor({ state: "attached" });
@@ -26,7 +27,15 @@ test("what was said long ago is found, and stands among its neighbours", async (
   server.refuse(CMD.cs_search_history, 279);
   await page.locator("#HistorySearch input").fill("plums");
   await page.getByRole("alertdialog").getByRole("button").last().click();
+  // One that is lost with the connection is asked again.
+  const asked = Promise.withResolvers<void>();
+  server.delay(CMD.cs_search_history, () => {
+    asked.resolve();
+    return new Promise(() => {});
+  });
   await page.locator("#HistorySearch input").fill("apples");
+  await asked.promise;
+  await reconnect(ann, () => server.cut());
   await page.getByRole("option", { name: "apples 20" }).waitFor();
   assert.equal(await page.locator(".ov-hits [role=option]").count(), 6);
   for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
