@@ -67,7 +67,6 @@ test("what was said while the connection was lost stands in its place, once", as
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];
   const conference = addConference(server.hub.store, { name: "Team", owner: boris, members: [ann] }).id;
   const left = addConference(server.hub.store, { name: "Left", owner: boris, members: [ann] }).id;
-  server.say("olena", "ann", "Hello!");
   for (let index = 1; index <= 10; index++) {
     server.say("boris", "ann", `${index}`);
     server.say("boris", conference, `${index}`);
@@ -80,8 +79,6 @@ test("what was said while the connection was lost stands in its place, once", as
   page.lose(server);
   const back = page.event("sortDialogsList");
   server.hub.store.run("DELETE FROM members WHERE dialog = ? AND uin = ?", left, ann);
-  const closed = privateDialog(server.hub.store, ann, server.uin("olena")).id;
-  server.hub.store.run("UPDATE members SET listed = 0 WHERE dialog = ? AND uin = ?", closed, ann);
   for (let index = 11; index <= 20; index++) {
     server.say("boris", "ann", `${index}`);
     server.say("boris", conference, `${index}`);
@@ -94,10 +91,6 @@ test("what was said while the connection was lost stands in its place, once", as
   const targets: ForwardTargets[] = [];
   root.$broadcast("getForwardTargets", [(found) => void targets.push(found)]);
   assert.deepEqual(targets[0]?.confs, [{ UID: conference, Name: "Team", Type: 1 }]);
-  assert.deepEqual(
-    targets[0]?.privates.map(({ UIN }) => UIN),
-    [boris],
-  );
 });
 
 test("after a long absence a conference goes on with its newest page, and the rest is there to read back", async () => {

@@ -154,19 +154,9 @@ export class OVPrivatesList {
   removePrivate(uin: number): void {
     const dialog = this.get(uin);
     if (!dialog) return;
-    this.#drop(dialog);
+    dialog.messages.restart();
+    this.messages.forget(dialog.info.UIN);
+    this.#dialogs.delete(dialog.info.UIN);
     this.root.SendCMDToServer([CMD.cs_del_private_dialog, ovConst.SessionID, dialog.info.UIN]);
-  }
-
-  /** The user has closed the dialog in another client. */
-  closedElsewhere(dialog: HeldPrivate): void {
-    this.#drop(dialog);
-    this.root.$broadcast("removePrivateFromDialogs", [dialog.info.UIN, true]);
-  }
-
-  #drop({ info, messages }: HeldPrivate): void {
-    messages.restart();
-    this.messages.forget(info.UIN);
-    this.#dialogs.delete(info.UIN);
   }
 }

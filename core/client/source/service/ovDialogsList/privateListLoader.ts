@@ -34,10 +34,6 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
   const { root } = list;
   const stored = new StoredDialogs(list);
   let version = 0;
-  let unsent: ReadonlySet<string> = new Set();
-  root.$on("unsentChanged", (_event, [dialogs]) => {
-    unsent = dialogs;
-  });
 
   function setVersion(index: number): void {
     version = index;
@@ -71,19 +67,10 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
   }
 
   async function loadFromServer(session: string): Promise<DialogList | undefined> {
-    const held = list.all().map((dialog) => ({ dialog, last: dialog.info.IDMsgLast }));
     const { DlgIdx, Data } = await new Promise<ServerMessages[typeof CMD.sc_private_dialogs]>((resolve) => {
       root.SendCMDToServer([CMD.cs_get_private_dialogs, session, resolve]);
     });
-    if (!Data || ovConst.SessionID !== session) return undefined;
-    // The robot need not be listed.
-    const listed = new Set([ovConst.VerlaUIN, ...Data.map(({ UIN }) => UIN)]);
-    for (const { dialog, last } of held) {
-      const { UIN, IDMsgLast } = dialog.info;
-      // What came meanwhile may have overtaken the list.
-      const isInUse = list.isCurrent(UIN) || unsent.has(`UIN-${UIN}`) || IDMsgLast !== last;
-      if (!listed.has(UIN) && list.get(UIN) === dialog && !isInUse) list.closedElsewhere(dialog);
-    }
+    if (!Data) return undefined;
     const users = Data.length ? await findUsers(Data.map(({ UIN }) => UIN ?? 0)) : [];
     for (const { UIN, ChangeID } of users) {
       if (ChangeID === undefined) console.error(`Can't find user on server from dialogs list: ${UIN}`);
