@@ -97,12 +97,15 @@ test("among thousands of people only those in view are drawn, and the keys reach
 
   // Who came while the connection was lost is there, too, also for a search that was lost with it.
   await hurry(client);
-  server.lose(CMD.cs_find_users, 9);
+  const asked = Promise.withResolvers<void>();
+  server.delay(CMD.cs_find_users, () => {
+    asked.resolve();
+    return new Promise(() => {});
+  });
   await page.keyboard.press("Alt+Shift+F");
   await page.keyboard.type("quill");
-  await page.waitForTimeout(700);
+  await asked.promise;
   await reconnect(client, () => {
-    server.faults.clear();
     server.cut("ann");
     addPerson(server.hub.store, { login: "zoe", name: "Zoe Quill", profile: { WorkDept: "Studio" } });
   });
