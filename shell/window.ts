@@ -228,6 +228,12 @@ export class BrowserWindow extends EventEmitter {
     if (wasHidden) this.emit("show");
   }
 
+  /** The browser brings a window forward with the keyboard alone. So the page lets pass what is being typed. */
+  showInactive(): void {
+    if (!this.isFocused()) this.webContents.ask("passOverTyping").catch(() => {});
+    this.show();
+  }
+
   hide(): void {
     if (this.#isHidden) return;
     this.#isHidden = true;

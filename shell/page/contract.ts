@@ -65,6 +65,8 @@ export interface PageSide {
   ): Promise<"click" | "close">;
   withdraw(id: number): void;
   setIcon(address: string): void;
+  /** The window comes forward by itself, and takes the keyboard from whoever writes in another program. */
+  passOverTyping(): void;
   /** Opens another window of the program. */
   open(address: string, features: string): void;
 }

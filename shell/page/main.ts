@@ -2,7 +2,7 @@
 import { createCodec } from "../codec.ts";
 import { showBox, showMenu } from "./boxes.ts";
 import type { FromHost, FromPage, PageSide } from "./contract.ts";
-import { watchPage } from "./watchPage.ts";
+import { passOverTyping, watchPage } from "./watchPage.ts";
 
 declare global {
   interface Window {
@@ -108,6 +108,7 @@ function start(callHost: (text: string) => void): void {
       laidOut.delete(name);
       return blob;
     },
+    passOverTyping,
     open: (address, features) => void browserOpen(address, "", features),
     setIcon: (href) => document.head.append(Object.assign(document.createElement("link"), { rel: "icon", href })),
     ...notifications(),

@@ -4,11 +4,33 @@ type Tell = <K extends keyof FromPage>(kind: K, ...data: FromPage[K]) => void;
 
 /** Tells the host what a desktop window would tell it: focus, place, links that lead away, the context menu. */
 export function watchPage(tell: Tell): void {
+  keepForeignKeysOut();
   tell("screen", screen.availWidth, screen.availHeight);
   watchWindow(tell);
   watchLinks(tell);
   watchContextMenu(tell);
   silenceBrowserKeys();
+}
+
+/** Whoever writes in another program sees after a moment that this window has come before it. */
+const noticing = 1000;
+/** When a key came that was meant for that program. */
+let lastForeignKey = Number.NEGATIVE_INFINITY;
+
+export function passOverTyping(): void {
+  lastForeignKey = performance.now();
+}
+
+/** Until the hands rest, or take the mouse, they don't write in here. */
+function keepForeignKeysOut(): void {
+  const passOver = (event: Event): void => {
+    if (performance.now() - lastForeignKey > noticing) return;
+    passOverTyping();
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  for (const event of ["keydown", "beforeinput"]) addEventListener(event, passOver, { capture: true });
+  addEventListener("pointerdown", () => (lastForeignKey = Number.NEGATIVE_INFINITY), { capture: true });
 }
 
 function watchWindow(tell: Tell): void {

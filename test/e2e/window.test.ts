@@ -10,6 +10,7 @@ import { keys } from "../../core/service/records.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient, startHost } from "./fixtures/client.ts";
 import { loggedIn, logIn } from "./fixtures/session.ts";
+import { BORIS, holds, input, messages, open, write } from "./fixtures/talk.ts";
 
 /** What the host tells the page while something is done, up to and with the expected message. */
 async function told(client: Client, last: HostMessage[0], during: () => unknown): Promise<HostMessage[]> {
@@ -177,6 +178,24 @@ test("before the computer sleeps the client takes leave of the server, and it co
   await told(client, CMD.ec_system_resume, () => client.order("power", "resume"));
   await loggedIn(client);
   while (!server.clients("ann").some((other) => other !== connection)) await new Promise(setImmediate);
+});
+
+test("a colleague's signal brings the window forward, but not what its user is typing in another program", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  await logIn(client, "ann");
+  server.say("boris", "ann", "Are you there?");
+  await open(client, BORIS);
+  await write(client, "Yes");
+  client.order("focus", false);
+  server.say("boris", "ann", "", CMD.msgType.BEEP);
+  // On top, and no longer.
+  await client.called("window.setAlwaysOnTop", 2);
+  await write(client, "My password is hunter2");
+  await input(client).click();
+  await client.page.keyboard.type("For you");
+  await holds(client, "For you");
+  assert.equal(await messages(client).filter({ hasText: "hunter2" }).count(), 0);
 });
 
 test("the last user's messages leave the desktop with him", async () => {

@@ -16,13 +16,15 @@ export function windowHandlers(shell: Shell, window: BrowserWindow, program: Pro
     else if (!focus) window.blur();
   };
 
-  const raise = (stay: boolean, isBroadcast: boolean): void => {
+  const raise = (stay?: boolean, isBroadcast?: boolean, byUser?: boolean): void => {
     if (window.isDestroyed()) return;
     if (isWayland()) {
       window.flashFrame(true);
     } else {
       window.setAlwaysOnTop(true);
-      window.show();
+      // Somebody may be writing in another program: his next words must not come in here.
+      if (byUser) window.show();
+      else window.showInactive();
       if (!stay) window.setAlwaysOnTop(false);
       if (process.platform === "win32") window.flashFrame(true);
     }
@@ -48,7 +50,7 @@ export function windowHandlers(shell: Shell, window: BrowserWindow, program: Pro
     [CMD.ce_set_window_state]: setState,
     [CMD.ce_get_window_state]: setState,
     // The window's own state has to settle first.
-    [CMD.ce_show_on_top]: (stay, isBroadcast) => void setTimeout(raise, 20, Boolean(stay), Boolean(isBroadcast)),
+    [CMD.ce_show_on_top]: (...flags) => void setTimeout(raise, 20, ...flags),
     [CMD.ce_disable_always_on_top]: () => {
       window.setAlwaysOnTop(false);
       hostState.isBrodcast = false;

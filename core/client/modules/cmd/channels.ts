@@ -85,7 +85,8 @@ export interface HostCommands {
   [ECMD.ce_toggle_kiosk](on: boolean): void;
   [ECMD.ce_set_window_state](state: WindowState): void;
   [ECMD.ce_get_window_state](state: WindowState): void;
-  [ECMD.ce_show_on_top](stay?: boolean, isBroadcast?: boolean): void;
+  /** Only what the user himself asks for takes the keyboard. */
+  [ECMD.ce_show_on_top](stay?: boolean, isBroadcast?: boolean, byUser?: boolean): void;
   [ECMD.ce_disable_always_on_top](): void;
   [ECMD.ce_content_protection](screenshotsAllowed: boolean): void;
   [ECMD.ce_open_dev_tool](): void;

@@ -39,6 +39,6 @@ export function filePreview(files: readonly string[], folders = 0): Promise<bool
 
 function confirmSending(title: string, message: ReturnType<typeof html>): Promise<boolean> {
   // What was dropped comes from a window that lies in front.
-  tellHost(CMD.ce_show_on_top);
+  tellHost(CMD.ce_show_on_top, false, false, true);
   return ask({ title, message, confirm: ovService.Lang(19), cancel: words.cancel });
 }
