@@ -140,6 +140,26 @@ test("a text that arrives later than anybody waited for leaves the input again",
   await hold(dialog, "new");
 });
 
+test("a text has arrived although the server has struck out words, or shows the video of an address", async () => {
+  await using server = await startServer();
+  const { dialog, send } = await begin(server);
+  const address = "https://www.youtube.com/watch?v=1";
+  const video = JSON.stringify({ Title: "A film", Link: address, URLHash: "1" });
+  const say = (text: string, type?: number) => server.say("ann", "boris", text, type);
+  server.lose(CMD.cs_private_msg, 5);
+  send("that darn thing", address, "lost");
+  await met(server);
+  say("that **** thing");
+  say(video, CMD.msgType.YOUTUBE_LINK);
+  await met(server);
+  // This one is only found in the history.
+  deafen(server);
+  send("another darn thing", "lost too");
+  say("another thing");
+  await reconnect(server);
+  await hold(dialog, "lost\nlost too");
+});
+
 test("a text that the server refuses comes back at once, and what it took stays there", async () => {
   await using server = await startServer();
   const { dialog, send } = await begin(server);

@@ -1,6 +1,11 @@
 /** What is sent: the body and type of a message, made of the text that somebody wrote. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { readLink, readReply, readTextModify } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
+import {
+  readLink,
+  readReply,
+  readTextModify,
+  readYouTubeLink,
+} from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import {
   authorOf,
   type ChatMessageRecord,
@@ -8,7 +13,7 @@ import {
 } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 
-const { ANY_LINK, FORWARD, REPLY, TEXT, TEXT_MODIFY } = CMD.msgType;
+const { ANY_LINK, FORWARD, REPLY, TEXT, TEXT_MODIFY, YOUTUBE_LINK } = CMD.msgType;
 
 export interface Body {
   Msg: string;
@@ -64,6 +69,9 @@ export function writtenText({ Msg, MsgType }: Body): string {
       return readReply(Msg)?.Reply?.Msg ?? Msg;
     case ANY_LINK:
       return readLink(Msg)?.Link ?? Msg;
+    case YOUTUBE_LINK:
+      // The server makes it of the address of a video.
+      return readYouTubeLink(Msg)?.Link ?? Msg;
     case TEXT_MODIFY:
       return readTextModify(Msg)?.MsgNew ?? Msg;
     default:

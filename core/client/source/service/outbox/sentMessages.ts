@@ -86,7 +86,10 @@ export class SentMessages {
    * told apart by their number alone, so it doesn't matter which of them it is.
    */
   confirm(dialog: string, message: ChatMessageRecord, session: string): SentMessage | undefined {
-    return this.#confirm(dialog, message, (sent) => isSame(sent, message) && !this.#isTwice(sent), session);
+    return (
+      this.#confirm(dialog, message, (sent) => isSame(sent, message) && !this.#isTwice(sent), session) ??
+      this.#confirmFiltered(dialog, message)
+    );
   }
 
   /** The same message was forwarded here twice: the comment tells which one has arrived. That is a message of its own. */
@@ -106,6 +109,7 @@ export class SentMessages {
     }
     // What was deleted or changed meanwhile is known by its time and type.
     for (const message of history) {
+      this.#confirmFiltered(dialog, message);
       const isChanged = message.Mod === DELETED || (message.Mod === MODIFIED && message.MsgType !== TEXT_MODIFY);
       const fits = (sent: SentMessage) =>
         asked.includes(sent) &&
@@ -120,6 +124,14 @@ export class SentMessages {
       if (target && target.Mod !== DELETED && sameText(target.Msg, sent.body.Msg)) this.remove(sent);
     }
     return this.onTheWay(dialog).filter((sent) => asked.includes(sent));
+  }
+
+  /** Where it may be several, it is none: a text that is there twice does less harm than one that is gone. */
+  #confirmFiltered(dialog: string, message: ChatMessageRecord): SentMessage | undefined {
+    const { Idx } = message;
+    const fits = (sent: SentMessage) =>
+      sent.dialog === dialog && sent.after < Idx && !sent.others?.includes(Idx) && isFiltered(sent, message);
+    return this.list.filter(fits).length === 1 ? this.#confirm(dialog, message, fits) : undefined;
   }
 
   #confirm(
@@ -147,19 +159,41 @@ function rank(sent: SentMessage, current?: string): number {
   return isGivenUp(sent) ? 2 : sent.session === current || current === undefined ? 0 : 1;
 }
 
-function isSame({ edit, body, forwarded }: SentMessage, message: ChatMessageRecord): boolean {
+function isSame({ edit, body, forwarded }: SentMessage, message: ChatMessageRecord, same = sameText): boolean {
   if (forwarded) {
     const { index, original } = forwarded;
     return message.MsgType === FORWARD && [index, original].includes(originalIndex(message));
   }
-  if (message.MsgType !== TEXT_MODIFY) return !edit && sameText(writtenText(message), writtenText(body));
+  if (message.MsgType !== TEXT_MODIFY) return !edit && same(writtenText(message), writtenText(body));
   const change = edit ? readTextModify(message.Msg) : null;
-  return change !== null && change.Idx === edit && sameText(change.MsgNew, body.Msg);
+  return change !== null && change.Idx === edit && same(change.MsgNew, body.Msg);
 }
 
-function isOfSameMoment({ time, body }: SentMessage, { dt, MsgType }: ChatMessageRecord): boolean {
+function isOfSameMoment(sent: SentMessage, message: ChatMessageRecord): boolean {
+  return message.MsgType === sent.body.MsgType && isOfSameTime(sent, message);
+}
+
+function isOfSameTime({ time }: SentMessage, { dt }: ChatMessageRecord): boolean {
   const passed = wireDate(dt, false).getTime() - time;
-  return MsgType === body.MsgType && passed > earliest && passed < latest;
+  return passed > earliest && passed < latest;
+}
+
+/** A server may strike words out of what somebody writes. */
+function isFiltered(sent: SentMessage, message: ChatMessageRecord): boolean {
+  const isWritten = sent.text !== undefined && !sent.forwarded;
+  return isWritten && isOfSameTime(sent, message) && isSame(sent, message, isRest);
+}
+
+/** The words that were left stand in the text in their order, and are not just a few of them. */
+function isRest(rest: string, text: string): boolean {
+  let at = 0;
+  const words = rest.match(/[\p{L}\p{N}]+/gu) ?? [];
+  const isInOrder = words.every((word) => {
+    const found = text.indexOf(word, at);
+    at = found + word.length;
+    return found >= 0;
+  });
+  return isInOrder && rest.length * 2 >= text.length;
 }
 
 /** Line ends change on the way, and so may blanks. */
