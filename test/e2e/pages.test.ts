@@ -198,6 +198,11 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await name.waitFor({ state: "hidden" });
   await openPage(client, "CreateConf");
   assert.equal(await name.inputValue(), "");
+  // A list that is lost with the connection comes with the next one.
+  server.lose(CMD.cs_get_channels_list);
+  await page.locator("#channelManager").click();
+  await reconnect(client, () => server.cut("ann"));
+  await page.locator("#ConfManagerWindow").getByText("Budget").click();
 
   await page.locator("#btn_MainMenu").click();
   await page.locator("#menuUserProfile").click();

@@ -111,8 +111,21 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
       });
     }
 
+    function load(): void {
+      root.SendCMDToServer([
+        CMD.cs_get_channels_list,
+        ovConst.SessionID,
+        (found) => {
+          conferences = found;
+          draw();
+        },
+      ]);
+    }
+
+    const closed = new AbortController();
     close = () => {
       close = () => {};
+      closed.abort();
       box.close();
       root.$broadcast("focusToEnterChat");
     };
@@ -130,14 +143,9 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
     });
     list.element.addEventListener("keydown", gridKeys);
     draw();
-    root.SendCMDToServer([
-      CMD.cs_get_channels_list,
-      ovConst.SessionID,
-      (found) => {
-        conferences = found;
-        draw();
-      },
-    ]);
+    load();
+    // The question may have gone with the last connection.
+    root.$on("restoreMessage", () => void (conferences || load()), closed);
   }
 
   return {
