@@ -78,8 +78,22 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
     }
   };
 
+  const setBadge = (count: number): void => {
+    msgCount = count;
+    // Many messages at once change the count many times; the last one is shown.
+    if (!isBadgePending) setTimeout(showBadge, badgeTime);
+    isBadgePending = true;
+  };
+
+  // With the page goes its user: what was written to him is not for the next one's eyes.
+  window.webContents.on("did-navigate", () => {
+    hide();
+    if (msgCount) setBadge(0);
+  });
+
   return {
     hide,
+    setBadge,
     show(title, text, itemID, noBlink) {
       if (window.isFocused() && window.isVisible() && !window.isMinimized()) return;
       if (wants("EventsShowPopupTrayWindow")) popUp(title, text, itemID);
@@ -95,12 +109,6 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
       title = wanted;
       if (hasCountInTitle) countInTitle(true);
       else window.setTitle(title);
-    },
-    setBadge(count) {
-      msgCount = count;
-      // Many messages at once change the count many times; the last one is shown.
-      if (!isBadgePending) setTimeout(showBadge, badgeTime);
-      isBadgePending = true;
     },
   };
 }

@@ -33,9 +33,6 @@ const farewell = 200;
 
 /** Back to the login screen, which then waits for a login by hand. */
 export function logOut(root: RootScope): void {
-  // What was written to this user is not for the next one's eyes.
-  tellHost(CMD.ce_hide_notify);
-  tellHost(CMD.ce_set_badge_count, 0);
   root.$broadcast("stopCurrentCall");
   root.$broadcast("saveStat", [ovConst.ServerInfo.ID, ovConst.UserInfo.UIN]);
   ovService.ClearSessionSettings(true, true);
