@@ -68,7 +68,8 @@ export class Browser extends EventEmitter {
     sessionId?: string,
   ): Promise<Commands[C]["returnType"]> {
     const id = ++this.#lastId;
-    this.#pipe.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    // As bytes, since a pipe breaks when too many texts wait for a page that is busy.
+    this.#pipe.write(Buffer.from(`${JSON.stringify({ id, method, params, sessionId })}\0`));
     return new Promise((resolve, reject) => this.#waiting.set(id, { resolve, reject }));
   }
 
