@@ -1,3 +1,4 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
@@ -115,11 +116,12 @@ export function ovDialogsList(root: RootScope): void {
 
   // People
   let statesLoaded = 0;
-  const loadStates = () => {
+  const loadStates = (loaded?: () => void) => {
     statesLoaded = Date.now();
     states.loadUserStatuses(() => {
       privates.takeStates();
       members.countAll();
+      loaded?.();
     });
   };
   const tellStates = () => root.$broadcast("allUsersOnlineStatusesChanged", [states.getAllState()]);
@@ -128,9 +130,19 @@ export function ovDialogsList(root: RootScope): void {
     take?.(state);
     return state;
   });
-  root.$on("loadUserStatuses", loadStates);
+  /** Another computer of the user, where nobody sits, may have called him away; what he chose there holds here, too. */
+  const compareOwnState = () => {
+    const { UserInfo } = ovConst;
+    const { away, offline } = ovConst.states;
+    const told = states.getUserState(UserInfo.UIN);
+    if (told === UserInfo.onlineState || told === offline) return;
+    if (told === away) root.SendCMDToServer([CMD.cs_set_state, ovConst.SessionID, UserInfo.onlineState]);
+    else UserInfo.onlineState = told;
+    root.$broadcast("setClientTitle");
+  };
+  root.$on("loadUserStatuses", () => loadStates());
   root.$on("on_mainWindowFocused", () => {
-    if (ovConst.LoggedIn && Date.now() - statesLoaded > statesLifetime) loadStates();
+    if (ovConst.LoggedIn && Date.now() - statesLoaded > statesLifetime) loadStates(compareOwnState);
   });
   root.$on("changeUserState", (_event, [{ UIN, State }]) => {
     if (State === undefined) return;
