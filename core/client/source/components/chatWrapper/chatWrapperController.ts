@@ -132,8 +132,8 @@ export function chatWrapperController(root: RootScope): void {
     showLeft();
   });
   root.$on("changeMyName", (_event, [name]) => {
-    ovConst.UserInfo.DisplayName = name;
-    draw();
+    Object.assign(ovConst.UserInfo, { Nick: name, DisplayName: name });
+    root.$broadcast("setClientTitle");
   });
   toolbarActions.addEventListener("change", draw);
   // It names the user's presence.

@@ -129,15 +129,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
     const { profile, changes } = page;
     const Birthday = plain(profile.Birthday);
     const record = Birthday ? { ...profile, Birthday: ovService.toNormalDate(Birthday) } : profile;
-    saving = (users) => {
-      const me = users.find(({ UIN }) => ovService.IM(UIN));
-      const name = me?.DisplayName;
-      if (name) {
-        page.name = name;
-        ovConst.UserInfo.Nick = name;
-        root.$broadcast("changeMyName", [name]);
-        root.$broadcast("confUpdateUserInfo", [me]);
-      }
+    saving = () => {
       // What was typed since is still to be saved.
       if (page.changes === changes) {
         page.changes = 0;
@@ -241,6 +233,20 @@ export function createView(root: RootScope): View<"UserProfile"> {
     // The question may have gone with the last connection.
     if (asked && !shown) load(asked.uin);
     else draw();
+  });
+
+  // The whole profile is saved, and another computer of the user may have changed what nobody has changed here.
+  root.$on("setAllUsersInfo", (_event, [users]) => {
+    const page = shown;
+    if (!page?.isEditable || !users.some(({ UIN }) => ovService.IM(UIN))) return;
+    const { UIN } = ovConst.UserInfo;
+    const renew = (profile: Profile) => {
+      if (page !== shown) return;
+      page.profile = { ...profile, ...page.typed };
+      page.name = ovConst.UserInfo.Nick;
+      draw();
+    };
+    root.SendCMDToServer([CMD.cs_get_uin_info, ovConst.SessionID, UIN, Object.assign(renew, { uin: UIN })]);
   });
 
   return {

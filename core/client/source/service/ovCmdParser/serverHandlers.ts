@@ -122,8 +122,10 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     [CMD.sc_users_changeid_data]: (users) => {
       const questions = [CMD.cs_get_users_changeid_data, CMD.cs_get_fresh_users_data];
       if (questions.some((question) => callbacks.resolve(question, users))) return;
-      // Colleagues change their profiles, too.
-      if (users.some(({ UIN }) => ovService.IM(UIN))) callbacks.takeFirst(CMD.cs_set_uin_info, () => true)?.(users);
+      // Colleagues change their profiles, too, and the user his own at another computer.
+      const me = users.find(({ UIN }) => ovService.IM(UIN));
+      if (me) callbacks.takeFirst(CMD.cs_set_uin_info, () => true)?.(users);
+      if (me?.DisplayName) send("changeMyName", [me.DisplayName]);
       send("setAllUsersInfo", [users, true]);
     },
     [CMD.sc_all_users_changed]: () =>

@@ -1,0 +1,58 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { startServer } from "../../demo/server.ts";
+import { type Client, startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+import { BORIS, open } from "./fixtures/talk.ts";
+
+test("what somebody does at one computer holds at his other one", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  await using office = await startClient({ server });
+  await using home = await startClient({ server });
+  await Promise.all([logIn(office, "ann"), logIn(home, "ann")]);
+
+  // What he reads here needs no notification there.
+  home.order("focus", false);
+  await home.page.waitForFunction(() => !ovConst.isWindowFocused);
+  server.say("boris", "ann", "Are you there?");
+  await home.called("Notification.show");
+  const closed = home.calls.filter(({ call }) => call === "Notification.close").length;
+  await open(office, BORIS);
+  await home.called("Notification.close", closed + 1);
+
+  // Each saves what he has changed there, and nothing of before.
+  const field = ({ page }: Client, name: string) => page.locator(`#up${name} input`);
+  const save = async ({ page }: Client) => {
+    await page.locator("#saveProfile").click();
+    await page.locator("#saveProfile").waitFor({ state: "detached" });
+  };
+  for (const { page } of [office, home]) {
+    await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile" }]));
+  }
+  await field(home, "WorkCity").fill("Kyiv");
+  await field(office, "Nick").fill("Ann Stone");
+  await save(office);
+  await home.page.locator("#ownHead", { hasText: "Ann Stone" }).waitFor();
+  await home.page.waitForFunction(
+    () => document.querySelector<HTMLInputElement>("#upNick input")?.value === "Ann Stone",
+  );
+  await save(home);
+  const profile = () =>
+    server.hub.store.row<{ name: string; profile: string; state: number }>(
+      "SELECT name, profile, state FROM people WHERE uin = ?",
+      server.uin("ann"),
+    );
+  assert.equal(profile()?.name, "Ann Stone");
+  assert.equal(profile()?.profile, '{"WorkCity":"Kyiv"}');
+
+  // An empty chair at one of them doesn't make him absent at the other.
+  office.order("idle", 100_000);
+  while (profile()?.state !== 1) await home.page.waitForTimeout(50);
+  await home.page.evaluate(() => {
+    const later = Date.now() + 3_600_000;
+    Date.now = () => later;
+  });
+  home.order("focus", true);
+  while (profile()?.state !== 0) await home.page.waitForTimeout(50);
+});
