@@ -4,7 +4,7 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { announce } from "../../ui/announce.ts";
-import type { Markup } from "../../ui/markup.ts";
+import { Markup } from "../../ui/markup.ts";
 import { isLookingAt, isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 
@@ -25,17 +25,23 @@ export function notify(root: RootScope, { text, title = "", isConference, id, no
   const isShown = isConference ? settings.EventsTrayChMsg : settings.EventsTrayPvMsg;
   const dialog = id === undefined ? "" : `${isConference ? "UID" : "UIN"}-${id}`;
   if (isLookingAt(root, dialog)) {
-    announce(`${title && `${cut(title, 30, "..", "")}: `}${cut(plainText(text), 500, "...", "")}`);
+    announce(`${title && `${cut(title, 30, "..", "")}: `}${cut(beginningOf(text), 500, "...", "")}`);
     return;
   }
   if (Number(isShown) !== 1) return;
-  const shownText = cut(plainText(text), 100, "...", " ");
+  const shownText = cut(beginningOf(text), 100, "...", " ");
   tellHost(CMD.ce_show_notify, title ? `${cut(title, 30, "..", " ")}:` : " ", shownText, dialog, noBlink);
+}
+
+/** The part of a long text that is drawn at first. */
+function beginningOf(text: Markup | string): string {
+  if (typeof text === "string") return text;
+  return plainText(new Markup(text.text.split('<button type="button" class="ov-more">', 1).join()));
 }
 
 function cut(text: string, length: number, longer: string, fitting: string): string {
   // By characters, so that no emoji is cut in two.
-  const characters = [...text];
+  const characters = [...text.slice(0, 2 * length + 2)];
   return characters.length > length ? `${characters.slice(0, length).join("")}${longer}` : `${text}${fitting}`;
 }
 
