@@ -286,7 +286,7 @@ test("messages of one author join within the set minutes, and each day begins wi
     at(6, 1, `${day}23:59`),
     at(7, 1, "15.03.2026.00:01"),
   );
-  expected[5] = "Outgoing call from me is busy.";
+  expected[5] = "Incoming call missed";
   assert.deepEqual(live, expected);
 
   // An older page comes newest first, in one go or in several.

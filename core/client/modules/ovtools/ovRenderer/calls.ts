@@ -16,7 +16,7 @@ const texts: Record<number, [caller: CommonTextNumber, called: CommonTextNumber]
   [states.server_state_rejected]: [496, 500],
   [states.server_state_cancelled]: [495, 494],
   [states.server_state_closed]: [495, 494],
-  [states.server_state_busy]: [501, 501],
+  [states.server_state_busy]: [501, 500],
   [states.server_state_rejected_os_too_old]: [673, 674],
   [states.server_state_cancelled_by_timeout]: [497, 672],
   [states.outgoing_call_remote_close]: [495, 495],
