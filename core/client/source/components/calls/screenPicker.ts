@@ -33,7 +33,9 @@ export async function captureScreen(id: string): Promise<MediaStream | undefined
   const mandatory = { chromeMediaSource: "desktop", chromeMediaSourceId: id, minWidth: 160, minHeight: 120, ...rates };
   try {
     if (!navigator.userAgent.includes("Electron")) {
-      return await navigator.mediaDevices.getDisplayMedia({ video: { frameRate: { max: 10 } } });
+      // It would offer tabs first, and the program has one page.
+      const video = { displaySurface: "monitor", frameRate: { max: 10 } };
+      return await navigator.mediaDevices.getDisplayMedia({ video });
     }
     return await navigator.mediaDevices.getUserMedia({ video: { mandatory } as MediaTrackConstraints });
   } catch (failure) {
