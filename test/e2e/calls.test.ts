@@ -44,6 +44,8 @@ test("two people talk to each other, and both find the call in their dialog", as
   await button(ann, "recordCall").click();
   // Another microphone in the middle; what was muted stays muted until it is wanted again.
   await button(ann, "muteCall").click();
+  await write(ann, "Better in writing");
+  await messages(ann).getByText("Better in writing").waitFor();
   await ann.page.locator(".ov-call-devices").first().click();
   await ann.page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();
   await ann.page.waitForFunction(() => connections.at(-1)?.getSenders()[0]?.track?.label === "Fake Audio Input 2");

@@ -30,7 +30,7 @@ interface Parts {
 const keys = ovConst.keyCodes;
 /** Where letters have no other meaning. A menu or a question that has had its answer keeps the focus while it fades away. */
 const idlePlaces =
-  "body, #ChatWrapper :not(input, textarea), :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *";
+  "body, :is(#ChatWrapper, #cPanel, .ov-media-window) :not(input, textarea), :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *";
 /** Given by a handler that leaves the key to the browser. */
 const letPass = true;
 
