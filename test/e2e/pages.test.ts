@@ -146,13 +146,22 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   server.delay(CMD.cs_add_new_bbs, () => pressed.promise);
   await openPage(client, "BBS");
   await page.locator("#newNotice").click();
+  // News of others leaves a time that is half typed.
+  const time = page.locator("#expires .ov-input input");
+  await time.fill("2");
+  const sql = "INSERT INTO board (uin, text, sticky, time, expires) VALUES (?, 'Coffee is back', 0, ?, ?)";
+  server.hub.store.run(sql, server.uin("boris"), Date.now(), Date.now() + 60_000);
+  server.push("ann", CMD.sc_bbs_changed, {});
+  await page.locator(".ov-notice-card", { hasText: "Coffee" }).waitFor();
+  assert.equal(await time.inputValue(), "2");
+  await time.fill("23:59");
   await page.locator("#BBS textarea").fill("Lunch is at one");
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
   pressed.resolve();
   await page.locator("#newNotice").waitFor();
   await page.locator(".ov-notice-card", { hasText: "Lunch" }).waitFor();
-  assert.equal(await page.locator(".ov-notice-card").count(), 1);
+  assert.equal(await page.locator(".ov-notice-card").count(), 2);
 
   // News on the board leaves the keyboard to whoever writes.
   await open(client, BORIS);

@@ -38,7 +38,7 @@ export function momentField(id: string, label: string, moment: Date, change: (mo
         inputmode="numeric"
         maxlength="5"
         aria-label=${label}
-        .value=${live(time)}
+        .value=${time}
         @change=${({ target }: Event) => setTime(target as HTMLInputElement)}
       />
     </span>
