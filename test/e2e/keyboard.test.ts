@@ -101,9 +101,17 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await open(ann, BORIS);
+  // Nor does it take an open menu from under the mouse.
+  await ann.page.locator("#clipPopupButton").click();
+  const entry = ann.page.getByRole("menuitem", { name: "Folder", exact: true });
+  await entry.waitFor();
+  server.say("olena", "ann", "", CMD.msgType.BEEP);
+  await row(ann, OLENA).locator(".ov-badge", { hasText: "2" }).waitFor();
+  assert.ok(await entry.isVisible());
+  await ann.page.keyboard.press("Escape");
   await ann.page.keyboard.type("one ");
   server.say("olena", "ann", "", CMD.msgType.BEEP);
-  await row(ann, OLENA).locator(".ov-badge").waitFor();
+  await row(ann, OLENA).locator(".ov-badge", { hasText: "3" }).waitFor();
   await ann.page.keyboard.type("two ");
   const who = { UIN: annUin, UINFrom: boris, DisplayName: ANN, DisplayNameFrom: BORIS, DisplayNameTo: OLENA };
   const body = JSON.stringify({ ...who, UINTo: server.uin("olena") });

@@ -29,13 +29,37 @@ globalThis.addEventListener?.(
   { capture: true },
 );
 
+/** The mouse is held down, or drags something that came from elsewhere. */
+let isHeld = false;
+let lastDragged = Number.NEGATIVE_INFINITY;
+const hold = ({ type }: Event) => {
+  isHeld = type === "pointerdown";
+};
+for (const type of ["pointerdown", "pointerup", "pointercancel"]) {
+  globalThis.addEventListener?.(type, hold, { capture: true });
+}
+globalThis.addEventListener?.(
+  "dragover",
+  () => {
+    lastDragged = Date.now();
+  },
+  { capture: true },
+);
+
+/** What a hand has begun, it ends where it began: a menu, the choices of a field, a drag. */
+function isInHand(): boolean {
+  const opened = "vaadin-context-menu[opened] :focus, vaadin-date-picker[opened], option:focus";
+  return isHeld || Date.now() - lastDragged < 1000 || document.querySelector(opened) !== null;
+}
+
 /** The pages of the server's modules and of plugins keep to themselves what is typed there. */
 const isInFrame = () => document.activeElement?.matches("iframe") === true;
 
 /** Whoever is in the middle of a word finishes it where he began: a window that came up now would get the next key. */
 export async function pauseInTyping(): Promise<void> {
   // The browser tells at least that a key was pressed in a frame, for some seconds.
-  const isTyping = () => Date.now() - lastTyped < 2000 || (isInFrame() && navigator.userActivation.isActive);
+  const isTyping = () =>
+    Date.now() - lastTyped < 2000 || isInHand() || (isInFrame() && navigator.userActivation.isActive);
   while (isTyping()) await new Promise((later) => setTimeout(later, 500));
 }
 
@@ -44,7 +68,9 @@ const unfinished = "#saveProfile, #sendBroadcast:enabled";
 
 /** The user is writing, in whatever field. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
-  if (Date.now() - lastTyped < thinking || isPageCovered() || isInFrame()) return true;
+  if (Date.now() - lastTyped < thinking || isInHand() || isPageCovered() || isInFrame()) return true;
+  // Whoever has marked a text is about to copy it.
+  if (getSelection()?.type === "Range") return true;
   // A voice message goes to the dialog that is open when it is sent.
   if (document.getElementById("voiceMessage")) return true;
   if ([...document.querySelectorAll(unfinished)].some((button) => button.checkVisibility())) return true;
