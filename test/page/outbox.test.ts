@@ -199,6 +199,9 @@ test("what nobody typed is sent again by itself, once", async () => {
   deafen(server);
   void root.sendMessage(dialog, file("A1"));
   await page.until(() => texts(server).length === 1);
+  // A server may write the record of a file in its own way.
+  const rewritten = JSON.stringify({ FileName: "plan.bin", Hash: "A1" });
+  server.hub.store.run("UPDATE messages SET text = ? WHERE text = ?", rewritten, file("A1").Msg);
   page.lose(server);
   await page.until(() => !ovConst.LoggedIn);
   // An upload has ended meanwhile.
@@ -208,10 +211,7 @@ test("what nobody typed is sent again by itself, once", async () => {
     () => texts(server).length === 3,
     () => texts(server),
   );
-  assert.deepEqual(
-    texts(server).sort(),
-    ["A1", "B2", "C3"].map((Hash) => JSON.stringify({ Hash })),
-  );
+  assert.deepEqual(texts(server).sort(), [rewritten, file("B2").Msg, file("C3").Msg]);
 });
 
 test("what nobody typed and the server refuses stays on the disk, and is offered to its user", async () => {

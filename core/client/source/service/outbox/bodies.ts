@@ -1,8 +1,11 @@
 /** What is sent: the body and type of a message, made of the text that somebody wrote. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import {
+  readBundle,
+  readFileBody,
   readLink,
   readReply,
+  readSourceCode,
   readTextModify,
   readYouTubeLink,
 } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
@@ -14,6 +17,7 @@ import {
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 
 const { ANY_LINK, FORWARD, REPLY, TEXT, TEXT_MODIFY, YOUTUBE_LINK } = CMD.msgType;
+const { AUDIO, BUNDLE_FILES, EXCEL_NEW, FILE_NEW, IMAGE_NEW, SOURCE_CODE, VIDEO } = CMD.msgType;
 
 export interface Body {
   Msg: string;
@@ -62,8 +66,8 @@ export function originalIndex({ Idx, Msg, MsgType }: ChatMessageRecord): number 
   return (MsgType === FORWARD && ovService.parseForwardContainer(Msg)?.Original.Idx) || Idx;
 }
 
-/** The text that was written to make this message. */
-export function writtenText({ Msg, MsgType }: Body): string {
+/** The text that was written to make this message, or the name of the file in it: the server may write its record anew. */
+export function contentOf({ Msg, MsgType }: Body): string {
   switch (MsgType) {
     case REPLY:
       return readReply(Msg)?.Reply?.Msg ?? Msg;
@@ -74,6 +78,16 @@ export function writtenText({ Msg, MsgType }: Body): string {
       return readYouTubeLink(Msg)?.Link ?? Msg;
     case TEXT_MODIFY:
       return readTextModify(Msg)?.MsgNew ?? Msg;
+    case SOURCE_CODE:
+      return readSourceCode(Msg)?.Msg ?? Msg;
+    case BUNDLE_FILES:
+      return readBundle(Msg)?.BundleID || Msg;
+    case AUDIO:
+    case EXCEL_NEW:
+    case FILE_NEW:
+    case IMAGE_NEW:
+    case VIDEO:
+      return readFileBody(Msg)?.Hash || Msg;
     default:
       return Msg;
   }

@@ -3,7 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { readTextModify } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
-import { type Body, originalIndex, writtenText } from "./bodies.ts";
+import { type Body, contentOf, originalIndex } from "./bodies.ts";
 
 /** How a text was sent: as a message of its own, as an answer to one, or in the place of one. */
 export interface Manner {
@@ -102,7 +102,7 @@ export class SentMessages {
   compare(dialog: string, asked: readonly SentMessage[], history: readonly ChatMessageRecord[]): SentMessage[] {
     const isOlder = ({ after }: SentMessage, { Idx }: ChatMessageRecord) => Idx <= after;
     const hasComment = (sent: SentMessage) =>
-      !this.#isTwice(sent) || history.some((message) => sameText(writtenText(message), sent.body.Msg));
+      !this.#isTwice(sent) || history.some((message) => sameText(contentOf(message), sent.body.Msg));
     for (const message of history) {
       const fits = (sent: SentMessage) => !isOlder(sent, message) && isSame(sent, message) && hasComment(sent);
       this.#confirm(dialog, message, fits);
@@ -164,7 +164,7 @@ function isSame({ edit, body, forwarded }: SentMessage, message: ChatMessageReco
     const { index, original } = forwarded;
     return message.MsgType === FORWARD && [index, original].includes(originalIndex(message));
   }
-  if (message.MsgType !== TEXT_MODIFY) return !edit && same(writtenText(message), writtenText(body));
+  if (message.MsgType !== TEXT_MODIFY) return !edit && same(contentOf(message), contentOf(body));
   const change = edit ? readTextModify(message.Msg) : null;
   return change !== null && change.Idx === edit && same(change.MsgNew, body.Msg);
 }
