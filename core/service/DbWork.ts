@@ -142,6 +142,13 @@ function keyed<Key extends Bindable[], Row extends { [Column in keyof Row]: Bind
 
 type Id = number | string | null | undefined;
 
+/** The folder last used for files of a peer. */
+const userPath = keyed<[srv: Id, uinOwner: Id, peer: Id], { path: string }>(
+  "users_path",
+  ["serv_id", "uin_owner", "uin"],
+  ["path"],
+);
+
 /** A row of the saved servers; its `rowid` names the server in every other table but `reconnect_token`. */
 export interface SavedServer {
   rowid: number;
@@ -307,12 +314,15 @@ export const DbWork = {
       ["serv_id", "uin_owner"],
       ["history"],
     ),
-    /** The folder last used for files of a peer. */
-    userPath: keyed<[srv: Id, uinOwner: Id, peer: Id], { path: string }>(
-      "users_path",
-      ["serv_id", "uin_owner", "uin"],
-      ["path"],
-    ),
+    userPath: {
+      ...userPath,
+      /** The files themselves can be taken also when this can't be stored. The log has it. */
+      set(...row: Parameters<typeof userPath.set>): void {
+        try {
+          userPath.set(...row);
+        } catch {}
+      },
+    },
     /** Where a received file lies, by its hash. */
     userFiles: {
       ...keyed<[srv: Id, uinOwner: Id, hash: string], { FullPathWithName: string; sTimeStamp: string }>(

@@ -87,7 +87,11 @@ test("what an earlier client's upgrade left out is added", () => {
   outside("DROP TABLE users_path; ALTER TABLE system DROP COLUMN settings_crc32");
   profile.start();
   DbWork.do.userPath.set([1, 1, 2], { path: "/home/ann" });
+  assert.equal(DbWork.do.userPath.get(1, 1, 2)?.path, "/home/ann");
   DbWork.do.system.setSettingsCRC32(7);
+  DbWork.close();
+  // Files come also while the database takes nothing.
+  DbWork.do.userPath.set([1, 1, 2], { path: "/home" });
 });
 
 test("a damaged database and one in use end in a sentence that says what to do", () => {

@@ -45,11 +45,7 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
 
       [CMD.ce_file_direct_receive_start]: async (uin, folder, sizes = {}) => {
         const peer = Number(uin);
-        try {
-          DbWork.do.userPath.set([settings.client_settings.ServID, myUIN(), peer], { path: folder });
-        } catch {
-          // The log has it. The files can be taken all the same.
-        }
+        DbWork.do.userPath.set([settings.client_settings.ServID, myUIN(), peer], { path: folder });
         const port = await server.addUser({
           uin: peer,
           folder,
