@@ -78,6 +78,11 @@ test("a conference that others end takes nobody to other people in the middle of
   await page.keyboard.type("us");
   assert.equal(await page.locator(".ov-rows [aria-selected=true]").count(), 0);
   assert.equal(await page.locator("textarea:visible").count(), 0);
+  // There is no way back to what he wrote, so he gets it.
+  await page.getByRole("alertdialog").getByRole("button", { name: "Copy" }).click();
+  await row(page, "Maya Lindqvist").click();
+  await page.locator("#enterChatTextChatFrame").press("Control+V");
+  assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "Between");
 });
 
 test("the window's columns, lists and tools are found as they were left", async (t) => {

@@ -14,6 +14,7 @@ import { addGeoposition } from "../geoposition/mapAction.ts";
 import { addVoiceMessages } from "../voiceMessage/voiceAction.ts";
 import { addAttachMenu } from "./attachMenu.ts";
 import { listenToClicks } from "./chatClicks.ts";
+import { tellOfClosed } from "./closedConference.ts";
 import { composer } from "./composer.ts";
 import { addDialogActions } from "./dialogActions.ts";
 import { findBar } from "./findBar.ts";
@@ -168,6 +169,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   addAttachMenu(conversation.focus);
   addVoiceMessages(root, () => dialog);
   addGeoposition(root, () => dialog);
+  tellOfClosed(root, outbox.drafts);
   composingAids(conversation, { emojiList, drafts: outbox.drafts });
   letPluginsWrite(conversation);
   const menu = messageMenu(conversation);

@@ -100,7 +100,10 @@ export function serverHandlers(context: HubContext): ServerHandlers {
 
     // Conferences
     [CMD.sc_leave_txt_channel]: tell("confLeaveUser"),
-    [CMD.sc_kill_txt_ch]: ({ UID }) => send("confLeaveUser", [{ UID, UIN: ovConst.UserInfo.UIN }]),
+    [CMD.sc_kill_txt_ch]: ({ UID }) => {
+      send("conferenceClosed", [UID]);
+      send("confLeaveUser", [{ UID, UIN: ovConst.UserInfo.UIN }]);
+    },
     [CMD.sc_tech_kick]: (kick) => send("confKickUser", [{ ...kick, UIN: ovConst.UserInfo.UIN }, true]),
     [CMD.sc_conf_status_change]: tell("conf_status_change"),
     [CMD.sc_txt_channel_give_grant]: (grant) => {

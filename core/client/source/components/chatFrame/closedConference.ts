@@ -1,0 +1,33 @@
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { dialogName } from "../../service/dialogIds.ts";
+import { pauseInTyping } from "../../service/looking.ts";
+import type { Drafts } from "../../service/outbox/drafts.ts";
+import { shortened } from "../../ui/markup.ts";
+import { ask, toast } from "../../ui/overlays.ts";
+import { text, words } from "../../ui/texts.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /** Somebody has closed the conference for all. It is about to leave the lists. */
+    conferenceClosed(uid: number): void;
+  }
+}
+
+/** A closed conference takes its input along, for good: what the user was writing there is handed to him. */
+export function tellOfClosed(root: RootScope, drafts: Drafts): void {
+  root.$on("conferenceClosed", async (_event, [uid]) => {
+    const dialog = `UID-${uid}`;
+    const name = dialogName(root, dialog);
+    if (!name) return;
+    const title = text("conf.closed", name);
+    await drafts.loaded(dialog);
+    const written = drafts.text(dialog).trim();
+    if (!written) return toast(title);
+    await pauseInTyping();
+    const message = `${text("conf.unsent")}\n${shortened(written, 300)}`;
+    const isWanted = await ask({ title, message, confirm: ovService.Lang(1104), cancel: words.close });
+    if (isWanted) void ovService.copyTextToClipboard(written);
+    drafts.keep(dialog, "");
+  });
+}
