@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { BORIS, open } from "./fixtures/talk.ts";
+import { BORIS, open, row } from "./fixtures/talk.ts";
 
 test("what somebody does at one computer holds at his other one", async () => {
   await using server = await startServer();
@@ -11,6 +11,12 @@ test("what somebody does at one computer holds at his other one", async () => {
   await using office = await startClient({ server });
   await using home = await startClient({ server });
   await Promise.all([logIn(office, "ann"), logIn(home, "ann")]);
+
+  const profile = () =>
+    server.hub.store.row<{ name: string; profile: string; state: number }>(
+      "SELECT name, profile, state FROM people WHERE uin = ?",
+      server.uin("ann"),
+    );
 
   // What he reads here needs no notification there.
   home.order("focus", false);
@@ -20,6 +26,15 @@ test("what somebody does at one computer holds at his other one", async () => {
   const closed = home.calls.filter(({ call }) => call === "Notification.close").length;
   await open(office, BORIS);
   await home.called("Notification.close", closed + 1);
+
+  // A dialog that stays open behind him is not read.
+  office.order("idle", 100_000);
+  while (profile()?.state !== 1) await home.page.waitForTimeout(50);
+  server.say("boris", "ann", "Gone already?");
+  const unread = row(home, BORIS).locator(".ov-badge");
+  await unread.waitFor();
+  office.order("idle", 0);
+  await unread.waitFor({ state: "detached" });
 
   // Each saves what he has changed there, and nothing of before.
   const field = ({ page }: Client, name: string) => page.locator(`#up${name} input`);
@@ -38,11 +53,6 @@ test("what somebody does at one computer holds at his other one", async () => {
     () => document.querySelector<HTMLInputElement>("#upNick input")?.value === "Ann Stone",
   );
   await save(home);
-  const profile = () =>
-    server.hub.store.row<{ name: string; profile: string; state: number }>(
-      "SELECT name, profile, state FROM people WHERE uin = ?",
-      server.uin("ann"),
-    );
   assert.equal(profile()?.name, "Ann Stone");
   assert.equal(profile()?.profile, '{"WorkCity":"Kyiv"}');
 

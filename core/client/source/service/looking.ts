@@ -8,9 +8,23 @@ export function isInView(root: RootScope, dialog: string): boolean {
   return root.GetChatTypeID() === dialog && root.visibleFrame() === "ChatFrame";
 }
 
+/** The user has left this computer, maybe for another one. */
+let isAbsent = false;
+
+export function leaveComputer(): void {
+  isAbsent = true;
+}
+
+/** True when he had left. */
+export function returnToComputer(): boolean {
+  const wasAbsent = isAbsent;
+  isAbsent = false;
+  return wasAbsent;
+}
+
 /** The user is looking at the dialog: what is said there now needs no notice, and is read. */
 export function isLookingAt(root: RootScope, dialog: string): boolean {
-  return ovConst.isWindowFocused && isInView(root, dialog);
+  return ovConst.isWindowFocused && !isAbsent && isInView(root, dialog);
 }
 
 /** Between two words, or two messages, somebody who writes may think as long. */

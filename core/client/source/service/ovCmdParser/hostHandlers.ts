@@ -1,5 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { onBundleDownloaded } from "../../../modules/ovtools/files/ovBundleFilesWriter.ts";
+import { leaveComputer, returnToComputer } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { HostHandlers, HubContext } from "./hub.ts";
 
@@ -24,6 +25,13 @@ export function hostHandlers(context: HubContext): HostHandlers {
     send("setClientTitle");
   }
 
+  /** What came into the open dialog meanwhile is read only now. */
+  const comeBack = () => {
+    if (returnToComputer() && ovConst.isWindowFocused) send("on_mainWindowFocused");
+  };
+  // The host looks every few seconds.
+  for (const sign of ["pointermove", "keydown"]) globalThis.addEventListener?.(sign, comeBack, { capture: true });
+
   return {
     [CMD.ec_get_server_list]: (servers) => send("addServerHostToList", [servers]),
     [CMD.ec_error]: (error) => {
@@ -38,8 +46,14 @@ export function hostHandlers(context: HubContext): HostHandlers {
       ovConst.mainWindowSate = state;
       if (notify && state.focus) send("on_mainWindowFocused");
     },
-    [CMD.ec_enter_to_idle]: () => setState(ovConst.states.away, "ec_enter_to_idle"),
-    [CMD.ec_quit_from_idle]: () => setState(ovConst.states.online, "ec_quit_from_idle"),
+    [CMD.ec_enter_to_idle]: () => {
+      leaveComputer();
+      setState(ovConst.states.away, "ec_enter_to_idle");
+    },
+    [CMD.ec_quit_from_idle]: () => {
+      comeBack();
+      setState(ovConst.states.online, "ec_quit_from_idle");
+    },
     [CMD.ec_open_dialog]: ({ itemID }) => {
       if (itemID) send("selectDialog", [String(itemID)]);
     },
