@@ -14,11 +14,14 @@ export function guardDrops(root: RootScope): void {
   const isTaken = (event: DragEvent) =>
     event.defaultPrevented || (event.target as Element).matches?.("input, textarea");
 
-  addEventListener("dragover", (event) => {
+  const guard = (event: DragEvent): void => {
     if (!event.dataTransfer || (!isFile(event) && isTaken(event))) return;
     event.preventDefault();
-    if (!isFile(event) || !takesFile(event)) event.dataTransfer.dropEffect = "none";
-  });
+    event.dataTransfer.dropEffect = isFile(event) && takesFile(event) ? "copy" : "none";
+  };
+  // Whoever lets go at the edge of a message has only entered it.
+  addEventListener("dragenter", guard);
+  addEventListener("dragover", guard);
   addEventListener("drop", (event) => {
     if (!event.dataTransfer || (!isFile(event) && isTaken(event))) return;
     event.preventDefault();
