@@ -201,6 +201,18 @@ test("a login goes its way from the host's answer to the rights and the users", 
   assert.deepEqual(sent.slice(1), ["01F3\rS1\r0", "01F4\rS1", "0043\rS1\r0"]);
 });
 
+test("a login goes on without the directory, and takes it when it comes late", (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
+  for (const step of loginSteps.slice(0, -1)) step();
+  assert.equal(ovConst.LoggedIn, false);
+  t.mock.timers.tick(15_000);
+  assert.equal(ovConst.LoggedIn, true);
+  loginSteps.at(-1)?.();
+  assert.equal(raised("setAllUsersInfo").length, 2);
+  assert.equal(raised("loadUserStatuses").length, 1);
+});
+
 for (const remembered of [false, true]) {
   for (let steps = 1; steps <= loginSteps.length; steps++) {
     test(`a ${remembered ? "remembered" : "typed"} login that is lost after step ${steps} can be tried again`, (t) => {

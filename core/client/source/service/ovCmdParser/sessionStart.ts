@@ -11,6 +11,9 @@ import type { HubContext, ServerHandlers } from "./hub.ts";
 /** What has been entered there is nowhere else. */
 const forms: ReadonlySet<FrameName> = new Set<FrameName>(["UserProfile", "CreateConf"]);
 
+/** A login goes on without an answer that doesn't come. */
+const patience = 15_000;
+
 /**
  * From the server's login record to the finished login. The rights and the end of the login may arrive before the local
  * database is open, and the connection may be lost at any step: each step that waited asks whether its session still is
@@ -68,14 +71,30 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     const newest = ovConst.UserInfo.UsersID ?? 0;
     console.log(`usersID: ${known} maxID: ${newest}`);
     root.$broadcast("loadAllAvatars");
-    if (known !== 0 && known >= newest) finishStart(session, []);
-    else root.SendCMDToServer([CMD.cs_get_fresh_users_data, session, known, (users) => finishStart(session, users)]);
+    if (known !== 0 && known >= newest) {
+      finishStart(session);
+      return;
+    }
+    let hasGoneOn = false;
+    const goOn = () => {
+      if (hasGoneOn || ovConst.SessionID !== session) return;
+      hasGoneOn = true;
+      finishStart(session);
+    };
+    const timer = setTimeout(goOn, patience);
+    const take = (users: UserRecord[]) => {
+      clearTimeout(timer);
+      if (users.length) {
+        root.$broadcast("setAllUsersInfo", [users, true]);
+        root.$broadcast("setMaxUserID", [newest]);
+      }
+      goOn();
+    };
+    root.SendCMDToServer([CMD.cs_get_fresh_users_data, session, known, take]);
   }
 
-  function finishStart(session: string, users: UserRecord[]): void {
+  function finishStart(session: string): void {
     const { UserInfo, LoginInfo } = ovConst;
-    if (users.length) root.$broadcast("setAllUsersInfo", [users, true]);
-    if (UserInfo.UsersID) root.$broadcast("setMaxUserID", [UserInfo.UsersID]);
     ovService.SaveSessionSettings(LoginInfo.login, LoginInfo.rm);
     root.$broadcast("loadUserStatuses");
     root.SendCMDToServer([CMD.cs_login_done, session]);
