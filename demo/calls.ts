@@ -24,12 +24,12 @@ function passed({ client, data }: Call): object {
   return { ...values, UIN: client.uin };
 }
 
-/** One-to-one calls: the server makes the call's number, passes the signals on and writes the outcome down. */
+/** One-to-one calls: the server names the call, passes the signals on and writes the outcome down. */
 export function callCommands(hub: Hub, relay: RelayAccess): { commands: Commands; left: (client: Client) => void } {
-  const calls = new Map<number, MediaCall>();
+  const calls = new Map<string, MediaCall>();
 
   /** Ends a call once; both people find its outcome in their dialog. */
-  function finish(MID: number, state: number, ErrorNum = 0, ErrorDesc = ""): void {
+  function finish(MID: string, state: number, ErrorNum = 0, ErrorDesc = ""): void {
     const call = calls.get(MID);
     if (!call) return;
     calls.delete(MID);
@@ -48,9 +48,9 @@ export function callCommands(hub: Hub, relay: RelayAccess): { commands: Commands
 
   const ended = (call: MediaCall | undefined) => (call?.acceptedAt ? outcome.closed : outcome.cancelled);
 
-  /** The call in which the client takes part, by the number that the command names. */
+  /** The call in which the client takes part, by the name in the command. */
   function own({ client, data }: Call): MediaCall | undefined {
-    const call = calls.get(data.int("MID"));
+    const call = calls.get(data.text("MID"));
     const isOwn = call?.caller === client || (call?.callee ? call.callee === client : call?.to === client.uin);
     return isOwn ? call : undefined;
   }
@@ -71,7 +71,7 @@ export function callCommands(hub: Hub, relay: RelayAccess): { commands: Commands
     if (!callee || callee.uin === client.uin || !hub.isOnline(callee.uin)) {
       throw new Refusal(CMD.Errors.UserNotExist, data.text("UIN"));
     }
-    const MID = store.next("call");
+    const MID = `call${store.next("call")}`;
     calls.set(MID, { type, caller: client, to: callee.uin });
     const about = { MID, CallType: type };
     client.send(CMD.sc_media_call_start_ok, { ...about, UIN: callee.uin, ScreenID: data.text("ScreenID") });
@@ -99,15 +99,15 @@ export function callCommands(hub: Hub, relay: RelayAccess): { commands: Commands
       }
     },
     [CMD.cs_media_call_reject]: (command) => {
-      if (own(command)) finish(command.data.int("MID"), command.data.int("State"));
+      if (own(command)) finish(command.data.text("MID"), command.data.int("State"));
     },
     [CMD.cs_media_call_close]: (command) => {
       const call = own(command);
-      if (call) finish(command.data.int("MID"), ended(call));
+      if (call) finish(command.data.text("MID"), ended(call));
     },
     [CMD.cs_media_call_error]: (command) => {
       const { data } = command;
-      if (own(command)) finish(data.int("MID"), outcome.error, data.int("ErrorNum"), data.text("ErrorDesc"));
+      if (own(command)) finish(data.text("MID"), outcome.error, data.int("ErrorNum"), data.text("ErrorDesc"));
     },
     [CMD.cs_media_exit_from_mid]: () => {},
     [CMD.cs_media_ready]: signal(CMD.sc_media_ready),

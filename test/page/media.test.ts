@@ -87,7 +87,7 @@ test("the log of a day tells which way its calls took, and what to do about it",
   const [call, broken] = analyzeText(log);
   assert.deepEqual(
     [call?.mid, call?.durationMs, call?.pathClass, call?.endReason, call?.errors[0]?.url],
-    [7, 8000, "P2P_SRFLX", "hang_up", "turn:a:1"],
+    ["7", 8000, "P2P_SRFLX", "hang_up", "turn:a:1"],
   );
   assert.deepEqual([broken?.pathClass, broken?.endReason, broken?.config], ["NO_CONNECTION", "error", undefined]);
   const printed = render(analyzeText(log)).join("\n");

@@ -61,11 +61,11 @@ function unused(name: string): string {
 }
 
 /** The user's own voice, for the archive of the organisation. */
-export function recordOwnVoice(stream: MediaStream, MID: number): RunningRecording {
+export function recordOwnVoice(stream: MediaStream, MID: string): RunningRecording {
   let stop: (() => Promise<void>) | undefined;
   const start = () => {
     const voice = new MediaStream(stream.getAudioTracks());
-    if (MID <= 0 || !voice.getTracks().length) return;
+    if (Number(MID) <= 0 || !voice.getTracks().length) return;
     const mimeType = recordable("audio/webm;codecs=opus", "audio/webm");
     const time = new Date(Date.now() - ovConst.serverClock.offsetMs);
     const stamp = ovService.formatDate(time, "yyyymmddhhnnsszzz", true);

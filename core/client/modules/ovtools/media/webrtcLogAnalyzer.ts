@@ -47,7 +47,7 @@ interface CallConfig {
 /** One attempt to connect: a call whose line was restored has several. */
 export interface CallSession {
   index: number;
-  mid?: number;
+  mid?: string;
   start: Time;
   end: Time;
   durationMs?: number;
@@ -141,7 +141,7 @@ const readers: readonly [form: RegExp, read: (session: CallSession, at: Time, ..
   happening("event", /^(RECEIVE ANSWER|RECEIVE CANDIDATE)\s*$/),
   happening("callState", /^State changed to: (\d+)/),
   happening("callStateClear", /^Clear State: (\d+)/),
-  [/^Exit from MID: (\d+)/, (session, _at, mid) => Object.assign(session, { mid: Number(mid) })],
+  [/^Exit from MID: (\w+)/, (session, _at, mid) => Object.assign(session, { mid })],
 ];
 
 function happening(kind: string, form: RegExp): (typeof readers)[number] {

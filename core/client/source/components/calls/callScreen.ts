@@ -22,7 +22,7 @@ const { VOICE, VIDEO } = CMD.callType;
 
 export interface ShownCall {
   uin: number;
-  MID: number;
+  MID: string;
   /** The user has placed it. */
   isMine: boolean;
 }

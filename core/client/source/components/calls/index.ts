@@ -54,8 +54,8 @@ interface PrivateCall {
   readonly type: number;
   readonly token: number;
   readonly isMine: boolean;
-  /** The server's number for the call, -1 until it is known. */
-  MID: number;
+  /** The server's name for the call. */
+  MID: string;
   /** What this side shares. */
   readonly shared?: MediaStream | undefined;
   /** Ends whatever rings: sounds and cards. */
@@ -68,7 +68,9 @@ interface PrivateCall {
   screen?: CallScreen;
 }
 
-type Step = { UIN: number; MID: number };
+type Step = { UIN: number; MID: string };
+/** Stands in its place until the server has given one. */
+const unnamed = "-1";
 
 export function createCalls(root: RootScope): CallUnit {
   const states = new CallStates();
@@ -125,7 +127,7 @@ export function createCalls(root: RootScope): CallUnit {
       // Before it rings: whoever changes his mind now has called nobody.
       const shared = screenId === undefined ? undefined : await captureScreen(screenId);
       if (type === SHARING && !shared) return;
-      const placed = begin({ uin, name: root.getDisplayName(uin), type, isMine: true, MID: -1, shared });
+      const placed = begin({ uin, name: root.getDisplayName(uin), type, isMine: true, MID: unnamed, shared });
       if (!placed) {
         stopTracks(shared);
         return toast(ovService.Lang(1128));
@@ -150,7 +152,7 @@ export function createCalls(root: RootScope): CallUnit {
   /** It rings at the other side. */
   function confirmed({ UIN, MID }: Step): void {
     if (call?.uin === UIN && call.MID === MID) return;
-    if (closing.has(UIN) || call?.uin !== UIN || call.MID !== -1 || !call.isMine) {
+    if (closing.has(UIN) || call?.uin !== UIN || call.MID !== unnamed || !call.isMine) {
       closing.delete(UIN);
       console.warn(`[ovCallManager] stale sc_media_call_start_ok for ${UIN}, MID ${MID} — closing`);
       send(CMD.cs_media_call_close, UIN, MID);
@@ -307,7 +309,7 @@ export function createCalls(root: RootScope): CallUnit {
     if (!ended) return;
     call = undefined;
     // Its confirmation is still to come, and will be answered.
-    if (ended.isMine && ended.MID === -1 && reason !== "error" && reason !== "close" && reason !== "busy") {
+    if (ended.isMine && ended.MID === unnamed && reason !== "error" && reason !== "close" && reason !== "busy") {
       closing.add(ended.uin);
       // A server that has said nothing for so long won't.
       setTimeout(() => closing.delete(ended.uin), patience.answer);

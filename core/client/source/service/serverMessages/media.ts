@@ -21,8 +21,8 @@ const relay = { TURNPort: optionalNumber, UserName: optional(text), Credential: 
 /** A description or a candidate. Most servers pass on the JSON text as it was sent, some what it says. */
 const json = (value: unknown) => (isObject(value) ? JSON.stringify(value) : text(value));
 
-/** A step of a one-to-one call: the other user, and the number that the server gave the call. */
-const step = { UIN: number, MID: number };
+/** A step of a one-to-one call: the other user, and the server's name for the call, a number or a text. */
+const step = { UIN: number, MID: text };
 const readCall = recordOf({
   ...step,
   CallType: number,
