@@ -277,6 +277,7 @@ test("a notice on the board and a changed setting are there at the next start", 
     await page.locator("#publishNotice").click();
     await page.locator(".ov-notice-card", { hasText: "onerror" }).waitFor();
     await openPage(client, "Settings");
+    assert.equal(await page.locator("#rcitm_GeneralMessageGlueMinutes").inputValue(), "5");
     await page.locator("#rcitm_GeneralCtrlEnterSend").click();
     await page.locator("#Settings").getByText("Dark", { exact: true }).click();
     // The server's own pages go by this.

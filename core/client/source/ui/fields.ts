@@ -79,7 +79,12 @@ export function selectField({ id, label, choices, value, choose }: Choice): Temp
     @keydown=${keepEsc}
   >
     <button type="button">${chosen?.label}</button>
-    ${choices.map((choice) => html`<option class=${choice.kind ?? ""} value=${choice.value}>${choice.label}</option>`)}
+    ${choices.map(
+      // The field has its value before it has any choices.
+      (choice) => html`<option class=${choice.kind ?? ""} value=${choice.value} ?selected=${choice === chosen}>
+        ${choice.label}
+      </option>`,
+    )}
   </select>`;
 }
 
