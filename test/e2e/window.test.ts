@@ -10,7 +10,7 @@ import { keys } from "../../core/service/records.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient, startHost } from "./fixtures/client.ts";
 import { loggedIn, logIn } from "./fixtures/session.ts";
-import { BORIS, holds, input, messages, open, write } from "./fixtures/talk.ts";
+import { BORIS, holds, input, message, messages, open, write } from "./fixtures/talk.ts";
 
 /** What the host tells the page while something is done, up to and with the expected message. */
 async function told(client: Client, last: HostMessage[0], during: () => unknown): Promise<HostMessage[]> {
@@ -191,11 +191,23 @@ test("a colleague's signal brings the window forward, but not what its user is t
   server.say("boris", "ann", "", CMD.msgType.BEEP);
   // On top, and no longer.
   await client.called("window.setAlwaysOnTop", 2);
+  // The page has heard of it, too.
+  await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
   await write(client, "My password is hunter2");
   await input(client).click();
   await client.page.keyboard.type("For you");
   await holds(client, "For you");
   assert.equal(await messages(client).filter({ hasText: "hunter2" }).count(), 0);
+
+  // A text that was marked before can still be copied after a look into another program.
+  await message(client, "Are you there?")
+    .getByText("Are")
+    .dblclick({ position: { x: 9, y: 9 } });
+  for (const isFocused of [false, true]) {
+    client.order("focus", isFocused);
+    await client.page.waitForFunction((isFocused) => ovConst.isWindowFocused === isFocused, isFocused);
+  }
+  assert.match(await client.page.evaluate(() => String(getSelection())), /\w/);
 });
 
 test("the last user's messages leave the desktop with him", async () => {

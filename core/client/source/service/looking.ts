@@ -66,6 +66,9 @@ function isInHand(): boolean {
   return isHeld || Date.now() - lastDragged < 1000 || document.querySelector(opened) !== null;
 }
 
+/** Whoever has marked a text is about to copy it. */
+export const hasMarkedText = (): boolean => Boolean(getSelection()?.toString().trim());
+
 /** The pages of the server's modules and of plugins keep to themselves what is typed there. */
 const isInFrame = () => document.activeElement?.matches("iframe") === true;
 
@@ -83,8 +86,7 @@ const unfinished = "#saveProfile, #sendBroadcast:enabled";
 /** The user is writing, in whatever field. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
   if (Date.now() - lastTyped < thinking || isInHand() || isPageCovered() || isInFrame()) return true;
-  // Whoever has marked a text is about to copy it.
-  if (getSelection()?.type === "Range") return true;
+  if (hasMarkedText()) return true;
   // A voice message goes to the dialog that is open when it is sent.
   if (document.getElementById("voiceMessage")) return true;
   if ([...document.querySelectorAll(unfinished)].some((button) => button.checkVisibility())) return true;
