@@ -6,7 +6,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { contentOf } from "./fixtures/folders.ts";
-import { logIn } from "./fixtures/session.ts";
+import { hurry, logIn } from "./fixtures/session.ts";
 import { ANN, attach, attachFiles, BORIS, open } from "./fixtures/talk.ts";
 
 test("a folder of a thousand files goes out as one message, and comes back whole though requests are lost", async (t) => {
@@ -44,6 +44,7 @@ test("a folder of a thousand files goes out as one message, and comes back whole
     return String(args[0]);
   }
   server.disturb("files", { brokenAfter: 10 }, 2);
+  await hurry(boris);
   server.disturb("files", { late: async () => server.cut("boris") });
   const summer = await download("Download this folder", 1);
   assert.equal(summer, join(home, "summer"));
