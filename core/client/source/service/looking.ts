@@ -46,11 +46,15 @@ globalThis.addEventListener?.(
 /** The mouse is held down, or drags something that came from elsewhere. */
 let isHeld = false;
 let lastDragged = Number.NEGATIVE_INFINITY;
-const hold = ({ type }: Event) => {
-  isHeld = type === "pointerdown";
-};
-for (const type of ["pointerdown", "pointerup", "pointercancel"]) {
-  globalThis.addEventListener?.(type, hold, { capture: true });
+// The main button marks and drags. Should the page miss that it is let go, the next move tells.
+for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const) {
+  globalThis.addEventListener?.(
+    type,
+    ({ buttons }) => {
+      isHeld = buttons === 1;
+    },
+    { capture: true },
+  );
 }
 globalThis.addEventListener?.(
   "dragover",
