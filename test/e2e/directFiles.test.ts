@@ -29,6 +29,10 @@ test("a folder goes straight from one user to another, and a third can disturb n
   ann.order("dialog", { filePaths: [sent] });
   await ann.page.locator("#clipPopupButton").click();
   await ann.page.getByText("A folder, from computer to computer").click();
+  // The offer stands where he is looking for somebody. He finishes the name.
+  const search = boris.page.locator("#CommonContacts input");
+  await search.pressSequentially("Olena Koval", { delay: 200 });
+  assert.equal(await search.inputValue(), "Olena Koval");
 
   /** Another user says what only the two can say. */
   const disturb = (): void => {

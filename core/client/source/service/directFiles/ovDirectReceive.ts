@@ -3,6 +3,7 @@ import { askHost, tellHost, within } from "../../../modules/ovtools/other/askHos
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
+import { pauseInTyping } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { type FilesOffer, type Offer, readOffer } from "./offer.ts";
 import { noProgress, type Progress, tellAborted, tellMoved } from "./transfer.ts";
@@ -48,8 +49,13 @@ export class DirectReceive {
     if (this.#list.get(uin)?.isAccepted) tellHost(CMD.ce_remove_ftp_user, uin);
     this.#set(uin, { ...offer, folder: folder || usual, isAccepted: false, progress: noProgress });
     this.#root.$broadcast("playSound", ["FilesRequest"]);
-    if (this.#root.customUserOptions.getOption(uin, "autoReceive")) void this.accept(uin);
-    else this.#root.$broadcast("showGuestTool", ["ReceiveFiles"]);
+    if (this.#root.customUserOptions.getOption(uin, "autoReceive")) {
+      void this.accept(uin);
+      return;
+    }
+    // It takes the place of the tool in which somebody may be looking for a colleague.
+    await pauseInTyping();
+    if (this.#list.get(uin)?.isAccepted === false) this.#root.$broadcast("showGuestTool", ["ReceiveFiles"]);
   }
 
   async chooseFolder(uin: number): Promise<void> {
