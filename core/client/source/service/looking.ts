@@ -66,7 +66,7 @@ globalThis.addEventListener?.(
 
 /** What a hand has begun, it ends where it began: a menu, the choices of a field, a drag. */
 function isInHand(): boolean {
-  const opened = "vaadin-context-menu[opened] :focus, vaadin-date-picker[opened], option:focus";
+  const opened = "vaadin-context-menu[opened] :focus, vaadin-date-picker[opened], option:focus, #smilesWindow";
   return isHeld || Date.now() - lastDragged < 1000 || document.querySelector(opened) !== null;
 }
 
