@@ -27,42 +27,34 @@ export function isLookingAt(root: RootScope, dialog: string): boolean {
   return ovConst.isWindowFocused && !isAbsent && isInView(root, dialog);
 }
 
+/** Hears of an event before anybody can keep it to himself. */
+function watch<Type extends keyof WindowEventMap>(type: Type, note: (event: WindowEventMap[Type]) => void): void {
+  globalThis.addEventListener?.(type, note, { capture: true });
+}
+
 /** Between two words, or two messages, somebody who writes may think as long. */
 const thinking = 10_000;
 let lastTyped = Number.NEGATIVE_INFINITY;
-const typed = () => {
+watch("input", () => {
   lastTyped = Date.now();
-};
-globalThis.addEventListener?.("input", typed, { capture: true });
+});
 // Whoever takes the mouse has the keyboard back when he wants it.
-globalThis.addEventListener?.(
-  "pointerdown",
-  () => {
-    lastTyped = Number.NEGATIVE_INFINITY;
-  },
-  { capture: true },
-);
+watch("pointerdown", () => {
+  lastTyped = Number.NEGATIVE_INFINITY;
+});
 
 /** The mouse is held down, or drags something that came from elsewhere. */
 let isHeld = false;
 let lastDragged = Number.NEGATIVE_INFINITY;
-// The main button marks and drags. Should the page miss that it is let go, the next move tells.
 for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const) {
-  globalThis.addEventListener?.(
-    type,
-    ({ buttons }) => {
-      isHeld = buttons === 1;
-    },
-    { capture: true },
-  );
+  // The main button marks and drags. Should the page miss that it is let go, the next move tells.
+  watch(type, ({ buttons }) => {
+    isHeld = buttons === 1;
+  });
 }
-globalThis.addEventListener?.(
-  "dragover",
-  () => {
-    lastDragged = Date.now();
-  },
-  { capture: true },
-);
+watch("dragover", () => {
+  lastDragged = Date.now();
+});
 
 /** What a hand has begun, it ends where it began: a menu, the choices of a field, a drag. */
 function isInHand(): boolean {
@@ -89,8 +81,8 @@ const unfinished = "#saveProfile, #sendBroadcast:enabled";
 
 /** The user is writing, in whatever field. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
-  if (Date.now() - lastTyped < thinking || isInHand() || isPageCovered() || isInFrame()) return true;
-  if (hasMarkedText()) return true;
+  if (Date.now() - lastTyped < thinking || isInHand() || isPageCovered()) return true;
+  if (isInFrame() || hasMarkedText()) return true;
   // A voice message goes to the dialog that is open when it is sent.
   if (document.getElementById("voiceMessage")) return true;
   if ([...document.querySelectorAll(unfinished)].some((button) => button.checkVisibility())) return true;
