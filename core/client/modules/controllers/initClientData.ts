@@ -83,11 +83,10 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   const quit = () => {
     if (ovService.checkRights(CMD.RS.QAllowCloseProgram)) root.$broadcast("quitFromProgram");
   };
-  // Only from the conversation: whoever is on a page means that.
+  /** Leads from a page to the conversation, and from there out of sight. */
   const leave = () => {
-    const isPage = !["ChatFrame", "Welcome"].includes(root.visibleFrame());
-    if (isPage) root.leavePage();
-    else tellHost(CMD.ce_hide_program);
+    if (["ChatFrame", "Welcome"].includes(root.visibleFrame())) tellHost(CMD.ce_hide_program);
+    else root.leavePage();
   };
   const systemKeys = [
     { key: keyCodes.x, altKey: true, func: inSession(quit) },
