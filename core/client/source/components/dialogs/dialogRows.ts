@@ -52,6 +52,8 @@ export class DialogRows {
   selected = "";
   /** Rows of dialogs in which something waits that could not be sent. */
   unsent: ReadonlySet<string> = new Set();
+  /** The server has sent its lists: before that, an empty one says nothing. */
+  areLoaded = false;
   readonly #isCovered: () => boolean;
 
   /** `isCovered`: a page lies over the open dialog. */

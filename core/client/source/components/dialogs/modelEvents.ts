@@ -47,6 +47,7 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
   });
   root.$on("sortDialogsList", () => {
     rows.sortPrivates();
+    rows.areLoaded = true;
     changed();
   });
   root.$on("changeStateForUser", (_event, [uin, onlineState]) => {

@@ -175,14 +175,14 @@ function tab(id: string, sign: string, label: string, unread: number): TemplateR
   </vaadin-tab>`;
 }
 
-function conferences({ state: { rows }, lists }: Drawing): TemplateResult {
+function conferences({ state: { rows }, lists }: Drawing): TemplateResult | typeof nothing {
   if (rows.conferences.length) return html`${lists.conferences.element}`;
-  return emptyState("users", text("dialogs.noConferences"));
+  return rows.areLoaded ? emptyState("users", text("dialogs.noConferences")) : nothing;
 }
 
-function privates({ state: { rows }, lists }: Drawing): TemplateResult {
+function privates({ state: { rows }, lists }: Drawing): TemplateResult | typeof nothing {
   if (rows.privates.length) return html`${lists.privates.element}`;
-  return emptyState("comments-o", text("dialogs.noPrivates"), text("dialogs.choosePerson"));
+  return rows.areLoaded ? emptyState("comments-o", text("dialogs.noPrivates"), text("dialogs.choosePerson")) : nothing;
 }
 
 function conferenceTools({ state, actions }: Drawing): TemplateResult {
