@@ -182,7 +182,13 @@ export class PageSession {
   #standForViews(): void {
     const stored = new Map<string, string>();
     Object.assign(globalThis, {
-      document: { getElementsByClassName: () => [], querySelectorAll: () => [], getElementById: () => null },
+      document: {
+        getElementsByClassName: () => [],
+        querySelectorAll: () => [],
+        querySelector: () => null,
+        getElementById: () => null,
+      },
+      getSelection: () => null,
       localStorage: {
         getItem: (key: string) => stored.get(key) ?? null,
         setItem: (key: string, value: string) => void stored.set(key, value),
