@@ -112,8 +112,8 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
   // Whoever has the key of the session is the user: it stays in memory.
   const key = await boris.page.evaluate(() => String(ovConst.UserInfo.sid));
   assert.match(key, /^\w{32}$/);
-  // The browser shows where a link leads.
-  assert.equal(await boris.page.locator(`[href*="${key}"]`).count(), 0);
+  // The browser shows where a link leads, and whoever copies messages takes their addresses along.
+  assert.equal(await boris.page.locator(`[href*="${key}"], [src*="${key}"]`).count(), 0);
   await boris.page.locator(".chatImage").first().click({ button: "right" });
   await boris.page.getByRole("menuitem", { name: "Copy link" }).click();
   await input(boris).press("Control+V");

@@ -39,17 +39,13 @@ export class OvLoadingImages {
     const limits = thumbLimits();
     const answer = await askThumbnail(this.#root, hash, name, limits);
     if (!answer?.Exists) return this.#excuse(picture, answer ? "picture.gone" : "picture.failed");
-    if (link) {
-      link.href = ovService.getFileDownloadUrl(hash, pictureName(name));
-      // The host adds the session's key. The browser would show it under the pointer.
-      link.search = "";
-    }
+    if (link) link.href = ovService.withoutSid(ovService.getFileDownloadUrl(hash, pictureName(name)));
     picture.classList.remove("noImageClick");
     picture.onclick = null;
     picture.onerror = () => this.#excuse(picture, "picture.failed");
     if (answer.Body) picture.src = `data:image/jpeg;base64,${answer.Body}`;
     else if (Number(ovConst.ClientSettings.SysEventsShowImagesInChat))
-      picture.src = ovService.getFileThumbUrl(hash, undefined, limits.xy);
+      picture.src = ovService.withoutSid(ovService.getFileThumbUrl(hash, undefined, limits.xy));
   }
 
   #excuse(picture: HTMLImageElement, why: "picture.gone" | "picture.failed"): void {

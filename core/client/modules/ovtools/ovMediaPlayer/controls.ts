@@ -88,7 +88,7 @@ function mediaOf(part: Element): HTMLMediaElement | null | undefined {
 function reload(media: HTMLMediaElement): void {
   const { currentTime, playbackRate } = media;
   const [hash, name] = ["hash", "fileName"].map((attribute) => media.getAttribute(attribute));
-  if (hash) media.src = ovService.getFileDownloadUrl(hash, name ?? "");
+  if (hash) media.src = ovService.withoutSid(ovService.getFileDownloadUrl(hash, name ?? ""));
   else media.load();
   Object.assign(media, { currentTime, playbackRate });
 }

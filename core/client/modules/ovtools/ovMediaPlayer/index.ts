@@ -55,9 +55,7 @@ function controlBar({ kind, href, volumePosition = "top", controls = {} }: Playe
   const volume = markup`<span class="ovPlayer__volumeWrap ovPlayer__volumeWrap--${volumePosition}">${button("mute", "volume", text("player.mute"), icon("volume-up"))}<span
     class="ovPlayer__volumePanel"><input type="range" class="ovPlayer__volumeSlider" min="0" max="1" step="0.05" value="1"
     data-act="volume" aria-label="${label}"></span></span>`;
-  // Without the session's key, which the browser would show under the pointer.
-  const address = href.replace(/\?.*/s, "");
-  const download = markup`<a class="ovPlayer__btn ovPlayer__download" href="${address}" download title="${text("player.download")}"
+  const download = markup`<a class="ovPlayer__btn ovPlayer__download" href="${href}" download title="${text("player.download")}"
     aria-label="${text("player.download")}">${icon("download")}</a>`;
   return markup`${button("play", "play", text("player.play"), icon("play"))}<div class="ovPlayer__track" data-act="seek"
     role="slider" tabindex="0" aria-label="${text("player.position")}" aria-valuenow="0"><div class="ovPlayer__fill"></div></div><span

@@ -98,7 +98,7 @@ function fileText(name: string): Markup {
 function player(kind: "audio" | "video", file: FileMessageBody, { msgIdx, nick, uin }: DrawContext): Markup {
   const { Hash: hash, FileName, Duration: duration, RemoveAfterListening: removeAfterListening } = file;
   const name = ovService.extractFileName(FileName);
-  const href = ovService.getFileDownloadUrl(hash, name);
+  const href = ovService.withoutSid(ovService.getFileDownloadUrl(hash, name));
   const about = { hash, name, msgIdx, duration, removeAfterListening, nick, uin };
   // To the side: above the first message there is no room for it.
   return buildMediaPlayer({ kind, href, ...about, width: 450, volumePosition: "left" });

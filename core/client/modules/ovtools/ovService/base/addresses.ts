@@ -40,6 +40,14 @@ function addSidParams(address: string): string {
   return `${address}${address.includes("?") ? "&" : "?"}sid=${sid}&uin=${UIN}&cid=${CID}`;
 }
 
+/**
+ * The address of a file for the page itself. What stands there is shown under the pointer, dragged and copied; the host
+ * adds the session's identity to each request.
+ */
+function withoutSid(address: string): string {
+  return address.replace(/\?.*/s, "");
+}
+
 /** `place` is the path between the file service and the hash. */
 function getFileDownloadUrl(hash: string, fileName: string, place = "/"): string {
   // Either of these would end the path, and "#" cut off the session's identity.
@@ -141,6 +149,7 @@ export const addressMembers = {
   getLocalHostPath,
   createHostPath,
   addSidParams,
+  withoutSid,
   getFileDownloadUrl,
   getFileThumbUrl,
   isImageHref,
