@@ -24,6 +24,14 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
     return connection;
   };
 
+  const leave = (): void => {
+    logins++;
+    void connection?.quit();
+    connection = undefined;
+  };
+  // With the page goes its user: nobody would take leave of the server for him.
+  window.webContents.on("did-navigate", leave);
+
   return {
     [CMD.ce_ftp_login]: async (login, pwd) => {
       connection?.close();
@@ -74,10 +82,8 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
     [CMD.ce_ftp_abort]: () => connection?.abort(),
 
     [CMD.ce_ftp_quit]: () => {
-      logins++;
       log(" Close FTP connect");
-      void connection?.quit();
-      connection = undefined;
+      leave();
     },
   } satisfies HostHandlers;
 }
