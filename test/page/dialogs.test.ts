@@ -290,6 +290,21 @@ test("whoever writes for the first time is heard at once when his dialog is open
   resolve();
   await pause(50);
   assert.deepEqual(frame(), [1, 2, 3]);
+
+  // What the user begins at another computer is there, too, unless he has just closed it here.
+  const olena = server.uin("olena");
+  const partners = () => {
+    const targets: ForwardTargets[] = [];
+    root.$broadcast("getForwardTargets", [(found) => void targets.push(found)]);
+    return targets.flatMap(({ privates }) => privates.map(({ UIN }) => UIN));
+  };
+  server.say("ann", "olena", "Good morning!");
+  await page.until(() => partners().includes(olena), partners);
+  const echo = page.event("OnPrivateMessage");
+  root.$broadcast("removeDialogFromList", [olena]);
+  server.say("ann", "olena", "Bye!");
+  await echo;
+  assert.deepEqual(partners(), [boris]);
 });
 
 test("a partner's profile is asked of the server once, until it or the wanted fields change", async () => {

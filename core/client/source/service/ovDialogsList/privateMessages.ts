@@ -31,12 +31,17 @@ export interface PrivateMessages {
   onChange(changed: DialogChanged): void;
 }
 
+/** A message that was sent comes back sooner. */
+const longestWay = 20_000;
+
 /** The messages of private dialogs: what arrives, and what the server's history brings. */
 export function privateMessages(list: OVPrivatesList, route: RouteMessage): PrivateMessages {
   const { root } = list;
   const seen = new SeenMessages();
   /** Messages of people without a dialog, while the user directory looks them up. */
   const newcomers = new Map<number, ChatMessageRecord[]>();
+  /** When the user has closed a dialog. */
+  const closed = new Map<number, number>();
   let changed: DialogChanged = () => {};
 
   function take(received: ChatMessageRecord): void {
@@ -46,8 +51,8 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     const dialog = list.get(partner);
     if (dialog) {
       dialog.messages.receive(message);
-    } else if (ovService.IM(message.UINFrom)) {
-      // Written in another client to somebody who has no dialog here: it shows when the dialog is opened.
+    } else if (ovService.IM(message.UINFrom) && Date.now() - (closed.get(partner) ?? 0) < longestWay) {
+      // Written just before the dialog was closed: it shows when the dialog is opened again.
       remember(partner, message);
     } else if (newcomers.has(partner)) {
       newcomers.get(partner)?.push(message);
@@ -82,7 +87,10 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     if (!message.History) list.historyDialogs.addOrUpdateUser(info, message.dt);
   }
 
-  /** Somebody writes for the first time. More may follow before it is known who he is. */
+  /**
+   * Somebody writes for the first time, or the user writes to him at another computer. More may follow before it is known
+   * who he is.
+   */
   function meet(partner: number, first: ChatMessageRecord): void {
     newcomers.set(partner, [first]);
     const welcome = (user?: UserRecord) => {
@@ -95,14 +103,15 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
   function begin(partner: number, message: ChatMessageRecord, user?: UserRecord): void {
     const { Idx } = message;
     const preview = previewFields(message);
+    const isOwn = ovService.IM(message.UINFrom);
     list.merge({
-      ...dialogFields({ Nick: message.Nick, State: message.StateFrom }),
+      ...dialogFields(isOwn ? { State: message.StateTo } : { Nick: message.Nick, State: message.StateFrom }),
       ...userFields(user),
       ...preview,
       UIN: partner,
       IDMsgLast: Idx,
       IDMsgGot: Idx,
-      IDMsgRead: Idx - 1,
+      IDMsgRead: isOwn ? Idx : Idx - 1,
     });
     const dialog = list.get(partner) as HeldPrivate;
     remember(partner, message);
@@ -184,7 +193,10 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     release,
     takePage,
     door,
-    forget: (uin) => seen.release(uin),
+    forget(uin) {
+      seen.release(uin);
+      closed.set(uin, Date.now());
+    },
     getHistoryMsg: (uin, index) => seen.get(uin, index),
     onChange(listener) {
       changed = listener;
