@@ -1,8 +1,8 @@
 /** What plugins read of the messages on the screen, and the notes that they put under them. */
 import type { MessageNote, PluginMessage } from "../../../modules/cmd/pluginRecords.ts";
+import { drawRaw } from "../../../modules/ovtools/ovRenderer/longTexts.ts";
 import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { withFewMarks } from "../../ui/markup.ts";
 import { type DrawnMessage, drawnMessage, textOf } from "../ovMessageRender/drawnMessages.ts";
 import type { OvMessageRender } from "../ovMessageRender/index.ts";
 
@@ -64,7 +64,8 @@ function drawNote(pluginId: string, { label, text, hideOriginal }: MessageNote):
   ] as const) {
     const element = document.createElement("span");
     element.className = `${noteClass}-${part}`;
-    element.textContent = withFewMarks(String(content ?? ""));
+    // Translations and the like are as long as what colleagues write.
+    element.innerHTML = drawRaw(String(content ?? "")).text;
     note.append(element);
   }
   return note;
