@@ -8,7 +8,7 @@ import { privateDialog } from "../../demo/dialogs.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
-import { ANN, attach, BORIS, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
+import { ANN, attach, BORIS, choose, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
 
@@ -109,9 +109,18 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await row(ann, OLENA).locator(".ov-badge", { hasText: "2" }).waitFor();
   assert.ok(await entry.isVisible());
   await ann.page.keyboard.press("Escape");
-  await ann.page.keyboard.type("one ");
+  // Nor the keys from a question.
+  await choose(ann, message(ann, "Hello!"), "Delete");
+  const keep = ann.page.getByRole("alertdialog").getByRole("button", { name: "Cancel" });
+  await keep.waitFor();
   server.say("olena", "ann", "", CMD.msgType.BEEP);
   await row(ann, OLENA).locator(".ov-badge", { hasText: "3" }).waitFor();
+  assert.equal(await title(ann), BORIS);
+  await keep.click();
+  await keep.waitFor({ state: "detached" });
+  await ann.page.keyboard.type("one ");
+  server.say("olena", "ann", "", CMD.msgType.BEEP);
+  await row(ann, OLENA).locator(".ov-badge", { hasText: "4" }).waitFor();
   await ann.page.keyboard.type("two ");
   const who = { UIN: annUin, UINFrom: boris, DisplayName: ANN, DisplayNameFrom: BORIS, DisplayNameTo: OLENA };
   const body = JSON.stringify({ ...who, UINTo: server.uin("olena") });

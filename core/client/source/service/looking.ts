@@ -38,6 +38,10 @@ let lastTyped = Number.NEGATIVE_INFINITY;
 watch("input", () => {
   lastTyped = Date.now();
 });
+// So does somebody whose keys go through a list.
+watch("keydown", ({ key }) => {
+  if (/^(Arrow|Page|Home|End)/.test(key)) lastTyped = Date.now();
+});
 // Whoever takes the mouse has the keyboard back when he wants it.
 watch("pointerdown", () => {
   lastTyped = Number.NEGATIVE_INFINITY;
@@ -76,8 +80,9 @@ export async function pauseInTyping(): Promise<void> {
   while (isTyping()) await new Promise((later) => setTimeout(later, 500));
 }
 
-/** Changes of the profile, and the people chosen for a broadcast, go with the page on which they still wait for their button. */
-const unfinished = "#saveProfile, #sendBroadcast:enabled";
+/** What has been entered still waits for its button, or a question for its answer. */
+const unfinished =
+  "#saveProfile, #sendBroadcast:enabled, #crtConfCreate, #publishNotice, vaadin-confirm-dialog[opened] vaadin-button";
 
 /** The user is writing, in whatever field. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
