@@ -71,6 +71,14 @@ test("a server that sends a long range in parts is asked for the rest", () => {
   complete(51, 250);
 });
 
+test("of numbers that the server has left out it is not asked one by one", () => {
+  timeline.catchUp(110);
+  timeline.take([102, 105, 108, 110].map(message));
+  timeline.take([]);
+  assert.deepEqual(asked, ["101-110", "101-101"]);
+  assert.deepEqual(frame.slice(-5), [100, 102, 105, 108, 110]);
+});
+
 test("missing messages that never come hold up nobody, and do no harm when they come late", () => {
   timeline.receive(message(104));
   mock.timers.tick(5000);

@@ -77,6 +77,8 @@ export class Timeline {
   /** Up to here the user has put messages away; they come back when he goes back to them. */
   #putAway = 0;
   readonly #waiting = new Map<number, Waiting>();
+  /** Between these two the server has told of all that it has: what seems to be missing there was never a message. */
+  #told: [from: number, to: number] = [0, 0];
   #request: Request | undefined;
   /** What to ask for next. */
   #wish: Wish | undefined;
@@ -163,6 +165,7 @@ export class Timeline {
       if (request?.kind === "missed") this.#startOver();
     } else {
       this.#isLoaded ||= request?.kind === "newest";
+      if (request?.kind === "missed" && sorted.length) this.#told = boundsOf(sorted);
       if (sorted.length) this.#place(sorted, request);
       // There is nothing where something seemed to be missing, or nothing at all.
       else if (request?.kind === "missed") this.#reach = Math.max(this.#reach, request.to);
@@ -257,7 +260,8 @@ export class Timeline {
   #takeWaiting(): number | undefined {
     for (const index of [...this.#waiting.keys()].sort((a, b) => a - b)) {
       if (this.#isFresh) this.#reach = index - 1;
-      if (index > this.#reach + 1) return index;
+      const isTold = this.#reach >= this.#told[0] && index <= this.#told[1];
+      if (index > this.#reach + 1 && !isTold) return index;
       const waiting = this.#waiting.get(index);
       this.#waiting.delete(index);
       if (!waiting || this.has(index)) continue;
