@@ -61,6 +61,7 @@ test("a folder goes straight from one user to another, and a third can disturb n
   boris.order("dialog", { filePaths: [join(sent, "4.jpg")] });
   await boris.page.keyboard.press("Control+Shift+V");
   await ann.page.getByRole("button", { name: "Accept" }).waitFor();
+  const elsewhere = await LineClient.login(server, "boris");
   for (const [refuse, stopped] of [
     [() => boris.page.locator("#ReceiveFiles").getByRole("button", { name: "Cancel" }).click(), ann],
     [() => ann.page.locator("#directTransfers button").click(), boris],
@@ -72,7 +73,10 @@ test("a folder goes straight from one user to another, and a third can disturb n
     await stopped.page.getByText("File transfer aborted").last().waitFor();
     await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
     await accept.waitFor({ state: "detached" });
+    // Nor is it offered any longer at another computer of his.
+    await elsewhere.next(CMD.sc_files_transfer_request_abort);
   }
+  await elsewhere.close();
 
   await ann.page.getByRole("button", { name: "Accept" }).click();
   await ann.page.getByText("1 files accepted").waitFor();

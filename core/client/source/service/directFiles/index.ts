@@ -64,13 +64,12 @@ export function directFiles(root: RootScope): void {
   root.$on("on_file_direct_receive_client_disconnected", (_event, [uin, allOK]) => receiver.ended(uin, allOK));
 
   root.$on("on_file_direct_stopped", (_event, [uin, way]) => {
-    // Who refuses what he has accepted does so at another of his computers.
-    const isTaken = way === "outgoing" && sender.current?.isAccepted;
-    if (way !== "incoming" && !isTaken) sender.stopped(uin);
+    if (way === "outgoing") sender.withdraw(uin);
+    else if (way !== "incoming") sender.stopped(uin);
     if (way !== "outgoing") receiver.stopped(uin);
   });
   root.$on("restoreMessage", () => {
-    sender.restored();
+    sender.withdraw();
     receiver.restored();
   });
   root.$on("changeStateForUser", (_event, [uin, state]) => {

@@ -65,7 +65,7 @@ export class DirectSender {
     tellMoved(this.#root, Number(UIN), true, { files, size: FilesSize, folder: filesPath });
   }
 
-  /** The other user has refused, gone or stopped. */
+  /** The other user has gone or stopped. */
   stopped(uin: number): void {
     if (this.current?.uin !== uin) return;
     tellHost(CMD.ce_file_direct_upload_abort);
@@ -82,10 +82,13 @@ export class DirectSender {
     this.#set(undefined);
   }
 
-  /** Whoever was offered the files may have seen their sender go, and no longer has the offer. */
-  restored(): void {
+  /**
+   * Takes back what was not accepted: the other user has refused it, and it may still be offered at another computer of
+   * his, or he may have seen this one go. What he has accepted at one computer he can refuse at another: it goes on.
+   */
+  withdraw(uin = this.current?.uin): void {
     const { current } = this;
-    if (!current || current.isAccepted) return;
+    if (!current || current.isAccepted || current.uin !== uin) return;
     this.cancel();
     tellAborted(this.#root, current.uin);
   }
