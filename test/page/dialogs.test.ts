@@ -12,6 +12,7 @@ import type {
 } from "../../core/client/source/service/ovDialogsList/records.ts";
 import { addConference } from "../../demo/conferences.ts";
 import { marksOf, privateDialog } from "../../demo/dialogs.ts";
+import { touchDialogList } from "../../demo/people.ts";
 import { startServer } from "../../demo/server.ts";
 import { LineClient } from "../session/lineClient.ts";
 import { PageSession } from "./pageSession.ts";
@@ -22,6 +23,13 @@ ovDialogsList(root);
 afterEach(() => page.end());
 
 const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index);
+
+/** With whom there are dialogs. */
+function partners(): number[] {
+  const targets: ForwardTargets[] = [];
+  root.$broadcast("getForwardTargets", [(found) => void targets.push(found)]);
+  return targets.flatMap(({ privates }) => privates.map(({ UIN }) => UIN));
+}
 
 /** Opens a dialog that was not open yet, and waits until the server has granted it. */
 async function openPrivate(uin: number): Promise<void> {
@@ -293,17 +301,32 @@ test("whoever writes for the first time is heard at once when his dialog is open
 
   // What the user begins at another computer is there, too, unless he has just closed it here.
   const olena = server.uin("olena");
-  const partners = () => {
-    const targets: ForwardTargets[] = [];
-    root.$broadcast("getForwardTargets", [(found) => void targets.push(found)]);
-    return targets.flatMap(({ privates }) => privates.map(({ UIN }) => UIN));
-  };
   server.say("ann", "olena", "Good morning!");
   await page.until(() => partners().includes(olena), partners);
   const echo = page.event("OnPrivateMessage");
   root.$broadcast("removeDialogFromList", [olena]);
   server.say("ann", "olena", "Bye!");
   await echo;
+  assert.deepEqual(partners(), [boris]);
+});
+
+test("a dialog that was closed at another computer doesn't come back from the profile", async () => {
+  await using server = await startServer();
+  const { store } = server.hub;
+  const [ann, boris, olena] = ["ann", "boris", "olena"].map((login) => server.uin(login)) as [number, number, number];
+  server.say("olena", "ann", "Hello!");
+  await page.login(server, "ann");
+  const { id } = privateDialog(store, ann, olena);
+  await page.until(() => marksOf(store, id, ann)?.got === 1, partners);
+  store.run("UPDATE members SET listed = 0 WHERE dialog = ? AND uin = ?", id, ann);
+  touchDialogList(store, ann);
+  server.say("boris", "ann", "Hello!");
+  await page.until(() => partners().includes(boris), partners);
+  await pause(600); // for the save of the dialogs
+  page.end();
+  root.$broadcast("clearPrivatesOnReconnect");
+  await page.login(server, "ann");
+  await page.until(() => partners().includes(boris), partners);
   assert.deepEqual(partners(), [boris]);
 });
 

@@ -131,7 +131,8 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     },
     load,
     save(uin, index = version) {
-      setVersion(index || version + 1);
+      // Of a later version than the next one, only the server knows the rest: other clients of the user change the list, too.
+      setVersion((index > version + 1 ? version : index) || version + 1);
       stored.change(uin, version);
     },
   };
