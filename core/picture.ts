@@ -12,6 +12,8 @@ addEventListener("DOMContentLoaded", () => {
   }
 });
 addEventListener("keydown", ({ key }) => key === "Escape" && control("close"));
+// A file that is dropped here would open instead of the picture.
+for (const event of ["dragenter", "dragover", "drop"]) addEventListener(event, (event) => event.preventDefault());
 
 ipcRenderer.on("previewImg", (_event, { name, url, excuse, content }: ShownPicture) => {
   const area = document.querySelector("main") as HTMLElement;
