@@ -59,6 +59,8 @@ test("a lost server is found again, and who breaks it off logs in by hand", asyn
     await page.keyboard.type("tence");
     await holds(client, "Half a sentence");
     assert.equal(await page.locator("vaadin-confirm-dialog, vaadin-dialog").count(), 0);
+    // Emoji that are left open hold up no news for long.
+    await page.locator("#smileysButton").click();
   }
 
   await lost.waitFor();

@@ -72,12 +72,18 @@ export const hasMarkedText = (): boolean => Boolean(getSelection()?.toString().t
 /** The pages of the server's modules and of plugins keep to themselves what is typed there. */
 const isInFrame = () => document.activeElement?.matches("iframe") === true;
 
+/** A menu, or the emoji, may also have been left open. */
+const longestHold = 10_000;
+
 /** Whoever is in the middle of a word finishes it where he began: a window that came up now would get the next key. */
 export async function pauseInTyping(): Promise<void> {
-  // The browser tells at least that a key was pressed in a frame, for some seconds.
-  const isTyping = () =>
-    Date.now() - lastTyped < 2000 || isInHand() || (isInFrame() && navigator.userActivation.isActive);
-  while (isTyping()) await new Promise((later) => setTimeout(later, 500));
+  const begin = Date.now();
+  const isBusy = () =>
+    Date.now() - lastTyped < 2000 ||
+    (isInHand() && Date.now() - begin < longestHold) ||
+    // The browser tells at least that a key was pressed in a frame, for some seconds.
+    (isInFrame() && navigator.userActivation.isActive);
+  while (isBusy()) await new Promise((later) => setTimeout(later, 500));
 }
 
 /** What has been entered still waits for its button, or a question for its answer. */
