@@ -38,7 +38,7 @@ let lastTyped = Number.NEGATIVE_INFINITY;
 watch("input", () => {
   lastTyped = Date.now();
 });
-// So does somebody whose keys go through a list.
+// To go through a list or a text with the keys is as good as typing.
 watch("keydown", ({ key }) => {
   if (/^(Arrow|Page|Home|End)/.test(key)) lastTyped = Date.now();
 });

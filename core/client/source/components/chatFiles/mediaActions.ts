@@ -58,8 +58,7 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
     right: CMD.RS.QSecurityAllowChatTextSelect,
     label: () => ovService.Lang(1139),
     fits: ({ media }) => media?.matches(".chatImage") === true && !isMissing(media),
-    // Without the key of the session: whoever gets the link opens it with his own.
-    run: ({ media }) => media && void ovService.copyTextToClipboard(media.href.replace(/\?.*/s, "")),
+    run: ({ media }) => media && void ovService.copyTextToClipboard(media.href),
   });
 
   Object.assign(root.inChatClick, {
