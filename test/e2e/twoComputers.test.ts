@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
-import { logIn } from "./fixtures/session.ts";
+import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
 import { BORIS, open, row } from "./fixtures/talk.ts";
 
 test("what somebody does at one computer holds at his other one", async () => {
@@ -55,6 +55,20 @@ test("what somebody does at one computer holds at his other one", async () => {
   await save(home);
   assert.equal(profile()?.name, "Ann Stone");
   assert.equal(profile()?.profile, '{"WorkCity":"Kyiv"}');
+
+  // What he has answered here asks for nothing there, where the connection was lost meanwhile.
+  server.announce("boris", "Who comes?");
+  await home.page.locator("#closeBroadcast").waitFor();
+  await hurry(home);
+  const session = await home.page.evaluate(() => ovConst.SessionID);
+  home.order("power", "suspend");
+  await office.page.locator("#BroadcastWindow textarea").fill("I do");
+  await office.page.locator("#closeBroadcast").click();
+  await office.page.locator("#BroadcastWindow").waitFor({ state: "detached" });
+  home.order("power", "resume");
+  await loggedIn(home, session);
+  await home.page.locator("#closeBroadcast").click();
+  await home.page.locator("#BroadcastWindow").waitFor({ state: "detached" });
 
   // An empty chair at one of them doesn't make him absent at the other.
   office.order("idle", 100_000);

@@ -42,6 +42,8 @@ const pause = 100;
 export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   const broadcasts = new Map<number, Broadcast>();
   const answers = new Map<number, Answer>();
+  /** The session that has brought each. */
+  const sessions = new Map<number, string>();
   /** The server brings a broadcast until it has the answer, and what was typed comes back with it. */
   const typed = new KeptRecord<Record<string, string>>(root, "BroadcastReplies");
   const manager = new DownloadUploadManager(root, { name: "Broadcast", changed: draw });
@@ -55,7 +57,10 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   function receive(news: readonly Broadcast[]): void {
     if (!news.length) return;
     windowState ??= { ...ovConst.mainWindowSate };
-    for (const broadcast of news) broadcasts.set(broadcast.ID, broadcast);
+    for (const broadcast of news) {
+      broadcasts.set(broadcast.ID, broadcast);
+      sessions.set(broadcast.ID, ovConst.SessionID);
+    }
     root.$broadcast("playSound", ["Broadcast"]);
     void within(longestRead, typed.load()).then(open);
   }
@@ -86,6 +91,8 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
 
   function isDone({ ID, msg_type }: Broadcast): boolean {
     const answer = answers.get(ID);
+    // What a new session doesn't bring again was answered on another device.
+    if (ovConst.SessionID && sessions.get(ID) !== ovConst.SessionID) return true;
     if (msg_type === kinds.needRead) return answer?.read === true;
     if (msg_type === kinds.needAnswer) return Boolean(answer?.ReplyText.trim());
     return answer !== undefined;
@@ -118,6 +125,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     windowState = undefined;
     broadcasts.clear();
     answers.clear();
+    sessions.clear();
     tellHost(CMD.ce_disable_always_on_top);
   }
 
