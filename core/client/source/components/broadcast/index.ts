@@ -110,11 +110,16 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
       root.$broadcast("shortErrorMsg", [ovService.Lang(517)]);
       return;
     }
-    const receipts = [...broadcasts.values()].filter(({ read_notify }) => read_notify);
     const { SessionID } = ovConst;
-    root.SendCMDToServer([CMD.cs_broadcast_just_readed, SessionID, JSON.stringify(Object.fromEntries(answers))]);
-    const senders = Object.fromEntries(receipts.map(({ ID, uinOwner }) => [ID, { UIN: uinOwner }]));
-    root.SendCMDToServer([CMD.cs_broadcast_readed_notify, SessionID, JSON.stringify(senders)]);
+    // The others were answered on another device, or are about to come again.
+    const read = [...broadcasts.values()].filter(({ ID }) => sessions.get(ID) === SessionID);
+    if (read.length) {
+      const replies = Object.fromEntries(read.map(({ ID }) => [ID, answers.get(ID)]));
+      root.SendCMDToServer([CMD.cs_broadcast_just_readed, SessionID, JSON.stringify(replies)]);
+      const receipts = read.filter(({ read_notify }) => read_notify);
+      const senders = Object.fromEntries(receipts.map(({ ID, uinOwner }) => [ID, { UIN: uinOwner }]));
+      root.SendCMDToServer([CMD.cs_broadcast_readed_notify, SessionID, JSON.stringify(senders)]);
+    }
     close();
   }
 
