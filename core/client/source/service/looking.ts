@@ -38,9 +38,9 @@ let lastTyped = Number.NEGATIVE_INFINITY;
 watch("input", () => {
   lastTyped = Date.now();
 });
-// To go through a list or a text with the keys is as good as typing.
+// To go through a list, a text or some buttons with the keys is as good as typing.
 watch("keydown", ({ key }) => {
-  if (/^(Arrow|Page|Home|End)/.test(key)) lastTyped = Date.now();
+  if (/^(Arrow|Page|Home|End|Tab)/.test(key)) lastTyped = Date.now();
 });
 // Whoever takes the mouse has the keyboard back when he wants it.
 watch("pointerdown", () => {
