@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { isHistoryWanted } from "../../service/ovDialogsList/wantedHistory.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 import { frameScroll } from "./frameScroll.ts";
@@ -33,6 +34,8 @@ export function messagesArea(conversation: Conversation): MessagesArea {
   output.id = "chatTextOutputChatFrame";
   frames.initView(output);
   let isLoading = false;
+  /** Dialogs whose history has come, though there may be nothing to see in it. */
+  const answered = new Set<string>();
 
   const scroll = frameScroll(conversation, () => {
     const { dialog } = conversation;
@@ -42,7 +45,15 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     draw();
   });
 
-  /** Whether nobody has written yet: what stands on the server may still be on its way. */
+  /** What stands in a dialog without messages. */
+  function emptyText(): string {
+    if (isEmpty()) return text("conversation.empty");
+    const { id = "", isConference } = conversation.dialog ?? {};
+    const isAwaited = !answered.has(id) && isHistoryWanted(isConference ? "UID" : "UIN");
+    return isAwaited ? `${ovService.Lang(682)}...` : "";
+  }
+
+  /** Whether nobody has written yet. */
   function isEmpty(): boolean {
     const { dialog } = conversation;
     if (!dialog) return true;
@@ -60,6 +71,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
   }
 
   root.$on("syncHistoryDone", (_event, [id]) => {
+    answered.add(id);
     if (id !== conversation.dialog?.id) return;
     isLoading = false;
     draw();
@@ -100,7 +112,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     scrollDown,
     wantOlder: scroll.wantOlder,
     draw(over) {
-      output.style.setProperty("--ov-no-messages", JSON.stringify(isEmpty() ? text("conversation.empty") : ""));
+      output.style.setProperty("--ov-no-messages", JSON.stringify(emptyText()));
       return html`<div class="ov-output">
         ${output}
         <button

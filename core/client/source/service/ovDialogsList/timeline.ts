@@ -309,9 +309,10 @@ export class Timeline {
   #giveUp(request: Request): void {
     this.#close(request);
     this.#overdue++;
-    this.#door.answered();
+    const isAwaited = request.kind === "newest" && this.#door.isShown();
+    if (!isAwaited) this.#door.answered();
     if (request.kind === "missed") this.#startOver();
-    else if (this.#door.isShown()) this.show(false);
+    else if (this.#door.isShown()) this.show(isAwaited);
     this.#goOn();
   }
 
