@@ -42,6 +42,17 @@ test("what was sent into a dead line comes back, whatever is sent before that", 
   await open(ann, OLENA);
   await holds(ann, "For Olena");
   await row(ann, OLENA).locator(".ov-unsent").waitFor({ state: "detached" });
+
+  // A deletion needs no second try.
+  server.lose(CMD.cs_delete_private_message);
+  server.lose(CMD.cs_ping2, 9);
+  await choose(ann, message(ann, "Hello!"), "Delete");
+  await ann.page.getByRole("button", { name: "Delete" }).click();
+  await reconnect(ann, () => {
+    server.cut();
+    server.faults.clear();
+  });
+  await message(ann, "Hello!").waitFor({ state: "detached" });
 });
 
 test("whoever writes while the line breaks loses no key, and each text has its line", async () => {

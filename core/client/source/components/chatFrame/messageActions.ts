@@ -6,6 +6,7 @@ import { type ChosenMessage, messageActions } from "../../service/contributionPo
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { mayEdit, pictureOf, textOf, titleOf } from "../../service/ovMessageRender/drawnMessages.ts";
+import { sayForSure } from "../../service/sayForSure.ts";
 import { ask } from "../../ui/overlays.ts";
 import { words } from "../../ui/texts.ts";
 import type { Conversation } from "./openDialog.ts";
@@ -99,7 +100,8 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
       danger: true,
     });
     const command = dialog.isConference ? CMD.cs_moder_delete_conf_message : CMD.cs_delete_private_message;
-    if (isMeant) root.SendCMDToServer([command, ovConst.SessionID, dialog.number, message.index, 0]);
+    const order = () => root.SendCMDToServer([command, ovConst.SessionID, dialog.number, message.index, 0]);
+    if (isMeant) sayForSure(root, order);
     conversation.focus();
   }
 }

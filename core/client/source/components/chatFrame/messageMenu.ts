@@ -4,6 +4,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { type DrawnMessage, drawnMessage, messageAround } from "../../service/ovMessageRender/drawnMessages.ts";
+import { sayForSure } from "../../service/sayForSure.ts";
 import { menuEntries } from "../../ui/contributions.ts";
 import { markup } from "../../ui/markup.ts";
 import { type MenuPlace, openMenu } from "../../ui/overlays.ts";
@@ -69,7 +70,9 @@ export function messageMenu(conversation: Conversation): MessageMenu {
     const { dialog } = conversation;
     if (!dialog) return;
     const place = dialog.isConference ? 2 : 1;
-    root.SendCMDToServer([CMD.cs_set_reaction, ovConst.SessionID, place, dialog.number, index, code]);
+    sayForSure(root, () =>
+      root.SendCMDToServer([CMD.cs_set_reaction, ovConst.SessionID, place, dialog.number, index, code]),
+    );
   }
 
   return { open, react };

@@ -3,6 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { sayForSure } from "../../service/sayForSure.ts";
 import { type MenuEntry, openMenu } from "../../ui/overlays.ts";
 import { personPicture } from "../../ui/person.ts";
 import { icon } from "../../ui/pieces.ts";
@@ -38,7 +39,12 @@ function entries(root: RootScope): MenuEntry[] {
 }
 
 function setPresence(root: RootScope, state: number): void {
-  ovConst.UserInfo.onlineState = state;
-  root.SendCMDToServer([CMD.cs_set_state, ovConst.SessionID, state]);
-  root.$broadcast("setClientTitle");
+  const set = () => {
+    ovConst.UserInfo.onlineState = state;
+    root.SendCMDToServer([CMD.cs_set_state, ovConst.SessionID, state]);
+    root.$broadcast("setClientTitle");
+  };
+  // With the next login nobody is away any more.
+  if (state === away) set();
+  else sayForSure(root, set);
 }

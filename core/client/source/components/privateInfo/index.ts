@@ -5,6 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ActiveWindow, UserProfile } from "../../service/ovDialogsList/records.ts";
 import type { UserOptions } from "../../service/ovUsersCustomOptions.ts";
+import { sayForSure } from "../../service/sayForSure.ts";
 import type { View } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { tabs } from "../../ui/fields.ts";
@@ -108,7 +109,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
 
   function setOption(uin: number, name: keyof UserOptions, value: boolean): void {
     if (name === "notifyOnline") {
-      root.SendCMDToServer([CMD.cs_set_user_online_notify, ovConst.SessionID, uin, value]);
+      sayForSure(root, () => root.SendCMDToServer([CMD.cs_set_user_online_notify, ovConst.SessionID, uin, value]));
     }
     root.customUserOptions.setUserOption(uin, name, value);
     draw();

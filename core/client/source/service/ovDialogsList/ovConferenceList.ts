@@ -4,6 +4,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ask } from "../../ui/overlays.ts";
 import { isInView, isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
+import { sayForSure } from "../sayForSure.ts";
 import type { ConferenceRecord } from "../serverMessages/dialogs.ts";
 import { conferenceFields, type HeldConference, newConference } from "./conference.ts";
 import { type ConferenceMessages, conferenceMessages } from "./conferenceMessages.ts";
@@ -206,7 +207,8 @@ export class OVConferenceList {
     if (!this.hasConf(uid)) return;
     const message = `${ovService.Lang(28)} "${this.getConfName(uid)}"?`;
     const isMeant = await ask({ message, confirm: ovService.Lang(43), cancel: ovService.Lang(44), danger: true });
-    if (isMeant) this.root.SendCMDToServer([CMD.cs_leave_txt_channel, ovConst.SessionID, uid]);
+    const leave = () => this.root.SendCMDToServer([CMD.cs_leave_txt_channel, ovConst.SessionID, uid]);
+    if (isMeant) sayForSure(this.root, leave);
   }
 
   /** The user is no longer in the conference. */

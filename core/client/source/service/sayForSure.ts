@@ -1,0 +1,26 @@
+import { CMD } from "../../modules/cmd/cmd.ts";
+import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
+import { userKey } from "../../modules/ovtools/other/ovStorage.ts";
+import { ovConst } from "./ovConst.ts";
+
+/** A line is known to be lost by then. */
+const patience = 120_000;
+
+/**
+ * Sends what has no answer of its own, and sends it again after the next login if the connection was lost before the server
+ * had it. So it is for what may arrive twice: a state, a reaction, a deletion.
+ */
+export function sayForSure(root: RootScope, say: () => void): void {
+  const user = userKey();
+  const heard = new AbortController();
+  const again = () => {
+    heard.abort();
+    if (userKey() === user) sayForSure(root, say);
+  };
+  root.$on("restoreMessage", again, { signal: heard.signal });
+  // Not every server answers the question below.
+  setTimeout(() => ovConst.LoggedIn && heard.abort(), patience);
+  say();
+  // The server reads in order: with this answer it has read what came before.
+  root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, () => heard.abort()]);
+}
