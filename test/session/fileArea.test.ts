@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
 import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -35,7 +36,8 @@ test("people look around in the server's file area and take files from it, with 
   const shell = { dialog: { showSaveDialog: async () => ({ filePath: saved }) } } as unknown as Shell;
   const send = (code: string, data?: unknown): void => messages.put(code, data);
   const host = { settings: loadClientSettings(), servers: {}, send, setLanguage: () => {} };
-  const handlers = ftpHandlers(host, shell, {} as BrowserWindow);
+  const webContents = new EventEmitter();
+  const handlers = ftpHandlers(host, shell, { webContents } as unknown as BrowserWindow);
   /** The answer, or the number of the refusal. */
   const ask = async (...message: HostCommand): Promise<unknown> => {
     const outcome = await runHostCommand(handlers, message, ({ code }) => `error ${code}`);
@@ -84,7 +86,9 @@ test("people look around in the server's file area and take files from it, with 
 
   await ask(CMD.ce_ftp_login, `ftp_personal_token_${ann}`, await tokenFor(`ftp_personal_token_${ann}`));
   assert.deepEqual(await names("/"), ["own.txt"]);
-  await ask(CMD.ce_ftp_quit);
+  // A logout opens the page anew.
+  webContents.emit("did-navigate");
+  assert.equal(await ask(CMD.ce_ftp_list, "/"), CMD.errHost.eFtpNotConnected);
   assert.ok(readFileSync(log, "utf8").includes("PASS ###"));
   assert.ok(!readFileSync(log, "utf8").includes(used), "no token reaches the log");
 });
