@@ -192,12 +192,6 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await reconnect(client, () => server.cut("ann"));
   assert.ok(await written.isVisible());
 
-  // So do pages that are only read.
-  await openPage(client, "Settings");
-  await page.locator("#Settings h2, #Settings h3").first().click();
-  await reconnect(client, () => server.cut("ann"));
-  assert.ok(await page.locator("#Settings").isVisible());
-
   // Forms stay, too, also where nobody has typed for a while.
   await openPage(client, "CreateConf");
   const name = page.locator("#crtConfName input");

@@ -1,10 +1,15 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
+import type { FrameName } from "../views.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
+
+/** What has been entered there is nowhere else. */
+const forms: ReadonlySet<FrameName> = new Set<FrameName>(["UserProfile", "CreateConf"]);
 
 /** A login goes on without an answer that doesn't come. */
 const patience = 15_000;
@@ -42,8 +47,13 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
 
     root.$broadcast("setPrivatDialogsIdx", [UserInfo.PvDlgIdx]);
     root.$broadcast("setAllUsersInfo", [[robot(ovConst.VerlaName)]]);
-    // Whoever was on a page goes on there, and not in the conversation below.
     if (!resumes) root.$broadcast("hideLogin");
+    // Whoever writes there goes on, and not in the conversation below.
+    else if (!forms.has(root.visibleFrame()) && !isWriting()) {
+      // It takes the page along that it has opened.
+      root.$broadcast("showHideMenu", [false]);
+      root.$broadcast("setChatViewAndTools", [{}]);
+    }
     root.$broadcast("resetStartOrphans");
 
     let opened = false;
