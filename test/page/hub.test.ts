@@ -33,8 +33,10 @@ globalThis.orvaneHost = {
 globalThis.document = {
   activeElement: null,
   getElementById: () => null,
+  querySelector: () => null,
   querySelectorAll: () => [],
 } as unknown as Document;
+globalThis.getSelection = () => null;
 
 const connect = new OvConnect(root);
 const hub = new OvCmdParser(connect, root);
