@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from "lit";
 import { ifDefined } from "lit/directives/if-defined.js";
+import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 
 /** The pieces from which every screen is put together; their looks are in styles/pieces.css. */
 
@@ -107,6 +108,9 @@ export function itemContent(item: ListItem): TemplateResult {
 export function emptyState(iconName: string, title: string, hint?: Content): TemplateResult {
   return html`<div class="ov-empty">${icon(iconName)}<b>${title}</b>${hint ? html`<span>${hint}</span>` : nothing}</div>`;
 }
+
+/** The same where the server's answer will be drawn. */
+export const awaitedState = () => emptyState("refresh fa-spin", ovService.Lang(18));
 
 /** A row of a form: the first part takes the room that the others leave. */
 export function formRow(...parts: Content[]): TemplateResult {

@@ -14,7 +14,7 @@ import { checkbox } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { momentField, stillToCome } from "../../ui/momentField.ts";
 import { personPicture } from "../../ui/person.ts";
-import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { awaitedState, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { words } from "../../ui/texts.ts";
 
 type Notice = ServerMessages[typeof CMD.sc_bbs_body][number];
@@ -116,7 +116,7 @@ export function createView(root: RootScope): View<"BBS"> {
       close: () => root.leavePage(),
       body: html`${isWriting ? form() : nothing}
         ${notices?.slice(0, drawn).map(card)}
-        ${notices?.length === 0 && !isWriting ? emptyState("calendar-o", ovService.Lang(657)) : nothing}`,
+        ${notices?.length || isWriting ? nothing : notices ? emptyState("calendar-o", ovService.Lang(657)) : awaitedState()}`,
     });
   }
 

@@ -9,7 +9,7 @@ import type { WindowView } from "../../service/views.ts";
 import { LongList } from "../../ui/longList.ts";
 import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { emptyState, icon, itemContent, toolButton } from "../../ui/pieces.ts";
+import { awaitedState, emptyState, icon, itemContent, toolButton } from "../../ui/pieces.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
 import { words } from "../../ui/texts.ts";
 import { makeConference } from "../createConf/makeConference.ts";
@@ -98,7 +98,7 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
         tools: toolButton({ icon: "times", label: words.close, run: close }),
         body: html`<span class="ov-input">${icon("search")}${field}</span>
           <div class="ov-short-list">
-            ${list.items.length || !conferences ? list.element : emptyState("users", ovService.Lang(660))}
+            ${list.items.length ? list.element : conferences ? emptyState("users", ovService.Lang(660)) : awaitedState()}
           </div>`,
         buttons: html`<vaadin-button
           id="createNewConfBtn"

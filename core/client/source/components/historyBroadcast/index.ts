@@ -1,4 +1,4 @@
-import { html, nothing, type TemplateResult } from "lit";
+import { html, type TemplateResult } from "lit";
 import { keyed } from "lit/directives/keyed.js";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
@@ -14,7 +14,7 @@ import type { View } from "../../service/views.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { LongList } from "../../ui/longList.ts";
 import { personItem } from "../../ui/person.ts";
-import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { awaitedState, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
 
 type Broadcast = ServerMessages[typeof CMD.sc_broadcasts_list_history][number];
@@ -75,7 +75,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
       title: ovService.Lang(665),
       close: () => root.leavePage(),
       wide: true,
-      body: html`${manager.strip.element}<div class="ov-notices">${isLoaded ? content : nothing}</div>`,
+      body: html`${manager.strip.element}<div class="ov-notices">${isLoaded ? content : awaitedState()}</div>`,
     });
   }
 

@@ -14,7 +14,7 @@ import { selectField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { putBack } from "../../ui/momentField.ts";
 import { toast } from "../../ui/overlays.ts";
-import type { Content } from "../../ui/pieces.ts";
+import { awaitedState, type Content } from "../../ui/pieces.ts";
 import { changePassword } from "./changePassword.ts";
 import { accountFields, companyFields, labelOf, type ProfileField, personalFields } from "./fields.ts";
 import { profilePicture } from "./profilePicture.ts";
@@ -151,7 +151,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
       title: shown?.name ?? ovService.Lang(721),
       tools: shown?.changes ? saveButton : nothing,
       close: () => root.leavePage(),
-      body: shown ? content(shown) : nothing,
+      body: shown ? content(shown) : awaitedState(),
     });
   }
 
