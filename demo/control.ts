@@ -118,9 +118,9 @@ export class DemoServer {
     else for (const client of this.clients(login)) client.socket.destroy();
   }
 
-  /** Loses the next commands of a code. */
-  lose(code: ClientCommandCode, times = 1): void {
-    this.faults.order(code, { lost: true }, times);
+  /** Loses the next commands of a code. Settles with the last of them. */
+  lose(code: ClientCommandCode, times = 1): Promise<void> {
+    return this.faults.order(code, { lost: true }, times);
   }
 
   /** Handles the next commands of a code this many milliseconds late, or after what begins when they come in. */

@@ -13,13 +13,13 @@ export type Mishap = { lost: true } | { refused: Refusal } | { late: Delay };
 
 /** Faults on order, so that a client can be tried against a server that is slow, deaf or unwilling. */
 export class Faults {
-  private list: { code: string; mishap: Mishap; times: number }[] = [];
+  private list: { code: string; mishap: Mishap; times: number; over(): void }[] = [];
   /** Commands that wait behind a late one of their code: answers keep the order of their questions. */
   private readonly behind = new Map<Client, Map<string, ReceivedLine[]>>();
 
-  /** The next `times` commands of this code meet the mishap. */
-  order(code: ClientCommandCode, mishap: Mishap, times: number): void {
-    this.list.push({ code, mishap, times });
+  /** The next `times` commands of this code meet the mishap. Settles when the last of them is here. */
+  order(code: ClientCommandCode, mishap: Mishap, times: number): Promise<void> {
+    return new Promise((over) => this.list.push({ code, mishap, times, over }));
   }
 
   clear(): void {
@@ -39,6 +39,7 @@ export class Faults {
       return;
     }
     fault.times -= 1;
+    if (!fault.times) fault.over();
     if ("refused" in fault.mishap) handle(line, fault.mishap.refused);
     else if ("late" in fault.mishap) this.hold(client, line, fault.mishap.late, handle);
   }

@@ -208,8 +208,9 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await openPage(client, "CreateConf");
   assert.equal(await name.inputValue(), "");
   // A list that is lost with the connection comes with the next one.
-  server.lose(CMD.cs_get_channels_list);
+  const asked = server.lose(CMD.cs_get_channels_list);
   await page.locator("#channelManager").click();
+  await asked;
   await reconnect(client, () => server.cut("ann"));
   await page.locator("#ConfManagerWindow").getByText("Budget").click();
 

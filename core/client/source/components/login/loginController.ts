@@ -31,8 +31,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 /** What a login chosen at registration may not contain. */
 const restrictedSymbols = '"/\\[]:;|=,+*?<>';
 
-/** A request covers the page a moment after it was sent. A second click until then would ask for the same name again. */
-const covered = () => new Promise((resolve) => setTimeout(resolve, 300));
+/** A request covers the page only a moment after it was sent. */
+const coverTime = 300;
 
 /** The first screen: who logs in, to which server, in which language. The login itself waits for the session's units. */
 export function loginController(root: RootScope, sessionUnits: () => Promise<void>): void {
@@ -187,6 +187,19 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     const { rm } = ovConst.LoginInfo;
     root.SendCMDToServer([ovConst.lockInterface, CMD.Register, login, regPassword, servPwd, rm, regEmail.trim(), 0]);
     await covered();
+  }
+
+  /** The page is covered, or the server has refused. A second click before that would ask for the same name again. */
+  function covered(): Promise<void> {
+    return new Promise((resolve) => {
+      const waiting = new AbortController();
+      const end = () => {
+        waiting.abort();
+        resolve();
+      };
+      root.$on("ErrorMsg", end, { signal: waiting.signal });
+      setTimeout(end, coverTime);
+    });
   }
 
   function remember(login: string): void {
