@@ -45,7 +45,8 @@ test("a lost server is found again, and who breaks it off logs in by hand", asyn
   const lost = page.getByText("Restoring connection!");
 
   await open(client, BORIS);
-  const typing = page.keyboard.type("Half a sen", { delay: 150 });
+  await page.keyboard.type("Half");
+  const typing = page.keyboard.type(" a sen", { delay: 150 });
   await server.close();
   await typing;
   await lost.waitFor();
