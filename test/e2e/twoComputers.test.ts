@@ -31,10 +31,10 @@ test("what somebody does at one computer holds at his other one", async () => {
   office.order("idle", 100_000);
   while (profile()?.state !== 1) await home.page.waitForTimeout(50);
   server.say("boris", "ann", "Gone already?");
-  const unread = row(home, BORIS).locator(".ov-badge");
-  await unread.waitFor();
+  const unread = [home, office].map((client) => row(client, BORIS).locator(".ov-badge"));
+  for (const badge of unread) await badge.waitFor();
   office.order("idle", 0);
-  await unread.waitFor({ state: "detached" });
+  for (const badge of unread) await badge.waitFor({ state: "detached" });
 
   // Each saves what he has changed there, and nothing of before.
   const field = ({ page }: Client, name: string) => page.locator(`#up${name} input`);

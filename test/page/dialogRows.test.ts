@@ -37,8 +37,8 @@ const conference = (UID: number, more: Partial<Conference> = {}): Conference => 
 });
 
 /** Leo, Maya and Tom; Tom's dialog is open. Conferences 7 and 8. */
-function panel(isCovered?: () => boolean): DialogRows {
-  const rows = new DialogRows(isCovered);
+function panel(isSeen?: () => boolean): DialogRows {
+  const rows = new DialogRows(isSeen);
   for (const uin of [TOM, MAYA, LEO]) rows.putPrivate(person(uin));
   for (const uid of [7, 8]) rows.putConference(conference(uid));
   rows.select(`dUIN-${TOM}`);
@@ -67,9 +67,9 @@ test("messages and marks count, and messages move their dialog to the top", () =
     assert.deepEqual(Object.fromEntries(waiting.map(({ id, Badge }) => [id, Badge])), badges, what);
     assert.equal(rows.privates[0]?.id, first, what);
   }
-  const behindPage = panel(() => true);
-  behindPage.count({ UINFrom: TOM, UINTo: ME });
-  assert.equal(behindPage.privates[0]?.Badge, 1, "a page lies over the open dialog");
+  const unseen = panel(() => false);
+  unseen.count({ UINFrom: TOM, UINTo: ME });
+  assert.equal(unseen.privates[0]?.Badge, 1, "nobody sees the open dialog");
 });
 
 test("conferences and dialogs stand by the time of their newest message", () => {

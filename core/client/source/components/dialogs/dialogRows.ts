@@ -54,16 +54,16 @@ export class DialogRows {
   unsent: ReadonlySet<string> = new Set();
   /** The server has sent its lists: before that, an empty one says nothing. */
   areLoaded = false;
-  readonly #isCovered: () => boolean;
+  readonly #isSeen: () => boolean;
 
-  /** `isCovered`: a page lies over the open dialog. */
-  constructor(isCovered = () => false) {
-    this.#isCovered = isCovered;
+  /** `isSeen`: the user has the open dialog before his eyes. */
+  constructor(isSeen = () => true) {
+    this.#isSeen = isSeen;
   }
 
-  /** Messages of the open dialog are read as they come. */
+  /** Messages of the open dialog are read as they come, while somebody sees them. */
   isRead(id: string): boolean {
-    return id === this.selected && !this.#isCovered();
+    return id === this.selected && this.#isSeen();
   }
 
   get conferences(): readonly ConferenceItem[] {

@@ -1,7 +1,7 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
-import { isInView } from "../../service/looking.ts";
+import { isInView, isLookingAt } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
@@ -20,7 +20,7 @@ const tabChoiceDelay = 300;
 
 /** The panel on the left: the user's conferences and private dialogs, and the pages that his rights open. */
 export function dialogsController(root: RootScope): void {
-  const rows = new DialogRows(() => root.visibleFrame() !== "ChatFrame");
+  const rows = new DialogRows(() => isLookingAt(root, root.GetChatTypeID()));
   const sizes = defaultSizes();
   const saveSizes = sizesSaver(root, sizes);
   const badges = unreadBadges(root, rows);
