@@ -53,6 +53,22 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   assert.equal(await title(ann), "Team");
   await open(ann, BORIS);
 
+  // Whoever no longer waits for the conference that he makes writes where he is when it comes.
+  const late = Promise.withResolvers<void>();
+  server.delay(CMD.cs_create_txt_channel, () => late.promise);
+  await ann.page.evaluate(() => Object.assign(ovConst, { lockPatience: 200 }));
+  await ann.page.locator("#channelManager").click();
+  await ann.page.locator("#ConfManagerWindow").getByText("Team").waitFor();
+  await ann.page.locator("#conManagerFilterField").fill("Later");
+  await ann.page.keyboard.press("Enter");
+  await ann.page.locator(".ov-lock").getByText("Cancel").click();
+  await ann.page.locator("#enterChatTextChatFrame").click();
+  late.resolve();
+  await ann.page.locator("#channelsListDialogs").getByText("Later").waitFor();
+  await write(ann, "Still for Boris");
+  await message(ann, "Still for Boris").waitFor();
+  assert.equal(await title(ann), BORIS);
+
   // Nor does undoing bring back in one dialog what was deleted in another.
   await ann.page.keyboard.type("Only for Boris");
   for (const key of ["Control+a", "Delete"]) await ann.page.keyboard.press(key);

@@ -30,8 +30,12 @@ export function commandRoad(
     const locked = first === ovConst.lockInterface;
     const command = (locked ? rest : [first, ...rest]) as AnyCommand;
     if (locked) {
-      const isLogin = logins.has(command[0]);
-      root.$broadcast("lockInterface", isLogin ? [true, cancelLogin] : [false]);
+      const [code] = command;
+      const answered = command.at(-1);
+      const isLogin = logins.has(code);
+      // Whoever goes on without the answer is not led away by it later.
+      const giveUp = () => hub.forgetRequest(code, answered);
+      root.$broadcast("lockInterface", isLogin ? [true, cancelLogin] : [false, giveUp]);
     }
     if (hub.addCustomCbCMD(...command)) command.pop();
     statistics?.setValueByCMD(...command);

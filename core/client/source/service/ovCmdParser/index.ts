@@ -111,6 +111,11 @@ export class OvCmdParser {
     return true;
   }
 
+  /** The answer, should it still come, is not for this function any more. */
+  forgetRequest(code: string, callback: unknown): void {
+    this.#context.callbacks.takeFirst(code, (waiting) => waiting === callback);
+  }
+
   forgetServerRequests(): void {
     this.#context.callbacks.forgetAll();
   }
