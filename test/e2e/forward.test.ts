@@ -19,6 +19,11 @@ test("a message is forwarded with what the user was writing, which is lost neith
     await ann.page.getByRole("menuitem", { name: "Forward" }).click();
     for (const [chosen, name] of people.entries()) {
       await picker.locator("#fwdSearch input").fill(name);
+      // Before the answer the keys choose nobody.
+      await picker.locator("#fwdSearch").evaluate((search) => {
+        search.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown" }));
+        document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key: " ", bubbles: true }));
+      });
       await picker
         .getByRole("option")
         .nth(chosen + 1)

@@ -50,10 +50,13 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   let dialog: PageWindow | undefined;
   let active = 0;
   let searched = "";
+  /** For which text the list was filled. The keys choose nobody who was found for another one. */
+  let listed = "";
   let typing: ReturnType<typeof setTimeout> | undefined;
 
   /** Who was chosen stays so, and in view, while others are looked for. */
   function fill(targets: Target[]): void {
+    listed = searched;
     const others = targets.filter(({ id }) => !chosen.has(id));
     active = others.length ? chosen.size : 0;
     list.items = [...chosen.values(), ...others];
@@ -81,6 +84,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   search.addEventListener("keydown", (event) => {
     if (event.key !== "ArrowDown") return;
     event.preventDefault();
+    find();
     list.element.focus();
   });
 
@@ -129,12 +133,13 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
 
   function press(event: KeyboardEvent): void {
     const next = list.step(event.key, active);
-    if (next !== undefined) {
-      active = next;
-      list.reveal(active);
-    } else if (event.key === " " || (event.key === "Enter" && !event.ctrlKey)) toggle(list.items[active]);
-    else return;
+    const isChoice = event.key === " " || (event.key === "Enter" && !event.ctrlKey);
+    if (next === undefined && !isChoice) return;
     event.preventDefault();
+    if (search.value.trim() !== listed) return;
+    active = next ?? active;
+    if (isChoice) toggle(list.items[active]);
+    else list.reveal(active);
   }
 
   list.element.id = "fwdList";
