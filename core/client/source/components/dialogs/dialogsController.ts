@@ -79,6 +79,11 @@ export function dialogsController(root: RootScope): void {
     rows.select(id);
     state.openPage = "";
     draw();
+    reveal(id);
+  }
+
+  /** Brings a row into view, once the lists are drawn. */
+  function reveal(id: string): void {
     queueMicrotask(() => {
       lists?.conferences.reveal(id);
       lists?.privates.reveal(id);
@@ -205,6 +210,7 @@ export function dialogsController(root: RootScope): void {
   followBoard(root, () => state.pages.some(({ frame }) => frame === "BBS"));
   followModels(root, rows, {
     open,
+    reveal,
     changed() {
       chooseTabSoon();
       draw();
