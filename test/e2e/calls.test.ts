@@ -135,6 +135,13 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
   await Promise.all([ann, boris].map((client) => button(client, "toolAudioCall").click()));
   // What strangers and former calls send is nothing to it.
   await boris.page.locator("#incomingCall").waitFor();
+  // In a form Tab leads to the next field, and what is typed there answers no call.
+  await boris.page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile" }]));
+  await boris.page.locator("#upFirstName input").focus();
+  await boris.page.keyboard.press("Tab");
+  assert.equal(await boris.page.evaluate(() => document.activeElement?.closest("[id]")?.id), "upMiddleName");
+  await boris.page.keyboard.press("Escape");
+  await boris.page.locator("#enterChatTextChatFrame:focus").waitFor();
   // Whoever uses the keyboard is in the conversation, and two steps away from an answer.
   assert.equal(await ann.page.evaluate(() => document.activeElement?.id), "enterChatTextChatFrame");
   for (const id of ["incomingCall", "takeVoice"]) {

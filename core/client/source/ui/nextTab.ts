@@ -1,3 +1,6 @@
+/** There Tab leads on to the next field, and what is typed then is meant for that. */
+const forms = ".ov-page, .ov-window, input";
+
 /**
  * What comes up by itself over the page takes no focus, but the next Tab leads to it, rather than through the whole page. Not
  * to one of its buttons: nobody presses that by mistake. When it goes, the focus is where it was before.
@@ -7,6 +10,7 @@ export function nextTabLeadsTo(element: HTMLElement, signal: AbortSignal): void 
   let hasLed = false;
   const lead = (event: KeyboardEvent) => {
     if (event.key !== "Tab" || event.ctrlKey || event.shiftKey || hasLed) return;
+    if (document.activeElement?.closest(forms)) return;
     hasLed = true;
     if (element.contains(document.activeElement)) return;
     event.preventDefault();
