@@ -144,13 +144,23 @@ function start(callHost: (text: string) => void): void {
   watchPage(tell);
 }
 
+/** One of these in a notification ends the browser, where the desktop shows them. */
+const nonCharacters = /\p{Noncharacter_Code_Point}/gu;
+
+/** The browser can't withdraw a notification that it is about to show. Of many at once only the last one comes. */
+const settleTime = 200;
+
 function notifications(): Pick<PageSide, "notify" | "withdraw"> {
-  const shown = new Map<number, Notification>();
+  const wanted = new Map<number, Notification | undefined>();
   return {
-    notify: async (id, title, options) => {
-      const notification = new Notification(title, options);
-      shown.set(id, notification);
-      notification.addEventListener("close", () => shown.delete(id));
+    notify: async (id, title, { body = "", ...options }) => {
+      wanted.set(id, undefined);
+      await new Promise((settled) => setTimeout(settled, settleTime));
+      if (!wanted.has(id)) return "close";
+      const [heading = "", text] = [title, body].map((text) => text.replace(nonCharacters, ""));
+      const notification = new Notification(heading, { ...options, body: text });
+      wanted.set(id, notification);
+      notification.addEventListener("close", () => wanted.delete(id));
       return new Promise((resolve, reject) => {
         // It stays on the screen after a click, until it is withdrawn.
         notification.addEventListener("click", () => resolve("click"));
@@ -158,6 +168,9 @@ function notifications(): Pick<PageSide, "notify" | "withdraw"> {
         notification.addEventListener("error", () => reject(new Error("The desktop shows no notifications.")));
       });
     },
-    withdraw: (id) => shown.get(id)?.close(),
+    withdraw: (id) => {
+      wanted.get(id)?.close();
+      wanted.delete(id);
+    },
   };
 }

@@ -103,8 +103,19 @@ test("what happens on the desktop reaches the page", async () => {
   await client.page.locator("#loginField").waitFor();
   await tell(CMD.ce_set_client_settings, { EventsShowPopupTrayWindow: 1, EventsTrayBlinkOnTaskBar: "1" });
   await tell(CMD.ce_hide_program);
-  await tell(CMD.ce_show_notify, "Ann Miller", "Hello", "UIN-5");
-  await client.called("Notification.show");
+  const given = client.page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        window.Notification = class extends Notification {
+          constructor(title: string, options?: NotificationOptions) {
+            super(title, options);
+            resolve([title, options?.body]);
+          }
+        };
+      }),
+  );
+  await tell(CMD.ce_show_notify, "Ann \uffffMiller", "\ufdd0Hello", "UIN-5");
+  assert.deepEqual(await given, ["Ann Miller", "Hello"], "without the signs that end the browser");
   await client.called("Tray.setImage", 2);
   const clicked = await told(client, CMD.ec_open_dialog, () => client.order("notification", "click"));
   const opened = clicked.find(([code]) => code === CMD.ec_open_dialog);
