@@ -6,7 +6,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
-import { type Content, emptyState } from "../../ui/pieces.ts";
+import { awaitedState, type Content, emptyState } from "../../ui/pieces.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
 import { unknownName } from "../../ui/unknownName.ts";
 import { sortContacts } from "./contactLists.ts";
@@ -69,8 +69,8 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
     load(records, state) {
       const nodes = ovService.convertDataToTree(records.map((record) => withKnownName(root, record)));
       sortContacts(nodes, Number(ovConst.ClientSettings.GeneralContactsSortStyle) !== 1);
-      tool.tree?.load(nodes, state);
       isLoaded = true;
+      tool.tree?.load(nodes, state);
     },
     refresh() {
       if (!place) return;
@@ -134,8 +134,10 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
       openPrivate: (uin) => void root.$broadcast("OpenPrivate", [uin]),
       changeState: () => void root.Storage.COMMON.save("", "", storageName, JSON.stringify(tree.getState())),
       find: () => field.focus(),
-      nobody: () =>
-        wanted ? emptyState("search", text("contacts.notFound")) : emptyState("users", text(options.nobody)),
+      nobody() {
+        if (!isLoaded) return awaitedState();
+        return wanted ? emptyState("search", text("contacts.notFound")) : emptyState("users", text(options.nobody));
+      },
     });
     field = ovService.FilterFiled({
       id: `treeContacts${name}`,
@@ -145,6 +147,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
       },
       keyEvents: { [enter]: () => tree.openFirst(), [adown]: () => tree.focusRows() },
     }).element;
+    tree.refresh();
     return tree;
   }
 
