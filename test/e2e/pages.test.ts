@@ -257,7 +257,15 @@ test("a password is changed without an end of the session, now or with the next 
     await change("anna");
     await page.getByText("incorrect user password").waitFor();
     await page.keyboard.press("Escape");
+    // The line is dead already.
+    const lost = server.lose(CMD.cs_set_account_password);
+    server.lose(CMD.cs_ping2, 9);
     await change("ann");
+    await lost;
+    await reconnect(client, () => {
+      server.cut();
+      server.faults.clear();
+    });
     await page.getByText("The password was changed").waitFor();
     await reconnect(client, () => server.cut());
   }

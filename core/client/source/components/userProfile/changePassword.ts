@@ -5,6 +5,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { sayForSure } from "../../service/sayForSure.ts";
 import { checkbox, textField } from "../../ui/fields.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
@@ -19,12 +20,14 @@ export function changePassword(root: RootScope): void {
 
   function submit(): void {
     if (!typed.old.trim() || !typed.new.trim()) return;
-    const password = typed.new;
+    const { old: before, new: password } = typed;
     const changed = () => {
       logInWith(root, password);
       toast(text("profile.passwordChanged"));
     };
-    root.SendCMDToServer([CMD.cs_set_account_password, ovConst.SessionID, typed.old, typed.new, changed]);
+    sayForSure(root, () =>
+      root.SendCMDToServer([CMD.cs_set_account_password, ovConst.SessionID, before, password, changed]),
+    );
     box.close();
   }
 
