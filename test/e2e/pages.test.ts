@@ -98,7 +98,7 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await box.getByText("onerror").waitFor();
   await box.locator("#closeBroadcast").click();
   await colleague.page.getByRole("alertdialog").getByRole("button").click();
-  await box.locator("textarea").fill("I do");
+  await box.locator("textarea:focus").fill("I do");
   await box.locator("#closeBroadcast").click();
   await box.waitFor({ state: "detached" });
   assert.equal(await colleague.page.evaluate(() => "hit" in window), false);

@@ -102,6 +102,8 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     const open = [...broadcasts.values()].find((broadcast) => !isDone(broadcast));
     if (open) {
       select(open);
+      // The question gives the keyboard back to where it was.
+      document.querySelector<HTMLElement>("#BroadcastWindow :is(textarea, #broadcastRead input)")?.focus();
       root.$broadcast("ErrorMsg", [-1, ovService.Lang(612)]);
       return;
     }
