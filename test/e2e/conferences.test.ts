@@ -67,6 +67,7 @@ test("a lost connection ends the stay, and the way back is open; a second device
 
   server.cut("ann");
   await isFree(ann);
+  await ann.page.locator(`#mediaMember-${server.uin("ann")}`).waitFor({ state: "detached" });
   await ann.page.locator("#joinMediaConf").click();
   await Promise.all([receives(ann, "audio"), receives(boris, "audio")]);
   assert.equal(await second.page.locator("#cPanel").count(), 0);

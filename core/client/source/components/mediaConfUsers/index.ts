@@ -192,6 +192,8 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     draw();
   });
   root.$on("webinar_state_changed", draw);
+  // The place of the user was lost with the connection, and others have come and gone.
+  root.$on("restoreMessage", () => void (place?.hidden === false && load()));
   // The server tells the others that somebody has come, but not himself.
   ovMediaSession.onChange((now) => {
     if (now?.phase === ovMediaSession.PHASE.ACTIVE && Number(now.id) === uid && place?.hidden === false) load();
