@@ -143,8 +143,11 @@ export class BrowserWindow extends EventEmitter {
     if (this.#state === "minimized") {
       if (!this.#isHidden) this.emit("minimize");
     } else if (before === "minimized") {
-      this.emit(this.#isHidden ? "show" : "restore");
+      const event = this.#isHidden ? "show" : "restore";
       this.#isHidden = false;
+      this.emit(event);
+      // The page may have told already that it has the keyboard: whoever heard that saw a hidden window.
+      if (this.#isFocused) this.emit("focus");
     }
   }
 

@@ -38,6 +38,14 @@ test("once the page asks for it, the cross hides the window, and the tray, a key
       await using second = await startHost({ home: client.home });
       await second.exited;
     },
+    // From the task bar the page may have the keyboard before the host learns that the window is back.
+    async () => {
+      client.order("focus", true);
+      const devTools = await client.page.context().newCDPSession(client.page);
+      const { windowId } = await devTools.send("Browser.getWindowForTarget");
+      await devTools.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
+      await client.page.evaluate(() => dispatchEvent(new Event("resize")));
+    },
   ];
   const shown = (visible: boolean) =>
     client.page.waitForFunction((visible) => ovConst.mainWindowSate.visible === visible, visible, { polling: 20 });
