@@ -192,7 +192,13 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await reconnect(client, () => server.cut("ann"));
   assert.ok(await written.isVisible());
 
-  // Forms stay, too, also where nobody has typed for a while.
+  // A page that is only read gives way to what was there before it.
+  await openPage(client, "Settings");
+  await page.locator("#Settings h3").first().click();
+  await reconnect(client, () => server.cut("ann"));
+  assert.ok(await page.locator("#Settings").isHidden());
+
+  // Forms stay, also where nobody has typed for a while.
   await openPage(client, "CreateConf");
   const name = page.locator("#crtConfName input");
   await name.fill("Budget");

@@ -86,9 +86,9 @@ export async function pauseInTyping(): Promise<void> {
   while (isBusy()) await new Promise((later) => setTimeout(later, 500));
 }
 
-/** What has been entered still waits for its button, or a question for its answer. */
+/** What has been entered still waits for its button, or a question for its answer. The notice of a lost connection needs none. */
 const unfinished =
-  "#saveProfile, #sendBroadcast:enabled, #crtConfCreate, #publishNotice, vaadin-confirm-dialog[opened] vaadin-button";
+  "#saveProfile, #sendBroadcast:enabled, #crtConfCreate, #publishNotice, vaadin-confirm-dialog[opened]:not(:has(.ovFlyLoader)) vaadin-button";
 
 /** The user is writing, in whatever field. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {

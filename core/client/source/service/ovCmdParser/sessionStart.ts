@@ -9,7 +9,7 @@ import type { FrameName } from "../views.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
 
 /** What has been entered there is nowhere else. */
-const forms: ReadonlySet<FrameName> = new Set<FrameName>(["UserProfile", "CreateConf"]);
+const forms: ReadonlySet<FrameName> = new Set<FrameName>(["UserProfile", "HistorySearch"]);
 
 /** A login goes on without an answer that doesn't come. */
 const patience = 15_000;
