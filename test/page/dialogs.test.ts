@@ -328,6 +328,16 @@ test("a dialog that was closed at another computer doesn't come back from the pr
   await page.login(server, "ann");
   await page.until(() => partners().includes(boris), partners);
   assert.deepEqual(partners(), [boris]);
+
+  // Nor does one that was closed here while the connection was dead.
+  server.say("olena", "ann", "Are you there?");
+  await page.until(() => partners().includes(olena), partners);
+  const swallowed = server.lose(CMD.cs_del_private_dialog);
+  root.$broadcast("removeDialogFromList", [olena]);
+  await swallowed;
+  page.lose(server);
+  await page.event("sortDialogsList");
+  assert.deepEqual(partners(), [boris]);
 });
 
 test("a partner's profile is asked of the server once, until it or the wanted fields change", async () => {

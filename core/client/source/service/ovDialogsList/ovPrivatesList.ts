@@ -19,6 +19,8 @@ export class OVPrivatesList {
   readonly historyDialogs: OVHistoryDialogsList;
   readonly messages: PrivateMessages;
   readonly #dialogs = new Map<number, HeldPrivate>();
+  /** Dialogs that the user has closed, with their last message, until the server says that it knows. */
+  readonly #closed = new Map<number, number>();
 
   constructor(root: RootScope, route: RouteMessage, historyDialogs: OVHistoryDialogsList, states: OVStatusesList) {
     this.root = root;
@@ -157,6 +159,24 @@ export class OVPrivatesList {
     dialog.messages.restart();
     this.messages.forget(dialog.info.UIN);
     this.#dialogs.delete(dialog.info.UIN);
-    this.root.SendCMDToServer([CMD.cs_del_private_dialog, ovConst.SessionID, dialog.info.UIN]);
+    this.#tellClosed(dialog.info.UIN, dialog.info.IDMsgLast);
+  }
+
+  #tellClosed(uin: number, last: number): void {
+    this.#closed.set(uin, last);
+    const heard = () => void this.#closed.delete(uin);
+    this.root.SendCMDToServer([CMD.cs_del_private_dialog, ovConst.SessionID, uin, heard]);
+  }
+
+  /**
+   * Whether a dialog of the server's list is there only because a lost connection has swallowed that the user has closed it:
+   * then the server hears it again. Whoever has written since is back in the list.
+   */
+  isClosed(uin: number, last: number | undefined): boolean {
+    const closed = this.#closed.get(uin);
+    this.#closed.delete(uin);
+    if (closed === undefined || closed !== last || this.hasPrivate(uin)) return false;
+    this.#tellClosed(uin, closed);
+    return true;
   }
 }

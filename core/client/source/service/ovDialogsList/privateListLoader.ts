@@ -94,7 +94,7 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     for (const entry of dialogs.entries) {
       const user = userFields(root.$broadcast("getUserSmallInfo", [Number(entry.UIN)]));
       const { UIN, onlineState: _state, State: _server, ...fields } = { ...dialogFields(entry), ...user };
-      if (UIN === undefined) continue;
+      if (UIN === undefined || list.isClosed(UIN, fields.IDMsgLast)) continue;
       const isNew = list.merge({ ...fields, UIN });
       const dialog = list.get(UIN);
       if (!dialog) continue;
