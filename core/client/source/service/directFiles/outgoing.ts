@@ -6,6 +6,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { ovConst } from "../ovConst.ts";
+import { sayForSure } from "../sayForSure.ts";
 import { noProgress, type Progress, tellAborted, tellMoved } from "./transfer.ts";
 
 /** The files that the user sends straight to somebody: one transfer at a time. */
@@ -78,7 +79,7 @@ export class DirectSender {
     if (!current) return;
     tellHost(CMD.ce_file_direct_upload_abort);
     const command = current.isAccepted ? CMD.cs_files_transfer_abort : CMD.cs_files_transfer_request_abort;
-    this.#root.SendCMDToServer([command, ovConst.SessionID, current.uin]);
+    sayForSure(this.#root, () => this.#root.SendCMDToServer([command, ovConst.SessionID, current.uin]));
     this.#set(undefined);
   }
 

@@ -5,6 +5,7 @@ import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { pauseInTyping } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
+import { sayForSure } from "../sayForSure.ts";
 import { type FilesOffer, type Offer, readOffer } from "./offer.ts";
 import { noProgress, type Progress, tellAborted, tellMoved } from "./transfer.ts";
 
@@ -92,7 +93,7 @@ export class DirectReceive {
     if (!offer) return;
     if (offer.isAccepted) tellHost(CMD.ce_remove_ftp_user, uin);
     const command = offer.isAccepted ? CMD.cs_files_transfer_abort : CMD.cs_files_transfer_deny;
-    this.#root.SendCMDToServer([command, ovConst.SessionID, uin]);
+    sayForSure(this.#root, () => this.#root.SendCMDToServer([command, ovConst.SessionID, uin]));
     this.#set(uin);
   }
 
