@@ -10,7 +10,7 @@ import type { View } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { focusSoon } from "../../ui/focusSoon.ts";
 import { LongList } from "../../ui/longList.ts";
-import { type Content, emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { awaitedState, type Content, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
 import { AreaDownload } from "./areaDownload.ts";
 import { FileArea, isFolder, type Place } from "./fileArea.ts";
@@ -131,7 +131,7 @@ export function createView(root: RootScope): View<"CommonFiles"> {
     rows.ariaDisabled = `${download.isRunning}`;
     rows.ariaBusy = `${area.isBusy}`;
     // The list stays in its place: the keys may be in it.
-    return html`<div class="ov-area-content">${rows}${found.length || area.isBusy ? nothing : nobody()}</div>`;
+    return html`<div class="ov-area-content">${rows}${found.length ? nothing : area.isBusy ? awaitedState() : nobody()}</div>`;
   }
 
   function nobody(): Content {
