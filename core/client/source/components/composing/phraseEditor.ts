@@ -6,6 +6,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { KeptRecord } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { sayForSure } from "../../service/sayForSure.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { toolButton } from "../../ui/pieces.ts";
@@ -72,9 +73,11 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
     }
     sent = phrases();
     const others = JSON.stringify({ ...sent, Others: "" });
-    root.SendCMDToServer([CMD.cs_update_msgtemplates, ovConst.SessionID, others]);
-    // That has no answer, but this has, and comes after it.
-    askStored(root);
+    sayForSure(root, () => {
+      root.SendCMDToServer([CMD.cs_update_msgtemplates, ovConst.SessionID, others]);
+      // That has no answer, but this has, and comes after it.
+      askStored(root);
+    });
   }
 
   const dialog = new PageWindow({ id: "quickPhrases", width: 350, leave: close, submit: save });

@@ -6,6 +6,7 @@ import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovServ
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ButtonsListWithContext } from "../../../modules/ovtools/widgets/buttonsListWithContext/index.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { sayForSure } from "../../service/sayForSure.ts";
 import { openMenu, toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
@@ -56,6 +57,7 @@ export function personalContactsController(root: RootScope): void {
           editTitle: ovService.Lang(35),
           confirm(name) {
             if (!name) return true;
+            // Said twice, it would be there twice.
             change(CMD.cs_add_personal_contact_group, name);
             return;
           },
@@ -70,8 +72,11 @@ export function personalContactsController(root: RootScope): void {
             const uin = Number.parseInt(typed, 10);
             if (Number.isNaN(uin)) return ovService.Lang(566);
             if (selected?.IsGroup) tool.tree?.toggle(selected, true);
-            added = uin;
-            change(CMD.cs_add_new_contact, uin, (selected?.IsGroup ? selected.GroupID : selected?.ParentID) ?? 0);
+            const group = (selected?.IsGroup ? selected.GroupID : selected?.ParentID) ?? 0;
+            sayForSure(root, () => {
+              added = uin;
+              change(CMD.cs_add_new_contact, uin, group);
+            });
             return;
           },
         },
@@ -86,7 +91,8 @@ export function personalContactsController(root: RootScope): void {
           isAllowed: (node) => node?.IsGroup === true,
           confirm(name, group) {
             if (!name) return true;
-            if (group?.IsGroup) change(CMD.cs_rename_contacts_group, group.GroupID ?? 0, name);
+            const id = group?.IsGroup && group.GroupID;
+            if (id) sayForSure(root, () => change(CMD.cs_rename_contacts_group, id, name));
             return;
           },
         },
@@ -98,7 +104,7 @@ export function personalContactsController(root: RootScope): void {
           showedInList: false,
           title: ovService.Lang(565),
           nameOf: ({ DisplayName }) => DisplayName,
-          confirm: ([node]) => change(CMD.cs_delete_id_from_personal_contacts, node?.id ?? 0),
+          confirm: ([node]) => sayForSure(root, () => change(CMD.cs_delete_id_from_personal_contacts, node?.id ?? 0)),
         },
       ],
       () => (tool.tree?.selected ? [tool.tree.selected] : []),

@@ -8,6 +8,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { KeptRecord } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { sayForSure } from "../../service/sayForSure.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
 import { selectField } from "../../ui/fields.ts";
@@ -129,7 +130,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
     const { profile, changes } = page;
     const Birthday = plain(profile.Birthday);
     const record = Birthday ? { ...profile, Birthday: ovService.toNormalDate(Birthday) } : profile;
-    saving = () => {
+    const saved: typeof saving = () => {
       // What was typed since is still to be saved.
       if (page.changes === changes) {
         page.changes = 0;
@@ -139,9 +140,11 @@ export function createView(root: RootScope): View<"UserProfile"> {
       toast(ovService.Lang(117));
       draw();
     };
+    saving = saved;
     isResumed = false;
     kept.keepAtOnce(page.typed);
-    root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, JSON.stringify(record), saving]);
+    const text = JSON.stringify(record);
+    sayForSure(root, () => root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, text, saved]));
   }
 
   function draw(): void {
