@@ -152,6 +152,13 @@ test("a file whose way breaks off is sent again with a click, to the dialog that
     const data = { items: [], files: [path], dragOperationsMask: 1 };
     await devTools.send("Input.dispatchDragEvent", { type, x: 500, y: 300, data });
   }
+  // A file in a folder of the network is a mere address, for which the browser would open a window.
+  const isRefused = await input(ann).evaluate((field) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData("text/uri-list", "smb://files/plan.bin");
+    return !field.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+  });
+  assert.ok(isRefused);
   await open(ann, "Олена");
   await strip.getByText("the connection to the server broke off").waitFor();
   const [cancelled, isElsewhere] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];

@@ -11,8 +11,11 @@ export function guardDrops(root: RootScope): void {
   const isFile = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes("Files") === true;
   const takesFile = ({ target }: Event) =>
     (target as Element).closest?.(`#${ovConst.containers.center}`) && root.$isAnswered("on_file_drop");
+  // Of a mere address, such as a file in a folder of the network, a field makes nothing, and the browser a window.
+  const hasText = ({ dataTransfer }: DragEvent) =>
+    dataTransfer?.types.some((type) => /^text\/(plain|html)$/.test(type));
   const isTaken = (event: DragEvent) =>
-    event.defaultPrevented || (event.target as Element).matches?.("input, textarea");
+    event.defaultPrevented || ((event.target as Element).matches?.("input, textarea") && hasText(event));
 
   const guard = (event: DragEvent): void => {
     if (!event.dataTransfer || (!isFile(event) && isTaken(event))) return;
