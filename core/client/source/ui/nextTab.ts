@@ -1,5 +1,5 @@
 /** There Tab leads on to the next field, and what is typed then is meant for that. */
-const forms = ".ov-page, .ov-window, input";
+const forms = ".ov-page, input";
 
 /**
  * What comes up by itself over the page takes no focus, but the next Tab leads to it, rather than through the whole page. Not
