@@ -5,6 +5,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { addConference } from "../../demo/conferences.ts";
 import type { DemoServer } from "../../demo/control.ts";
 import { privateDialog } from "../../demo/dialogs.ts";
+import { broadcast } from "../../demo/news.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
@@ -146,6 +147,21 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await holds(ann, "one two three");
   assert.equal(await title(ann), BORIS);
 
+  // What comes up right before the next letter leaves that to the writer, and has the keyboard when he pauses.
+  await ann.page.evaluate(() => {
+    const typeOn = ({ target }: FocusEvent) => {
+      target?.dispatchEvent(new KeyboardEvent("keydown", { key: "!", bubbles: true }));
+      document.execCommand("insertText", false, "!");
+    };
+    addEventListener("focusin", typeOn, { once: true });
+  });
+  broadcast(server.hub, boris, { people: [annUin], type: 2, text: "Who comes?" });
+  await ann.page.locator("#BroadcastWindow textarea:focus").waitFor();
+  await holds(ann, "one two three!");
+  await ann.page.locator("#BroadcastWindow textarea").fill("I do");
+  await ann.page.locator("#closeBroadcast").click();
+  await ann.page.locator("#BroadcastWindow").waitFor({ state: "detached" });
+
   // Nor from a window that waits for a password: that would be typed to whoever has sent a signal.
   await ann.page.locator("#btn_QrCode").click();
   const password = ann.page.getByRole("dialog").locator("input");
@@ -156,7 +172,7 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await ann.page.keyboard.type("secret");
   assert.equal(await password.inputValue(), "secret");
   await ann.page.keyboard.press("Escape");
-  await holds(ann, "one two three");
+  await holds(ann, "one two three!");
 
   // An answer that comes late does not bring back the window that waited for it.
   const closed = Promise.withResolvers<void>();

@@ -3,6 +3,7 @@ import { html, render, type TemplateResult } from "lit";
 import { late } from "../../modules/ovtools/other/late.ts";
 import { withFewMarks } from "./markup.ts";
 import { holdKeys, PageWindow } from "./pageWindow.ts";
+import { passTyping } from "./passTyping.ts";
 import { icon } from "./pieces.ts";
 
 /** What comes up over the page: menus, questions and short messages. All texts are drawn as text. */
@@ -159,6 +160,8 @@ interface Question {
   danger?: boolean;
   /** Neither Esc answers it nor Enter, before somebody has gone to its button. */
   insist?: boolean;
+  /** It comes up by itself. */
+  isUnasked?: boolean;
   /** Takes the question back; the answer is then false. */
   signal?: AbortSignal;
 }
@@ -199,7 +202,7 @@ export async function ask(question: Question): Promise<boolean> {
     box.append(message);
     const before = document.activeElement as HTMLElement | null;
     const releaseKeys = holdKeys();
-    passTyping(box);
+    passTyping(box, question.isUnasked);
     let confirmed = false;
     box.addEventListener("confirm", () => {
       confirmed = true;
@@ -219,25 +222,6 @@ export async function ask(question: Question): Promise<boolean> {
     document.body.append(box);
     box.opened = true;
   });
-}
-
-const typingPause = 700;
-
-/** A box may come up by itself. Whoever is typing then doesn't answer it with the next space or line break. */
-function passTyping(box: HTMLElement): void {
-  if (!document.activeElement?.matches("input, textarea")) return;
-  let lastKey = performance.now();
-  box.addEventListener(
-    "keydown",
-    (event) => {
-      const isTyped = event.timeStamp - lastKey < typingPause;
-      lastKey = event.timeStamp;
-      if (!isTyped || !["Enter", " "].includes(event.key)) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    },
-    { capture: true },
-  );
 }
 
 interface TextQuestion {

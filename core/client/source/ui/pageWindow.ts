@@ -2,6 +2,7 @@ import type {} from "@vaadin/dialog";
 import { html, nothing, render } from "lit";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { focusSoon } from "./focusSoon.ts";
+import { passTyping } from "./passTyping.ts";
 import type { Content } from "./pieces.ts";
 
 interface WindowOptions {
@@ -11,6 +12,8 @@ interface WindowOptions {
   leave: () => void;
   /** Enter in one of its fields. */
   submit?: () => void;
+  /** It comes up by itself. */
+  isUnasked?: boolean;
 }
 
 export interface WindowContent {
@@ -25,9 +28,11 @@ export interface WindowContent {
 export class PageWindow {
   readonly #dialog = document.createElement("vaadin-dialog");
   readonly #releaseKeys = holdKeys();
+  readonly #isUnasked: boolean;
   #isClosed = false;
 
-  constructor({ id, width, leave, submit }: WindowOptions) {
+  constructor({ id, width, leave, submit, isUnasked = false }: WindowOptions) {
+    this.#isUnasked = isUnasked;
     const dialog = this.#dialog;
     // It may be the first window: it comes up as soon as the kit is there.
     void import("./widgetKit.ts");
@@ -59,6 +64,7 @@ export class PageWindow {
       dialog,
     );
     if (dialog.isConnected) return;
+    if (this.#isUnasked) passTyping(dialog, true);
     document.body.append(dialog);
     dialog.opened = true;
     focusSoon(() => dialog.querySelector<HTMLElement>(".ov-form :is(input, textarea)"), 20); // the window itself comes first

@@ -73,7 +73,8 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     isOpening = false;
     const [first] = broadcasts.values();
     if (!first) return;
-    box ??= new PageWindow({ id: "BroadcastWindow", width: Math.min(innerWidth - 40, 900), leave: () => {} });
+    const width = Math.min(innerWidth - 40, 900);
+    box ??= new PageWindow({ id: "BroadcastWindow", width, leave: () => {}, isUnasked: true });
     select(current ?? first);
   }
 

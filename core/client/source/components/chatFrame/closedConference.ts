@@ -26,7 +26,8 @@ export function tellOfClosed(root: RootScope, drafts: Drafts): void {
     if (!written) return toast(title);
     await pauseInTyping();
     const message = `${text("conf.unsent")}\n${shortened(written, 300)}`;
-    const isWanted = await ask({ title, message, confirm: ovService.Lang(1104), cancel: words.close });
+    const answers = { confirm: ovService.Lang(1104), cancel: words.close };
+    const isWanted = await ask({ title, message, ...answers, isUnasked: true });
     if (isWanted) void ovService.copyTextToClipboard(written);
     drafts.keep(dialog, "");
   });

@@ -58,6 +58,7 @@ export function errorBoxes(root: RootScope): void {
       title: Number(box.code) >= 0 ? helpLink(box.code) : undefined,
       message: restoring ? html`${box.text}\n\n${unsafeHTML(ovConst.loadGif)}` : box.text,
       insist: restoring,
+      isUnasked: true,
       confirm: box.button ?? words.close,
       signal: closing.signal,
     });
