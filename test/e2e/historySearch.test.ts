@@ -4,7 +4,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
-import { BORIS, holds, input, open } from "./fixtures/talk.ts";
+import { BORIS, choose, holds, input, open } from "./fixtures/talk.ts";
 
 /** The browser lays them out for minutes, wherever they are shown whole. */
 const marks = `a${"\u0301".repeat(100_000)}`;
@@ -41,9 +41,22 @@ test("what was said long ago is found, and stands among its neighbours", async (
   for (const key of ["ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
   await page.locator(".ovMsgFlash", { hasText: "apples 80" }).waitFor();
   await page.locator(".ov-history-context").getByText("pears 71").waitFor();
+  // What is found can be dealt with, though the dialog doesn't show it.
+  const context = page.locator(".ov-history-context .msgWrap");
+  await page.getByRole("option", { name: "apples 20" }).click();
+  await choose(ann, context.filter({ hasText: "pears 19" }), "Delete");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await context.filter({ hasText: "pears 19" }).waitFor({ state: "detached" });
 
   // The conversation is as it was, and has the keyboard again.
   await page.keyboard.press("Escape");
   await page.keyboard.type(" so");
   await holds(ann, "I think so");
+  await page.keyboard.press("Control+Shift+F");
+  await page.keyboard.type("apples 20");
+  await page.getByRole("option", { name: "apples 20" }).click();
+  await choose(ann, context.filter({ hasText: "apples 20" }), "Answer");
+  await page.locator("#replyBlockWrapper", { hasText: "apples 20" }).waitFor();
+  await page.keyboard.type(" too");
+  await holds(ann, "I think so too");
 });

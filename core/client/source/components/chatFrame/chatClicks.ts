@@ -96,7 +96,8 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
 
   output.addEventListener("click", (event) => clickInMessages(root, output, event));
 
-  output.addEventListener("contextmenu", (event) => {
+  // Messages are seen in the search of the history, too.
+  document.body.addEventListener("contextmenu", (event) => {
     const target = event.target as Element;
     // There the browser's own menu has something to offer.
     if (event.shiftKey || target.closest("._messageUserName, .ovPlayer")) return;

@@ -5,7 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { mayEdit, pictureOf, textOf, titleOf } from "../../service/ovMessageRender/drawnMessages.ts";
+import { type DrawnMessage, mayEdit, pictureOf, textOf, titleOf } from "../../service/ovMessageRender/drawnMessages.ts";
 import { sayForSure } from "../../service/sayForSure.ts";
 import { ask } from "../../ui/overlays.ts";
 import { words } from "../../ui/texts.ts";
@@ -23,6 +23,11 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     void ovService.copyTextToClipboard(text);
     conversation.focus();
   }
+  /** Writes on a message where messages are written, though it was found on a page that covers this. */
+  const writing = (on: (message: DrawnMessage) => void) => (chosen: ChosenMessage) => {
+    if (!conversation.isVisible) root.leavePage();
+    on(chosen.message);
+  };
   const copying = { group: "copy", right: RS.QSecurityAllowChatTextSelect } as const;
   messageActions.add({
     ...copying,
@@ -56,7 +61,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     icon: "reply",
     label: () => ovService.Lang(725),
     fits: ({ message }) => can(message.type, "reply"),
-    run: ({ message }) => quotes.reply(message),
+    run: writing(quotes.reply),
   });
   messageActions.add({
     id: "forwardMessage",
@@ -76,7 +81,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     icon: "pencil",
     label: () => ovService.Lang(761),
     fits: ({ message, dialog }) => mayEdit(message, dialog.isConference),
-    run: ({ message }) => quotes.edit(message),
+    run: writing(quotes.edit),
   });
   messageActions.add({
     id: "deleteMessage",

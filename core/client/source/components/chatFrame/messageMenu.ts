@@ -35,9 +35,12 @@ export function messageMenu(conversation: Conversation): MessageMenu {
     return true;
   }
 
-  /** While the menu was open, the message may have been changed or deleted. */
+  /** While the menu was open, the message may have been changed or deleted. An old one is found in the history alone. */
   function stillThere(chosen: ChosenMessage, act: (now: ChosenMessage) => void): void {
-    const message = drawnMessage(conversation.frame, chosen.message.index);
+    const { element, index } = chosen.message;
+    const message = element.closest("#HistorySearch")
+      ? messageAround(element)
+      : drawnMessage(conversation.frame, index);
     if (message && conversation.dialog?.id === chosen.dialog.id) act({ ...chosen, message });
   }
 

@@ -54,7 +54,8 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
 
   function closeOverlay(): void {
     if (!overlay) return;
-    const hadFocus = document.getElementById(overlay.frame)?.contains(document.activeElement);
+    const { activeElement, body } = document;
+    const hadFocus = activeElement === body || document.getElementById(overlay.frame)?.contains(activeElement);
     hideView(root, overlay.frame);
     overlay = undefined;
     right.refresh(current.frame);

@@ -110,8 +110,12 @@ export class OvMessageRender {
     }
     const frame = this.#frameOf(message.UID, partnerOf(message), message.History);
     const isLive = !message.History && !message.UpSync;
-    if (isOfKind(MsgType, "change")) this.#changes[MsgType](frame, message, isLive);
-    else if (isOfKind(MsgType, "message")) this.#draw(frame, message, isLive);
+    if (isOfKind(MsgType, "change")) {
+      const change = this.#changes[MsgType];
+      change(frame, message, isLive);
+      const found = isLive && this.#historyFrames?.get(`H${frame.id}`, true);
+      if (found) change(found, message, isLive);
+    } else if (isOfKind(MsgType, "message")) this.#draw(frame, message, isLive);
     else this.#drawNotice(frame, message, isLive);
   }
 
