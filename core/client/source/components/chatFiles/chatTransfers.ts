@@ -113,7 +113,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     const isPicture = files.length === 1 && first !== undefined && pictures.includes(first.type || "-");
     if (isPicture && first.size < largestPicture) {
       await sendPicture(first, caption, dialog, () => insert(caption));
-    } else if (isPicture || (await filePreview(files.map(({ name }) => name)))) {
+    } else if (await filePreview(files.map(({ name }) => name))) {
       send(files, msgType.FILE_NEW, dialog, "n_file_ctrlc");
     }
   }
