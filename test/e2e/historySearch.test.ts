@@ -4,7 +4,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
-import { BORIS, choose, holds, input, open } from "./fixtures/talk.ts";
+import { BORIS, choose, holds, input, message, open } from "./fixtures/talk.ts";
 
 /** The browser lays them out for minutes, wherever they are shown whole. */
 const marks = `a${"\u0301".repeat(100_000)}`;
@@ -58,5 +58,6 @@ test("what was said long ago is found, and stands among its neighbours", async (
   await choose(ann, context.filter({ hasText: "apples 20" }), "Answer");
   await page.locator("#replyBlockWrapper", { hasText: "apples 20" }).waitFor();
   await page.keyboard.type(" too");
-  await holds(ann, "I think so too");
+  await page.keyboard.press("Enter");
+  await message(ann, "I think so too").filter({ hasText: "apples 20" }).waitFor();
 });

@@ -109,7 +109,9 @@ export class ContextPane {
     const awaited = container.querySelectorAll("[Idx]").length + 1;
     for (const message of isDown ? news : news.toReversed()) {
       this.#drawn.add(message.Idx);
-      this.#root.$broadcast("historyMessage", [this.#complete(message, isDown ? "foot" : "head")]);
+      const complete = this.#complete(message, isDown ? "foot" : "head");
+      this.#root.$broadcast("messageFound", [ID, complete]);
+      this.#root.$broadcast("historyMessage", [complete]);
     }
     const until = performance.now() + drawingTime;
     while (container.querySelectorAll("[Idx]").length < awaited && performance.now() < until) await nextFrame();

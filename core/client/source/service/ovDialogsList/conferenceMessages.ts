@@ -30,6 +30,7 @@ export interface ConferenceMessages {
   /** The user has left the conference. */
   forget(uid: number): void;
   getHistoryMsg(uid: number, index: number): ChatMessageRecord | null;
+  keepFound(uid: number, message: ChatMessageRecord): void;
 }
 
 /** The messages of conferences: what arrives, and what the server's history brings. */
@@ -85,8 +86,12 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     Object.assign(message, { UID: uid, Nick: author });
   }
 
+  const withTime = (message: ChatMessageRecord): ChatMessageRecord => {
+    return { ...message, dtUTC: message.dtUTC ?? ovService.utcTime(message.dt, true) };
+  };
+
   function remember(uid: number, message: ChatMessageRecord): void {
-    seen.keep(uid, { ...message, dtUTC: message.dtUTC ?? ovService.utcTime(message.dt, true) });
+    seen.keep(uid, withTime(message));
   }
 
   /** A message of a page, as if it had been sent to this client. */
@@ -152,5 +157,6 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     },
     forget: (uid) => seen.release(uid),
     getHistoryMsg: (uid, index) => seen.get(uid, index),
+    keepFound: (uid, message) => seen.keepFound(uid, withTime(message)),
   };
 }

@@ -106,6 +106,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     getFirstLastMsg(id: number, first?: boolean, type?: DialogType): number;
     getPrivatHistoryMsg(uin: number, index: number): ChatMessageRecord | null;
     getConfHistoryMsg(uid: number, index: number): ChatMessageRecord | null;
+    /** Somebody reads a message that its dialog doesn't show, and may answer to it. */
+    messageFound(id: number, message: ChatMessageRecord): void;
     on_private_read_notify(mark: PrivateMark): void;
     on_private_got_notify(mark: PrivateMark): void;
     on_conf_read(mark: { UID: number; ID: number }): void;

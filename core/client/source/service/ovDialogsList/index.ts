@@ -110,6 +110,9 @@ export function ovDialogsList(root: RootScope): void {
   });
   root.$on("getPrivatHistoryMsg", (_event, [uin, index]) => privates.messages.getHistoryMsg(uin, index));
   root.$on("getConfHistoryMsg", (_event, [uid, index]) => conferences.messages.getHistoryMsg(uid, index));
+  root.$on("messageFound", (_event, [id, message]) => {
+    (message.UID === undefined ? privates : conferences).messages.keepFound(id, message);
+  });
   root.$on("getForwardTargets", (_event, [take]) =>
     take({ privates: privates.getPrivatesSnapshot(), confs: conferences.getActiveConfs() }),
   );

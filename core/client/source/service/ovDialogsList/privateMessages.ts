@@ -27,6 +27,7 @@ export interface PrivateMessages {
   /** The dialog is closed. */
   forget(uin: number): void;
   getHistoryMsg(uin: number, index: number): ChatMessageRecord | null;
+  keepFound(uin: number, message: ChatMessageRecord): void;
   /** Whom to tell in which dialog a message came: with the version of the server's list, when the message brought it. */
   onChange(changed: DialogChanged): void;
 }
@@ -198,6 +199,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
       closed.set(uin, Date.now());
     },
     getHistoryMsg: (uin, index) => seen.get(uin, index),
+    keepFound: (uin, message) => seen.keepFound(uin, message),
     onChange(listener) {
       changed = listener;
     },

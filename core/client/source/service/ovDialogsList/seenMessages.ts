@@ -29,6 +29,13 @@ export class SeenMessages {
     if (edited) messages.set(edit.Idx, JSON.stringify({ ...edited, Msg: edit.MsgNew, Mod }));
   }
 
+  /** A message that stands in no frame of its dialog: somebody has found it in the history. */
+  keepFound(dialog: number, message: ChatMessageRecord): void {
+    if (this.get(dialog, message.Idx)) return;
+    this.keep(dialog, message);
+    this.release(dialog, [message.Idx]);
+  }
+
   /** Messages have left their frame; without indexes, all of a dialog. Somebody may be answering one of them just now. */
   release(dialog: number, indexes: Iterable<number> = this.#dialogs.get(dialog)?.keys() ?? []): void {
     for (const index of indexes) if (this.#dialogs.get(dialog)?.has(index)) this.#gone.add(`${dialog}-${index}`);
