@@ -367,6 +367,27 @@ test("a finished login counts as a session, though its database is still opening
   assert.equal(raised("showLogin").length, 0);
 });
 
+test("what views last asked when the connection broke is asked once more after the next login", () => {
+  const ask = (code: typeof CMD.cs_find_users | typeof CMD.cs_get_bbs, what: string) =>
+    root.SendCMDToServer([code, ovConst.SessionID, what, () => {}]);
+  const logIn = () => {
+    sent = [];
+    root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
+    for (const step of loginSteps) step();
+    push(CMD.sc_login_finish);
+    root.loginFormHidden = true;
+    return sent.filter((text) => /business|ob$/.test(String(text)));
+  };
+  logIn();
+  ask(CMD.cs_get_bbs, "own business");
+  for (const name of ["Rob", "Bob"]) ask(CMD.cs_find_users, name);
+  answer(CMD.Ping, '{"9999":{}}');
+  assert.deepEqual(logIn(), [`${CMD.cs_find_users}\r${ovConst.SessionID}\rBob`]);
+  // It may be what breaks the connection.
+  answer(CMD.Ping, '{"9999":{}}');
+  assert.deepEqual(logIn(), []);
+});
+
 test("a record of the server is read whatever stands in its fields", () => {
   const values = [null, undefined, "", "x", "{", -1, 1e15, true, [], [null], {}];
   const get = (value: unknown) => (_: object, name: string | symbol) => (typeof name === "string" ? value : undefined);

@@ -122,10 +122,8 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
       ]);
     }
 
-    const closed = new AbortController();
     close = () => {
       close = () => {};
-      closed.abort();
       box.close();
       root.$broadcast("focusToEnterChat");
     };
@@ -144,8 +142,6 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
     list.element.addEventListener("keydown", gridKeys);
     draw();
     load();
-    // The question may have gone with the last connection.
-    root.$on("restoreMessage", () => void (conferences || load()), closed);
   }
 
   return {

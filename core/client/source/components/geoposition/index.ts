@@ -53,8 +53,6 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
     addEventListener("message", ({ source, data }) => source === frame.contentWindow && hear(data), { signal });
     root.$on("fillChatFrame", () => root.GetChatTypeID() !== dialog.id && close(), { signal });
     root.$on("hideChatFrame", close, { signal });
-    // The places may have been lost with the last connection.
-    root.$on("restoreMessage", refresh, { signal });
     strips.changed();
   }
 

@@ -124,9 +124,6 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
     </section>`;
   }
 
-  // The question has gone with the last connection.
-  root.$on("restoreMessage", () => void (isLoaded || load()));
-
   return {
     show(element) {
       place = element;

@@ -156,8 +156,6 @@ export function createView(root: RootScope): View<"HistorySearch"> {
     </div>`;
   }
 
-  // The question has gone with the last connection.
-  root.$on("restoreMessage", () => isLoading && request && ask(request.query, request.cursor));
   input.addEventListener("input", () => {
     clearTimeout(typing);
     typing = setTimeout(search, typingPause);

@@ -235,8 +235,6 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
   const reload = () => card && place?.hidden === false && load(card);
   root.$on("profileChanged", (_event, [uin]) => isShown(uin) && reload());
   root.$on("refreshInfoFields", () => void reload());
-  // The answer may have gone with the last connection.
-  root.$on("restoreMessage", () => void (card?.profile || reload()));
   root.registerRightsCheck("setRightsPrivateInfo", draw);
 
   return {

@@ -23,27 +23,21 @@ let hearsErrors = false;
 /** Asks the server for the people whom a text fits, without the user himself. Only the last question is answered. */
 export function userSearch(root: RootScope, most: number): (text: string, take: (users: FoundUser[]) => void) => void {
   let last = 0;
-  let askAgain = () => {};
   if (!hearsErrors) root.$on("serverRefused", doubt);
   hearsErrors = true;
-  // The last question may have gone with the connection.
-  root.$on("restoreMessage", () => askAgain());
 
   function ask(text: string, take: (users: FoundUser[]) => void): void {
     const mine = ++last;
     const session = ovConst.SessionID;
-    askAgain = () => session !== ovConst.SessionID && ask(text, take);
     latest = {
       session,
       isDoubted: false,
       take(users) {
-        if (mine !== last) return;
-        askAgain = () => {};
-        take(users.filter(({ UIN }) => !ovService.IM(UIN)));
+        if (mine === last) take(users.filter(({ UIN }) => !ovService.IM(UIN)));
       },
     };
     waiting = [...waiting.filter((question) => question.session === session), latest];
-    root.SendCMDToServer([CMD.cs_find_users, session, text, fields, most, answer]);
+    root.SendCMDToServer([CMD.cs_find_users, session, text, fields, most, (users) => answer(users)]);
   }
   return ask;
 }
@@ -54,7 +48,8 @@ function doubt(): void {
 }
 
 function answer(users: FoundUser[]): void {
-  while (waiting.length > 1 && waiting[0]?.isDoubted) waiting.shift();
+  const isGone = ({ isDoubted, session }: Question) => isDoubted || session !== ovConst.SessionID;
+  while (waiting.length > 1 && isGone(waiting[0] as Question)) waiting.shift();
   // One that was given up without need has left its answer to the next, whose own comes now.
   (waiting.shift() ?? latest)?.take(users);
 }

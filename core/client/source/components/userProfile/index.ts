@@ -232,11 +232,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
     </label>`;
   }
 
-  root.registerRightsCheck("setRightsUserProfile", () => {
-    // The question may have gone with the last connection.
-    if (asked && !shown) load(asked.uin);
-    else draw();
-  });
+  root.registerRightsCheck("setRightsUserProfile", draw);
 
   // The whole profile is saved, and another computer of the user may have changed what nobody has changed here.
   root.$on("setAllUsersInfo", (_event, [users]) => {

@@ -107,7 +107,7 @@ export class OvCmdParser {
   addCustomCbCMD(code: string, ...args: unknown[]): true | undefined {
     const callback = args.at(-1);
     if (typeof callback !== "function") return undefined;
-    this.#context.callbacks.add(code, callback as AnswerCallback<unknown>);
+    this.#context.callbacks.add(code, callback as AnswerCallback<unknown>, args);
     return true;
   }
 

@@ -1,5 +1,6 @@
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { viewQuestions } from "../serverMessages/index.ts";
 
 type Callback = AnswerCallback<unknown>;
 
@@ -11,9 +12,16 @@ export class PendingCallbacks {
   readonly #lists = new Map<string, Callback[]>();
   /** When the server refused something, of callbacks that waited then. */
   readonly #doubts = new WeakMap<Callback, number>();
+  /** The arguments of each question that was sent only once, by the callback that closes them. */
+  readonly #questions = new WeakMap<Callback, unknown[]>();
+  /** The questions of views that went with the connection: of each code the arguments of the last, until the next. */
+  readonly lost = new Map<string, unknown[]>();
 
-  add(code: string, callback: Callback): void {
+  add(code: string, callback: Callback, args: unknown[]): void {
     this.#doubts.delete(callback);
+    // It may itself be what breaks the connection.
+    if (!this.#questions.delete(callback)) this.#questions.set(callback, args);
+    this.lost.delete(code);
     const list = this.#lists.get(code);
     if (list) list.push(callback);
     else this.#lists.set(code, [callback]);
@@ -68,6 +76,11 @@ export class PendingCallbacks {
    * answer to somebody's question of the next session.
    */
   forgetAll(): void {
+    for (const code of Object.keys(viewQuestions)) {
+      const last = this.#lists.get(code)?.findLast((callback) => !callback.cancelled && !this.#isRefused(callback));
+      const args = last && this.#questions.get(last);
+      if (args) this.lost.set(code, args);
+    }
     this.#lists.clear();
   }
 }

@@ -160,6 +160,8 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
 
   function resumeChat(): void {
     root.$broadcast("showChatWrapper");
+    const send = root.SendCMDToServer as (command: unknown[]) => void;
+    for (const [code, [_session, ...args]] of context.callbacks.lost) send([code, ovConst.SessionID, ...args]);
     if (statistics && !statistics.isReady()) statistics.loadStat(ovConst.ServerInfo.ID, ovConst.UserInfo.UIN);
   }
 

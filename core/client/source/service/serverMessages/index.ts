@@ -20,23 +20,13 @@ export const serverMessages = {
 type Readers = typeof serverMessages;
 export type ServerMessages = { [C in keyof Readers]: ReturnType<Readers[C]> };
 
-/** The command that answers each request. A record without fields answers a question that the server has refused. */
-export const answeredBy = {
-  [CMD.cs_ping2]: CMD.sc_pong,
-  [CMD.cs_create_token]: CMD.sc_token_created,
-  [CMD.cs_get_options_preset]: CMD.sc_apply_client_settings,
+/**
+ * What views ask only to show the answer. When the connection takes it along, the last question of each code is asked once
+ * more after the next login. Elsewhere whoever asks sees to that himself.
+ */
+export const viewQuestions = {
   [CMD.cs_get_msgtemplates]: CMD.sc_get_msgtemplates,
-  [CMD.cs_stat]: CMD.sc_serv_stat,
-  [CMD.cs_get_bbs]: CMD.sc_bbs_body,
-  [CMD.cs_send_broadcast]: CMD.sc_broadcast_sent_ok,
   [CMD.cs_get_broadcasts_history]: CMD.sc_broadcasts_list_history,
-
-  [CMD.cs_get_users_changeid_data]: CMD.sc_users_changeid_data,
-  [CMD.cs_get_fresh_users_data]: CMD.sc_users_changeid_data,
-  [CMD.cs_set_account_password]: CMD.sc_change_password,
-  [CMD.cs_set_uin_info]: CMD.sc_users_changeid_data,
-  [CMD.cs_get_user_avatars]: CMD.sc_users_avatars,
-  [CMD.cs_get_online_users_states]: CMD.sc_online_users_states,
   [CMD.cs_get_private_info]: CMD.sc_private_info,
   [CMD.cs_get_uin_foto]: CMD.sc_user_foto,
   [CMD.cs_get_uin_info]: CMD.sc_get_uin_info,
@@ -46,6 +36,27 @@ export const answeredBy = {
   [CMD.cs_get_user_gps_history]: CMD.sc_user_gps_history,
   [CMD.cs_get_users_list]: CMD.sc_users_list,
   [CMD.cs_find_users]: CMD.sc_find_users_list,
+  [CMD.cs_search_history]: CMD.sc_search_history,
+  [CMD.cs_get_channels_list]: CMD.sc_get_channels_list,
+} as const;
+
+/** The command that answers each request. A record without fields answers a question that the server has refused. */
+export const answeredBy = {
+  ...viewQuestions,
+
+  [CMD.cs_ping2]: CMD.sc_pong,
+  [CMD.cs_create_token]: CMD.sc_token_created,
+  [CMD.cs_get_options_preset]: CMD.sc_apply_client_settings,
+  [CMD.cs_stat]: CMD.sc_serv_stat,
+  [CMD.cs_get_bbs]: CMD.sc_bbs_body,
+  [CMD.cs_send_broadcast]: CMD.sc_broadcast_sent_ok,
+
+  [CMD.cs_get_users_changeid_data]: CMD.sc_users_changeid_data,
+  [CMD.cs_get_fresh_users_data]: CMD.sc_users_changeid_data,
+  [CMD.cs_set_account_password]: CMD.sc_change_password,
+  [CMD.cs_set_uin_info]: CMD.sc_users_changeid_data,
+  [CMD.cs_get_user_avatars]: CMD.sc_users_avatars,
+  [CMD.cs_get_online_users_states]: CMD.sc_online_users_states,
   [CMD.cs_get_users_for_redirect_dialog]: CMD.sc_users_list_for_redirect_dialog,
   [CMD.cs_users_live_search]: CMD.sc_users_live_search,
   [CMD.cs_get_depts_list]: CMD.sc_dept_list,
@@ -64,9 +75,7 @@ export const answeredBy = {
   [CMD.cs_sync_private_history_last]: CMD.sc_sync_private_history,
   [CMD.cs_sync_conf_history]: CMD.sc_sync_conf_history,
   [CMD.cs_get_channel_history_messages]: CMD.sc_channel_history_messages,
-  [CMD.cs_search_history]: CMD.sc_search_history,
   [CMD.cs_create_txt_channel]: CMD.sc_join_txt_channel,
-  [CMD.cs_get_channels_list]: CMD.sc_get_channels_list,
   [CMD.cs_get_conf_user_list]: CMD.sc_conf_user_list,
 
   [CMD.cs_media_conf_join]: CMD.sc_media_conf_join,
