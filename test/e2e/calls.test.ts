@@ -143,7 +143,7 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
   await boris.page.keyboard.press("Escape");
   await boris.page.locator("#enterChatTextChatFrame:focus").waitFor();
   // Whoever uses the keyboard is in the conversation, and two steps away from an answer.
-  assert.equal(await ann.page.evaluate(() => document.activeElement?.id), "enterChatTextChatFrame");
+  await ann.page.locator("#enterChatTextChatFrame:focus").waitFor();
   for (const id of ["incomingCall", "takeVoice"]) {
     await boris.page.keyboard.press("Tab");
     assert.equal(await boris.page.evaluate(() => document.activeElement?.id), id);

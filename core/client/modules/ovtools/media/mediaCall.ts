@@ -99,7 +99,7 @@ export class MediaCall {
       if (!connection) return this.hangUp('error in "RECEIVE ANSWER"');
       try {
         await connection.setRemoteDescription(JSON.parse(sdp));
-        // From here on there should be a way; on a busy computer it happens that one side finds no address of its own.
+        // From here on there should be a way.
         if (!isUp(connection.iceConnectionState)) this.#checkingSince ||= Date.now();
         await this.#feedCandidates(connection);
       } catch (failure) {
@@ -157,7 +157,8 @@ export class MediaCall {
     await this.media.open();
     if (this.#isOver) return undefined;
     const { iceServers, policy } = this.#options;
-    const config: RTCConfiguration = { iceCandidatePoolSize: 4, iceTransportPolicy: policy, iceServers };
+    // Without a pool of candidates: one that is still being filled when the call takes it, as on a busy computer, gives none.
+    const config: RTCConfiguration = { iceTransportPolicy: policy, iceServers };
     // The log is no place for the credential.
     console.log(
       `Start call config: ${JSON.stringify({ ...config, iceServers: iceServers.map(({ urls }) => ({ urls })) })}`,
