@@ -23,7 +23,8 @@ test("what somebody does at one computer holds at his other one", async () => {
   await home.page.waitForFunction(() => !ovConst.isWindowFocused);
   server.say("boris", "ann", "Are you there?");
   await home.called("Notification.show");
-  const closed = home.calls.filter(({ call }) => call === "Notification.close").length;
+  const count = (name: string) => home.calls.filter(({ call }) => call === name).length;
+  const closed = count("Notification.close");
   await open(office, BORIS);
   await home.called("Notification.close", closed + 1);
 
@@ -56,7 +57,10 @@ test("what somebody does at one computer holds at his other one", async () => {
   assert.equal(profile()?.name, "Ann Stone");
   assert.equal(profile()?.profile, '{"WorkCity":"Kyiv"}');
 
-  // What he has answered here asks for nothing there, where the connection was lost meanwhile.
+  // What he has answered or read here asks for nothing there, where the connection was lost meanwhile.
+  const shown = count("Notification.show");
+  server.say("boris", "ann", "Shall we meet?");
+  await home.called("Notification.show", shown + 1);
   server.announce("boris", "Who comes?");
   await home.page.locator("#closeBroadcast").waitFor();
   await hurry(home);
@@ -65,8 +69,12 @@ test("what somebody does at one computer holds at his other one", async () => {
   await office.page.locator("#BroadcastWindow textarea").fill("I do");
   await office.page.locator("#closeBroadcast").click();
   await office.page.locator("#BroadcastWindow").waitFor({ state: "detached" });
+  await open(office, BORIS);
+  await row(office, BORIS).locator(".ov-badge").waitFor({ state: "detached" });
+  const before = count("Notification.close");
   home.order("power", "resume");
   await loggedIn(home, session);
+  await home.called("Notification.close", before + 1);
   await home.page.locator("#closeBroadcast").click();
   await home.page.locator("#BroadcastWindow").waitFor({ state: "detached" });
 

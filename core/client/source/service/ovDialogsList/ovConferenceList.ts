@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ask } from "../../ui/overlays.ts";
@@ -122,6 +123,9 @@ export class OVConferenceList {
     if (unread > 0) {
       const text = `${ovService.Lang(722, [info.ConfName])}${unread}`;
       this.root.$broadcast("showNotifyMessage", [true, text, "", true, UID]);
+    } else if (held && info.IDMsgRead > wasRead) {
+      // Read at another computer meanwhile.
+      tellHost(CMD.ce_hide_notify, `UID-${UID}`);
     }
     if (UID === this.#joining?.uid) {
       // At once: what the user types from now on is for it. If he went on without it meanwhile, it is not.

@@ -1,5 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { within } from "../../../modules/ovtools/other/askHost.ts";
+import { tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
@@ -95,10 +95,14 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
       const user = userFields(root.$broadcast("getUserSmallInfo", [Number(entry.UIN)]));
       const { UIN, onlineState: _state, State: _server, ...fields } = { ...dialogFields(entry), ...user };
       if (UIN === undefined || list.isClosed(UIN, fields.IDMsgLast)) continue;
+      const wasRead = list.getReadIdx(UIN);
       const isNew = list.merge({ ...fields, UIN });
       const dialog = list.get(UIN);
       if (!dialog) continue;
-      unread += Math.max(dialog.info.IDMsgLast - dialog.info.IDMsgRead, 0);
+      // Read at another computer meanwhile.
+      const { IDMsgLast, IDMsgRead } = dialog.info;
+      if (isRestored && IDMsgRead > wasRead && IDMsgRead >= IDMsgLast) tellHost(CMD.ce_hide_notify, `UIN-${UIN}`);
+      unread += Math.max(IDMsgLast - IDMsgRead, 0);
       confirm(dialog.info, fields);
       if (isNew) list.messages.release(UIN);
       else if (isRestored) dialog.messages.catchUp(dialog.info.IDMsgLast);
