@@ -90,7 +90,13 @@ test("a remembered login that breaks off is repeated until the server is back", 
   {
     await using client = await startClient({ server, home });
     await client.page.getByRole("checkbox", { name: "Connect automatically" }).check();
-    await logIn(client, "ann");
+    // It is remembered, too, if the connection breaks just before its end.
+    const isNearlyDone = server.lose(CMD.cs_login_done);
+    await enter(client, "ann");
+    await isNearlyDone;
+    await hurry(client);
+    server.cut();
+    await loggedIn(client);
     await client.logged("stored password cleared");
     await client.quit();
   }

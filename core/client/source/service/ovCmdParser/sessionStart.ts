@@ -26,6 +26,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
   /** Set from the login record until the rights: they bring up the chat window once in a login. */
   let chatToShow = false;
   let hadChat = false;
+  let isSettled = false;
 
   function startSession(record: ServerMessages[typeof CMD.sc_login]): void {
     const { UserInfo, ServerInfo } = ovConst;
@@ -151,7 +152,8 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
 
     root.restoreConnection = false;
     if (resumes) resumeChat();
-    else settleIn();
+    // The connection may have been lost just before the end of the first login.
+    if (!resumes || !isSettled) settleIn();
     root.LoginIsFinished = true;
     tellHost(CMD.ce_login_finish, UserInfo.AutoAwayTime);
     root.$broadcast("hidelockInterface", ["all"]);
@@ -167,6 +169,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
 
   /** The first login of a start: the server and the login are remembered, and the user's own things are loaded. */
   function settleIn(): void {
+    isSettled = true;
     const { LoginInfo, ServerInfo, UserInfo, SessionID } = ovConst;
     const servers = root.UNIT.ctrlServersManager;
     if (ServerInfo.ID) root.$broadcast("addServerOnSuccessConnect", [ServerInfo.ID]);
