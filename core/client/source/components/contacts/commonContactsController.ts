@@ -2,6 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ContactRecord } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { drawSoon } from "../../ui/drawSoon.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
 import { contactsTool } from "./contactsTool.ts";
 
@@ -30,7 +31,6 @@ export function commonContactsController(root: RootScope): void {
   });
   root.registerRightsCheck("setRightsCommonContacts", tool.refresh);
   root.$on("newCommonContactList", (_event, [list]) => tool.load(list));
-  root.$on("allUsersOnlineStatusesChanged", () => {
-    if (onlyOnline()) tool.tree?.refresh();
-  });
+  const sift = drawSoon(() => tool.tree?.refresh());
+  root.$on("allUsersOnlineStatusesChanged", () => onlyOnline() && sift());
 }
