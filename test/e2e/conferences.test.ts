@@ -6,6 +6,7 @@ import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn } from "./fixtures/session.ts";
+import { input } from "./fixtures/talk.ts";
 
 /** Ann, Boris and Olena in their conference, each with a microphone and a camera. */
 async function team(logins = ["ann", "boris", "olena"]) {
@@ -65,6 +66,8 @@ test("a lost connection ends the stay, and the way back is open; a second device
   await second.page.locator("#joinMediaConf").click();
   await second.page.getByText("already connected to this conference from another device").waitFor();
 
+  // Whoever writes keeps what stands beside the conversation.
+  await input(ann).fill("Is anybody there?");
   server.cut("ann");
   await isFree(ann);
   await ann.page.locator(`#mediaMember-${server.uin("ann")}`).waitFor({ state: "detached" });
