@@ -57,6 +57,10 @@ test("what was said long ago is found, and stands among its neighbours", async (
   await page.getByRole("option", { name: "apples 20" }).click();
   await choose(ann, context.filter({ hasText: "apples 20" }), "Answer");
   await page.locator("#replyBlockWrapper", { hasText: "apples 20" }).waitFor();
+  // It is still answered after a look elsewhere.
+  await page.keyboard.press("Control+Shift+F");
+  await page.locator("#HistorySearch input:focus").waitFor();
+  await page.keyboard.press("Escape");
   await page.keyboard.type(" too");
   await page.keyboard.press("Enter");
   await message(ann, "I think so too").filter({ hasText: "apples 20" }).waitFor();

@@ -36,7 +36,7 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
   const sendText = sender(conversation, outbox, emojiList);
   const height = inputHeight(root, draw);
   /** Which message is answered by what waits in the input of a dialog out of view. */
-  const answers = new Map<string, number>();
+  const answers = new Map<string, Quoted>();
   // It comes before what is done with the text.
   const forgetChanges = ownUndo(input);
 
@@ -142,7 +142,7 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     leave() {
       const { dialog } = conversation;
       const { quoted } = quotes;
-      if (dialog && quoted?.kind === "reply" && input.value) answers.set(dialog.id, quoted.index);
+      if (dialog && quoted?.kind === "reply" && input.value) answers.set(dialog.id, quoted);
       quotes.close();
       keepDraft();
     },
@@ -161,7 +161,7 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
       outbox.see(dialog.id);
       const answered = answers.get(dialog.id);
       answers.delete(dialog.id);
-      const message = answered && input.value ? drawnMessage(frame, answered) : undefined;
+      const message = answered && input.value ? (drawnMessage(frame, answered.index) ?? answered.found) : undefined;
       if (message && !quotes.quoted) quotes.resumeReply(message);
     },
     draw(): TemplateResult {

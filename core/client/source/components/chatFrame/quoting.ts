@@ -19,6 +19,8 @@ export interface Quoted {
   author: string;
   text: string;
   picture: Node | undefined;
+  /** An old message, which was found in the history: the dialog doesn't show it. */
+  found?: DrawnMessage | undefined;
   /** What has been written on the change so far, as the drafts have it. */
   change?: Change | undefined;
 }
@@ -43,7 +45,9 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
 
   function open(kind: Quoted["kind"], message: DrawnMessage): void {
     close();
-    quoted = { kind, index: message.index, ...summary(root, message) };
+    const { index } = message;
+    const found = drawnMessage(conversation.frame, index) ? undefined : message;
+    quoted = { kind, index, ...summary(root, message), found };
     draw();
   }
 
