@@ -55,7 +55,6 @@ export function profilePicture(root: RootScope, draw: () => void) {
     const question = { message: ovService.Lang(553), confirm: words.delete, cancel: words.cancel };
     if (!picture || !(await ask({ ...question, danger: true }))) return;
     send(picture, "");
-    toast(ovService.Lang(554));
   }
 
   function send(picture: Picture, address: string): void {
@@ -71,7 +70,9 @@ export function profilePicture(root: RootScope, draw: () => void) {
     load(shown);
   });
   root.$on("setAllUsersInfo", (_event, [users]) => {
-    if (sent?.session === ovConst.SessionID && users.some(({ UIN }) => ovService.IM(UIN))) sent = undefined;
+    if (sent?.session !== ovConst.SessionID || !users.some(({ UIN }) => ovService.IM(UIN))) return;
+    if (!sent.picture.address) toast(ovService.Lang(554));
+    sent = undefined;
   });
   root.$on("restoreMessage", () => {
     if (sent?.user === userKey()) send(sent.picture, sent.picture.address);
