@@ -65,6 +65,12 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   assert.ok(await dialog(page, "Priya Nair").isVisible());
   await page.keyboard.press("Enter");
   await dialog(page, "Hanna Weber").waitFor();
+  // What is typed after a click is for who was clicked.
+  await page.locator("#globalSearch input").fill("noah");
+  await found("Noah Fischer").click();
+  await page.keyboard.type("Hello!");
+  assert.equal(await page.locator("#displayNameChatFrame b").innerText(), "Noah Fischer");
+  assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "Hello!");
 });
 
 test("among thousands of people only those in view are drawn, and the keys reach the last one", async () => {

@@ -32,17 +32,17 @@ export function createView(root: RootScope): View<"Search"> {
   }
 
   function row({ UIN, DISPLAYNAME, STATE, EMAIL }: FoundUser, index: number): TemplateResult {
-    const choose = () => {
+    const open = () => {
       current = index;
       draw();
+      root.$broadcast("OpenPrivate", [UIN]);
     };
     return html`<div
       class="ov-item"
       role="option"
       aria-selected=${index === current}
       ?data-absent=${STATE === ovConst.states.offline}
-      @click=${choose}
-      @dblclick=${() => root.$broadcast("openCurrent")}
+      @click=${open}
     >
       ${personItem({ UIN, name: DISPLAYNAME, state: STATE, line: `UIN: ${UIN}${EMAIL ? `, ${EMAIL}` : ""}` })}
     </div>`;
