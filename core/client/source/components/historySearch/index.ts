@@ -182,12 +182,8 @@ export function createView(root: RootScope): View<"HistorySearch"> {
       input.ariaLabel = input.placeholder;
       draw();
       input.focus();
-      const leave = () => root.leavePage();
-      const keys = [{ key: ovConst.keyCodes.esc, func: leave, lockPrev: true }];
-      root.hotKeyDispatcher.addPreset("HistorySearchglobal", keys, document);
     },
     hide() {
-      root.hotKeyDispatcher.removePreset("HistorySearchglobal");
       clear();
       const dialog = readDialogId(dialogBefore);
       if (!root.isHistoryFrame(root.GetChatTypeID()) || !dialog) return;
