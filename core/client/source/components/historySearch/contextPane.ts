@@ -165,6 +165,7 @@ function messageOf({
   NormalizedMessage,
   MessageText,
   Snippet,
+  SnippetParts,
   MsgType,
   DateUTC,
 }: Hit): ChatMessageRecord {
@@ -172,7 +173,7 @@ function messageOf({
     Idx: MsgID,
     UIN: SenderUIN,
     UINFrom: SenderUIN,
-    Msg: NormalizedMessage?.RenderText || MessageText || Snippet,
+    Msg: NormalizedMessage?.RenderText || MessageText || Snippet || SnippetParts.map(({ Text }) => Text).join(""),
     MsgType: (MsgType || CMD.msgType.TEXT) as MessageType,
     Mod: 0,
     dtUTC: DateUTC,
