@@ -179,7 +179,11 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await page.locator("#BBS #closePage").click();
   await input(client).waitFor();
 
+  // The connection may take along what the page needs to open.
+  const isOpening = server.lose(CMD.cs_create_token);
   await openPage(client, "Kanban");
+  await isOpening;
+  await reconnect(client, () => server.cut("ann"));
   const board = page.frameLocator("#Kanban iframe").getByText("To do");
   await board.waitFor();
   await reconnect(client, () => server.cut("ann"));

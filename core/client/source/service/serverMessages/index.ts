@@ -21,7 +21,7 @@ type Readers = typeof serverMessages;
 export type ServerMessages = { [C in keyof Readers]: ReturnType<Readers[C]> };
 
 /**
- * What views ask only to show the answer. When the connection takes it along, the last question of each code is asked once
+ * What views ask to have something to show. When the connection takes it along, the last question of each code is asked once
  * more after the next login. Elsewhere whoever asks sees to that himself.
  */
 export const viewQuestions = {
@@ -38,6 +38,10 @@ export const viewQuestions = {
   [CMD.cs_find_users]: CMD.sc_find_users_list,
   [CMD.cs_search_history]: CMD.sc_search_history,
   [CMD.cs_get_channels_list]: CMD.sc_get_channels_list,
+  [CMD.cs_create_token]: CMD.sc_token_created,
+  [CMD.cs_get_contacts_list]: CMD.sc_get_contacts_list,
+  [CMD.cs_get_common_contacts_list]: CMD.sc_get_common_contacts_list,
+  [CMD.cs_private_get_dialog_msg_states]: CMD.sc_private_dialog_msg_states,
 } as const;
 
 /** The command that answers each request. A record without fields answers a question that the server has refused. */
@@ -45,7 +49,6 @@ export const answeredBy = {
   ...viewQuestions,
 
   [CMD.cs_ping2]: CMD.sc_pong,
-  [CMD.cs_create_token]: CMD.sc_token_created,
   [CMD.cs_get_options_preset]: CMD.sc_apply_client_settings,
   [CMD.cs_stat]: CMD.sc_serv_stat,
   [CMD.cs_get_bbs]: CMD.sc_bbs_body,
@@ -62,13 +65,10 @@ export const answeredBy = {
   [CMD.cs_get_depts_list]: CMD.sc_dept_list,
   [CMD.cs_web_get_user_foto_file]: CMD.sc_web_user_foto_file,
   [CMD.cs_adm_check_user_pwd]: CMD.sc_adm_check_user_pwd_state,
-  [CMD.cs_get_contacts_list]: CMD.sc_get_contacts_list,
-  [CMD.cs_get_common_contacts_list]: CMD.sc_get_common_contacts_list,
   [CMD.cs_get_ignores_list]: CMD.sc_ignores_list,
 
   [CMD.cs_get_private_dialogs]: CMD.sc_private_dialogs,
   [CMD.cs_del_private_dialog]: CMD.sc_del_private_dialog,
-  [CMD.cs_private_get_dialog_msg_states]: CMD.sc_private_dialog_msg_states,
   [CMD.cs_private_msg_got]: CMD.sc_private_got,
   [CMD.cs_private_msg_read]: CMD.sc_private_read,
   [CMD.cs_sync_private_history]: CMD.sc_sync_private_history,
