@@ -176,6 +176,7 @@ function openChooser(root: RootScope, options: Partial<HTMLInputElement>, take: 
     // Enter would open the menu again.
     root.$broadcast("focusToEnterChat");
   });
-  document.body.append(input);
+  // An open menu lets no click beside it through: the field has its own before it stands in the page.
   input.click();
+  document.body.append(input);
 }
