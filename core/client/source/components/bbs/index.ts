@@ -23,7 +23,7 @@ const { QBBSPost } = CMD.RS;
 /** So many notices are drawn at first, and again so many whenever their reader comes near to the end. */
 const pageSize = 50;
 const edge = 600;
-/** A server that has said nothing by then has lost the notice. */
+/** A notice that is not on the board so long after the server has read it is lost. */
 const patience = 10_000;
 /** So old clients wrote a line end. */
 const oldSign = "\u041e\u00ac";
@@ -39,8 +39,9 @@ export function createView(root: RootScope): View<"BBS"> {
   let expires: Date | undefined;
   /** A notice on its way: its text stays in the field until the board has it, be it after a new start. */
   const sent = new KeptText(root, "BBSSent");
-  /** Runs until the server has said something: whoever presses Enter twice means one notice. */
-  let sending: ReturnType<typeof setTimeout> | undefined;
+  /** The session in which the server is to say something yet: whoever presses Enter twice means one notice. */
+  let sendingIn = "";
+  let waiting: ReturnType<typeof setTimeout> | undefined;
 
   const mayPost = () => ovService.checkRights(QBBSPost);
   const draw = drawSoon(drawNow);
@@ -64,6 +65,10 @@ export function createView(root: RootScope): View<"BBS"> {
             close();
           }
           sent.keep("");
+          allowNext();
+        } else if (sendingIn === ovConst.SessionID) {
+          waiting ??= setTimeout(allowNext, patience);
+        } else {
           allowNext();
         }
         draw();
@@ -92,18 +97,21 @@ export function createView(root: RootScope): View<"BBS"> {
   function publish(): void {
     const text = draft.text.trim();
     root.$broadcast("playSound", ["EnterBtn"]);
-    if (!text || sending || !ovConst.LoggedIn) return;
+    if (!text || sendingIn || !ovConst.LoggedIn) return;
     sent.keepAtOnce(text);
-    sending = setTimeout(allowNext, patience);
+    sendingIn = ovConst.SessionID;
     const Expired = ovService.formatDate(stillToCome(expires, 23, 59), "dd.mm.yyyy.hh.nn.ss.zzz", true);
     const notice = { Expired, Sticky: isSticky, Msg: withReturns(text) };
     root.SendCMDToServer([CMD.cs_add_new_bbs, ovConst.SessionID, JSON.stringify(notice)]);
+    // On a line that stalls the notice may arrive at any time: only this answer tells that it has been read.
+    load();
     draw();
   }
 
   function allowNext(): void {
-    clearTimeout(sending);
-    sending = undefined;
+    clearTimeout(waiting);
+    waiting = undefined;
+    sendingIn = "";
     draw();
   }
 
@@ -154,7 +162,7 @@ export function createView(root: RootScope): View<"BBS"> {
           isSticky = checked;
         })}
         <div class="ov-page-buttons">
-          <button type="button" id="publishNotice" class="ov-primary" ?disabled=${sending !== undefined} @click=${publish}>${ovService.Lang(558)}</button>
+          <button type="button" id="publishNotice" class="ov-primary" ?disabled=${sendingIn !== ""} @click=${publish}>${ovService.Lang(558)}</button>
           ${toolButton({ icon: "times", label: words.close, run: close })}
         </div>
       </div>

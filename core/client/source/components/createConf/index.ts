@@ -169,8 +169,14 @@ export function createView(root: RootScope): View<"CreateConf"> {
       await ask({ message: ovService.Lang(isSafe ? 700 : 701), confirm: words.ok });
       return;
     }
-    kept.keepAtOnce({ form: { name, topic, kind }, members, namesakes: conferencesNamed(name) });
-    makeConference(root, { name, topic, password, kind, uins: members.map(({ UIN }) => UIN) }, leave);
+    const make = () => {
+      kept.keepAtOnce({ form: { name, topic, kind }, members, namesakes: conferencesNamed(name) });
+      makeConference(root, { name, topic, password, kind, uins: members.map(({ UIN }) => UIN) }, leave);
+    };
+    if (kept.value?.form.name !== name) return make();
+    // On a line that stalls the one that was asked for before may still come: only an answer after it tells.
+    const { lockInterface, SessionID } = ovConst;
+    root.SendCMDToServer([lockInterface, CMD.cs_get_channels_list, SessionID, () => void (kept.value && make())]);
   }
 
   function draw(): void {

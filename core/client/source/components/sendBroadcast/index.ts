@@ -128,7 +128,8 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     setTimeout(() => {
       if (sent !== mine || !mine.isAwaited) return;
       toast(text("transfer.noAnswer"), "error");
-      stopWaiting();
+      // On a line that stalls it may still arrive: only the next answer tells.
+      findSent();
     }, patience);
   }
 
