@@ -6,7 +6,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
-import { logIn } from "./fixtures/session.ts";
+import { logIn, reconnect } from "./fixtures/session.ts";
 import { ANN, BORIS, messages, open, write } from "./fixtures/talk.ts";
 
 const env = { ...withDevices, ORVANE_LOG: "full" };
@@ -117,7 +117,7 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
       "the called one loses his server in the middle",
       async () => {
         await talk();
-        server.cut("boris");
+        await reconnect(boris, () => server.cut("boris"));
       },
     ],
   ];
