@@ -119,7 +119,8 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
   await input(boris).press("Control+V");
   assert.match(await input(boris).inputValue(), /^http:.*Screenshot.*\.png$/, "others get the link without it");
   const opened = boris.page.context().waitForEvent("page");
-  await boris.page.locator(".chatImage").first().click();
+  await boris.page.locator(".chatImage").first().click({ button: "right" });
+  await boris.page.getByRole("menuitem", { name: "Open" }).click();
   const closed = (await opened).waitForEvent("close");
   await boris.page.reload();
   await closed;

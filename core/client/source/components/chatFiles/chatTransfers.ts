@@ -172,7 +172,8 @@ function openChooser(root: RootScope, options: Partial<HTMLInputElement>, take: 
   Object.assign(input, { id: "chosenFiles", type: "file", multiple: true, hidden: true, ...options });
   input.addEventListener("change", () => {
     input.remove();
-    take([...(input.files ?? [])]);
+    // The browser asks whether to send a folder. Whoever says no has chosen nothing.
+    if (input.files?.length) take([...input.files]);
     // Enter would open the menu again.
     root.$broadcast("focusToEnterChat");
   });

@@ -33,7 +33,8 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
     icon: "external-link",
     label: () => ovService.Lang(1141),
     fits: ({ media }) => media !== undefined && !isMissing(media),
-    run: onMedia((link) => (link as HTMLElement).click()),
+    // Until the menu is closed, it lets no click beside it through.
+    run: onMedia((link) => void setTimeout(() => (link as HTMLElement).click())),
   });
   messageActions.add({
     ...media,
