@@ -3,6 +3,7 @@ import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { broadcast } from "../../demo/news.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
@@ -159,6 +160,11 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
   server.lose(CMD.cs_media_ice_candidate, 8);
   await talk();
   await receives(boris, "audio");
+  // A window that can't be closed yet doesn't keep him from hanging up.
+  broadcast(server.hub, 3, { people: [server.uin("boris")], type: 2, text: "Who comes?" });
+  await boris.page.locator("#BroadcastWindow textarea").waitFor();
+  await button(boris, "cancelCall").click();
+  for (const client of [ann, boris]) await isFree(client);
 });
 
 test("a film of both goes over the server, and comes back after the line was cut", async () => {

@@ -1,4 +1,5 @@
 /** The panel of a call that floats over the window, the dragging of such boxes, and the time of the call. */
+import { keepOnTop } from "../../../source/ui/onTop.ts";
 import { MyFormatTime } from "./base/dates.ts";
 
 interface Bounds {
@@ -90,6 +91,7 @@ export class FloatingCPanel<P extends CarriedPanel> {
   readonly #box = document.createElement("div");
   readonly #dragging: Draggable;
   readonly #options: FloatingOptions<P>;
+  readonly #closed = new AbortController();
 
   constructor(options: FloatingOptions<P>) {
     this.panel = options.panel;
@@ -97,6 +99,7 @@ export class FloatingCPanel<P extends CarriedPanel> {
     this.#box.className = `floating-cpanel-host ${options.className ?? ""}`.trim();
     this.#box.style.position = "fixed";
     document.body.append(this.#box);
+    keepOnTop(this.#box, this.#closed.signal);
     this.panel.mount(this.#box);
     this.#dragging = makeDraggable({ host: this.#box, getBounds: windowBounds });
     setTimeout(() => this.resetPosition()); // its size is known once it is drawn
@@ -109,6 +112,7 @@ export class FloatingCPanel<P extends CarriedPanel> {
   }
 
   destroy(): void {
+    this.#closed.abort();
     this.#dragging.destroy();
     this.panel.destroy();
     this.#box.remove();

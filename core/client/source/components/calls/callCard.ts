@@ -1,6 +1,7 @@
 import { html, render } from "lit";
 import { announce } from "../../ui/announce.ts";
 import { nextTabLeadsTo } from "../../ui/nextTab.ts";
+import { keepOnTop } from "../../ui/onTop.ts";
 import { personPicture } from "../../ui/person.ts";
 import { icon } from "../../ui/pieces.ts";
 
@@ -47,8 +48,7 @@ export function showCallCard(
     card,
   );
   document.body.append(card);
-  card.popover = "manual"; // over windows, too
-  card.showPopover();
+  keepOnTop(card, signal);
   announce(title);
   nextTabLeadsTo(card, signal);
   signal.addEventListener("abort", () => card.remove(), { once: true });
