@@ -158,7 +158,8 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   broadcast(server.hub, boris, { people: [annUin], type: 2, text: "Who comes?" });
   await ann.page.locator("#BroadcastWindow textarea:focus").waitFor();
   await holds(ann, "one two three!");
-  await ann.page.locator("#BroadcastWindow textarea").fill("I do");
+  await ann.page.keyboard.type("I do");
+  assert.equal(await ann.page.locator("#BroadcastWindow textarea").inputValue(), "I do");
   await ann.page.locator("#closeBroadcast").click();
   await ann.page.locator("#BroadcastWindow").waitFor({ state: "detached" });
 

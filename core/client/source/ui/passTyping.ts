@@ -26,7 +26,11 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
     const { key, timeStamp } = event;
     const isTyped = timeStamp - lastKey < typingPause;
     lastKey = timeStamp;
-    if (!isTyped) return;
+    if (!isTyped) {
+      // From here on he means the window.
+      box.removeEventListener("keydown", passOn, { capture: true });
+      return;
+    }
     // AltGr, which some letters need, may count as both.
     const isText = key === "Backspace" || (key.length === 1 && !event.metaKey && event.ctrlKey === event.altKey);
     if (isUnasked && isText) {
