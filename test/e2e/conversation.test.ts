@@ -22,6 +22,8 @@ test("two people talk: marks, answers, changes, reactions and deletions reach bo
   await asked.locator(".messageGot").waitFor();
   await open(boris, ANN);
   await asked.locator(".messageRead").waitFor();
+  // Her own computer tells how late it is there.
+  await boris.page.locator(`#userCurrentTime-${server.uin("ann")}`).waitFor({ state: "attached" });
 
   await ann.page.keyboard.press("ArrowUp");
   await asked.locator(".messageText").click();

@@ -98,7 +98,7 @@ export const peopleMessages = {
     ),
   }),
   [CMD.sc_user_active_window_caption]: recordOf({ UINFrom: number, AppName: name, Caption: name }),
-  [CMD.sc_get_remote_uin_current_time]: recordOf({ UINFrom: number, CIDFrom: number }),
+  [CMD.sc_get_remote_uin_current_time]: recordOf({ UINFrom: number, CIDFrom: text }),
   /** Empty when nobody answered for the user. */
   [CMD.sc_user_current_time]: recordOf({ UIN: optionalNumber, DateTime: text }),
   [CMD.sc_user_gps_history]: recordOf({
