@@ -13,3 +13,16 @@ export function drawSoon(draw: () => void): () => void {
     });
   };
 }
+
+const calm = 500;
+
+/** The same for what changes all the time among thousands of people, such as who is there: the keyboard comes first. */
+export function drawCalmly(draw: () => void): () => void {
+  let waiting: ReturnType<typeof setTimeout> | undefined;
+  return () => {
+    waiting ??= setTimeout(() => {
+      waiting = undefined;
+      draw();
+    }, calm);
+  };
+}

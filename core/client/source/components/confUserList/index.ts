@@ -5,7 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ConferenceMember } from "../../service/ovDialogsList/records.ts";
 import type { View } from "../../service/views.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
+import { drawCalmly, drawSoon } from "../../ui/drawSoon.ts";
 import { isWebVisitor, nameWithoutMark, personPicture } from "../../ui/person.ts";
 import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
@@ -85,7 +85,7 @@ export function createView(root: RootScope): View<"ConfUserList"> {
     people.remove(Number(uin));
     draw();
   });
-  root.$on("allUsersOnlineStatusesChanged", draw);
+  root.$on("allUsersOnlineStatusesChanged", drawCalmly(draw));
   root.$on("confUpdateUserInfo", (_event, [user]) => {
     const member = people.get(user.UIN);
     if (!member) return;
