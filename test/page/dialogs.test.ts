@@ -212,9 +212,9 @@ test("the unread messages of a conference outlive a lost connection, and those t
   const told = () => marksOf(server.hub.store, conference, ann)?.read;
   root.$broadcast("OpenConf", [conference]);
   await page.until(() => told() === 6, told);
-  server.lose(CMD.cs_conf_read_message);
+  const lost = server.lose(CMD.cs_conf_read_message);
   talk(1);
-  await page.until(() => page.shown.at(-1)?.Idx === 7);
+  await lost;
   root.SetPrivate(-1);
   await loseLine();
   assert.deepEqual(marks, [7, 8]);
