@@ -158,6 +158,7 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   broadcast(server.hub, boris, { people: [annUin], type: 2, text: "Who comes?" });
   await ann.page.locator("#BroadcastWindow textarea:focus").waitFor();
   await holds(ann, "one two three!");
+  await ann.page.waitForTimeout(1000); // He has seen it now.
   await ann.page.keyboard.type("I do");
   assert.equal(await ann.page.locator("#BroadcastWindow textarea").inputValue(), "I do");
   await ann.page.locator("#closeBroadcast").click();
