@@ -24,6 +24,7 @@ async function networkError(page: HostClient): Promise<string> {
 test("a login by password, then messages both ways", async (t) => {
   const server = await start(t);
   const page = new HostClient(t);
+  const asked = server.lose(CMD.cs_ping2);
   const [session, ...passwords] = page.login({ UIN: "ann", Port: server.port });
   assert.match(session, /^1\S{50}$/);
   assert.deepEqual(passwords, ["ann", ""]);
@@ -33,6 +34,7 @@ test("a login by password, then messages both ways", async (t) => {
   assert.equal(login.UIN, server.uin("ann"));
   assert.equal(login.PortNode, server.webPort);
   assert.equal(login.useAltAddr, false);
+  await asked; // without a ping of the page
   assert.match(String((await page.next(CMD.sc_get_all_rights)).RightsSet), /^[01]{313}$/);
 
   page.send(CMD.cs_login_done);

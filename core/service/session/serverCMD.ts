@@ -41,6 +41,8 @@ export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
     UserInfo.UIN = String(record.UIN);
     UserInfo.LoggedIn = true;
     connection.push(CMD.sc_login, record);
+    // Only of a server that has answered once is a dead line noticed, and it may die before the page's first ping.
+    connection.ping();
     processReconnectToken(connection);
   },
 
