@@ -3,11 +3,14 @@ const typingPause = 700;
 
 /**
  * Nobody answers a window that has just come up with the key that he was about to press anyway. Where it comes up by
- * itself, what he types on goes where he was writing; the window has the keyboard when he pauses.
+ * itself, what he types on goes where he was writing; the window has the keyboard when he pauses. One without fields has no
+ * use for letters, so there the first one after a pause isn't lost either.
  */
 export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = false): void {
   const before = document.activeElement;
   if (!(before instanceof HTMLElement && before.matches("input, textarea"))) return;
+  // A password is begun anew.
+  const goesOn = isUnasked && !before.matches("[type=password]");
   let lastKey = performance.now();
   box.addEventListener("focusin", ({ timeStamp }) => (lastKey = timeStamp), { once: true });
 
@@ -15,7 +18,11 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
   let pause: ReturnType<typeof setTimeout>;
   const giveBack = () => {
     before.removeEventListener("keydown", wait);
-    if (box.opened && document.activeElement === before) inBox.focus();
+    const { activeElement } = document;
+    if (!box.opened || (activeElement !== before && activeElement !== box)) return;
+    // A field that was not focused yet when the key came is meant all the same.
+    const field = inBox === box ? box.querySelector<HTMLElement>("input, textarea") : undefined;
+    (field ?? inBox).focus();
   };
   const wait = () => {
     clearTimeout(pause);
@@ -23,16 +30,17 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
   };
 
   const passOn = (event: KeyboardEvent) => {
-    const { key, timeStamp } = event;
-    const isTyped = timeStamp - lastKey < typingPause;
+    const { key, timeStamp, target } = event;
+    // AltGr, which some letters need, may count as both.
+    const isText = key === "Backspace" || (key.length === 1 && !event.metaKey && event.ctrlKey === event.altKey);
+    const isUseless = goesOn && isText && (target === box || key !== " ") && !box.querySelector("input, textarea");
+    const isTyped = isUseless || timeStamp - lastKey < typingPause;
     lastKey = timeStamp;
     if (!isTyped) {
       // From here on he means the window.
       box.removeEventListener("keydown", passOn, { capture: true });
       return;
     }
-    // AltGr, which some letters need, may count as both.
-    const isText = key === "Backspace" || (key.length === 1 && !event.metaKey && event.ctrlKey === event.altKey);
     if (isUnasked && isText) {
       inBox = document.activeElement as HTMLElement;
       before.focus({ preventScroll: true }); // where the browser enters it now
