@@ -246,7 +246,10 @@ export class BrowserWindow extends EventEmitter {
   }
 
   focus(): void {
-    if (this.#page) void this.#page.browser.send("Page.bringToFront", undefined, this.#page.session).catch(() => {});
+    if (!this.#page) return;
+    const { browser, target } = this.#page;
+    // "Page.bringToFront" would tell the page that it has the keyboard also where the desktop refuses that.
+    void browser.send("Target.activateTarget", { targetId: target }).catch(() => {});
   }
 
   setBounds(bounds: Partial<Bounds>): void {
