@@ -15,8 +15,11 @@ interface Surroundings {
   mode(): string | undefined;
 }
 
-/** The page has to ask the server for the file, in milliseconds. A page that was loaded anew doesn't. */
-const answerTime = 60_000;
+/**
+ * The page has to ask the server for the file, in milliseconds, and the line to that may be dead. A page that was loaded
+ * anew doesn't ask.
+ */
+const answerTime = 90_000;
 
 /**
  * Files on their way from the disk to the server, one after the other. Each is hashed; the page asks the server whether
