@@ -57,16 +57,18 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   // Whoever no longer waits for the conference that he makes writes where he is when it comes.
   const late = Promise.withResolvers<void>();
   server.delay(CMD.cs_create_txt_channel, () => late.promise);
-  await ann.page.evaluate(() => Object.assign(ovConst, { lockPatience: 200 }));
   await ann.page.locator("#channelManager").click();
   await ann.page.locator("#ConfManagerWindow").getByText("Team").waitFor();
   await ann.page.locator("#conManagerFilterField").fill("Later");
   await ann.page.keyboard.press("Enter");
-  await ann.page.locator(".ov-lock").getByText("Cancel").click();
+  // Any other answer takes the window away that covers the page meanwhile.
+  await ann.page.evaluate(() => void ovComponents.root.$broadcast("hidelockInterface", ["all"]));
+  await ann.page.locator(".ov-lock").waitFor({ state: "detached" });
   await ann.page.locator("#enterChatTextChatFrame").click();
+  await ann.page.keyboard.type("Still ");
   late.resolve();
   await ann.page.locator("#channelsListDialogs").getByText("Later").waitFor();
-  await write(ann, "Still for Boris");
+  await write(ann, "for Boris");
   await message(ann, "Still for Boris").waitFor();
   assert.equal(await title(ann), BORIS);
 

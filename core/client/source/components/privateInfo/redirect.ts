@@ -2,6 +2,7 @@ import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { goneOn } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
@@ -19,12 +20,14 @@ const rowHeight = 40;
 
 /** Hands the partner over to a colleague, with whom he goes on. */
 export function redirectPartner(root: RootScope, uin: number): void {
+  const hasGoneOn = goneOn(root);
   root.SendCMDToServer([
     ovConst.lockInterface,
     CMD.cs_get_users_for_redirect_dialog,
     ovConst.SessionID,
     uin,
     ({ Users, WebSupport }) => {
+      if (hasGoneOn()) return;
       const people = Users.map(({ UIN, DisplayName, Nick }) => ({ UIN, name: DisplayName || Nick || String(UIN) }));
       choose(people, ({ UIN }) => {
         root.SendCMDToServer([CMD.cs_redirect_private_talk, ovConst.SessionID, uin, UIN]);
