@@ -44,7 +44,7 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
   ]);
   prepared.catch(() => {});
   browser.onEvent("", "Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-    const { targetId: target, type, openerId } = targetInfo;
+    const { targetId: target, type, openerId, url } = targetInfo;
     const opening = type === "page" ? openings.shift() : undefined;
     if (opening) {
       if (!openerId) firstPage = sessionId;
@@ -52,8 +52,10 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
       return;
     }
     void browser.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
-    // The page asks its host instead of opening windows; whatever slips through is closed again.
-    if (type === "page" && openerId) void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
+    // The page asks its host instead of opening windows; whatever slips through is closed again, and so are the settings
+    // of the browser, to which a button of its notifications leads.
+    if (type === "page" && (openerId || url.startsWith("chrome://settings")))
+      void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
   });
   return Promise.race([opened, ended]);
 }
