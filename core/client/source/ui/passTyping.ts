@@ -37,8 +37,10 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
     const isTyped = isUseless || timeStamp - lastKey < typingPause;
     lastKey = timeStamp;
     if (!isTyped) {
-      // From here on he means the window.
-      box.removeEventListener("keydown", passOn, { capture: true });
+      // Whoever begins to write in a field of the window means that one.
+      if (document.activeElement?.matches("input, textarea")) {
+        box.removeEventListener("keydown", passOn, { capture: true });
+      }
       return;
     }
     if (isUnasked && isText) {
