@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { addConference } from "../../demo/conferences.ts";
+import { broadcast } from "../../demo/news.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
@@ -144,6 +145,11 @@ test("whoever stands in the spotlight sends a large picture, as long as somebody
     assert.ok(tries < 100, "the large picture is still sent");
     await boris.page.waitForTimeout(100);
   }
+  // A window that can't be closed yet doesn't keep him from muting himself.
+  broadcast(server.hub, server.uin("olena"), { people: [UIN], type: 2, text: "Who comes?" });
+  await boris.page.locator("#BroadcastWindow textarea").waitFor();
+  await boris.page.locator("#muteCall").click();
+  await tile.locator(".fa-microphone-slash").waitFor();
   await ann.page.locator("#closeMediaConf").click();
   await Promise.all([isFree(ann), isFree(boris)]);
 });

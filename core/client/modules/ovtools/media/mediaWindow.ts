@@ -2,6 +2,7 @@
  * A window inside the page for live pictures: a body for them, and a bar with their controls, by which it is moved. It opens
  * again where the user left it.
  */
+import { liftOverWindows } from "../../../source/ui/onTop.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { escapeLeaves } from "./mediaPieces.ts";
 
@@ -59,7 +60,7 @@ export class MediaWindow {
       host: this.#element,
       handle: this.footer,
       getBounds: () => ({ left: 0, top: 0, width: innerWidth, height: innerHeight }),
-      canStart: () => this.#mode !== "full",
+      canStart: () => this.#mode !== "full" && !this.footer.popover,
       onDrop: () => {
         const { left, top, bottom } = this.#element.getBoundingClientRect();
         this.#place = { ...this.#place, left, top: this.#mode === "collapsed" ? bottom - this.#place.height : top };
@@ -73,6 +74,7 @@ export class MediaWindow {
     if (this.#element.isConnected || signal.aborted) return;
     document.body.append(this.#element);
     this.#show();
+    liftOverWindows(this.footer, signal);
     const footer = new ResizeObserver(() => this.#mode === "collapsed" && this.#show());
     footer.observe(this.footer);
     signal.addEventListener("abort", () => footer.disconnect());
