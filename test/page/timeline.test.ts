@@ -115,14 +115,21 @@ test("hundreds of reactions to a message leave the talk before it in its place",
   assert.equal(frame[0], 61);
 });
 
-test("without history a dialog begins with the next message, however far its reader goes back", () => {
+test("without history a dialog begins with what is unread, and goes further back only with its reader", () => {
+  open(false);
+  timeline.show(false, 3);
+  assert.deepEqual(asked, ["newest"]);
+  timeline.take(page(58, 60));
+  timeline.receive(message(61));
+  complete(58, 61);
+
   open(false);
   timeline.show(false);
-  timeline.loadOlder(true, false);
-  timeline.take([]);
-  asked = [];
-  timeline.receive(message(61));
-  assert.deepEqual([frame, asked], [[61], []]);
+  assert.deepEqual(asked, []);
+  timeline.loadOlder(true);
+  timeline.take(page(11, 60));
+  complete(11, 60);
+  assert.deepEqual(asked, ["newest"]);
 });
 
 test("history behind a hole that the server has made is reached, and asked for in few steps", () => {

@@ -24,8 +24,8 @@ export interface ConferenceMessages {
   /** A page of history arrived. */
   takePage(history: ConferenceHistory): void;
   door(uid: number): TimelineDoor;
-  /** The conference comes into view: what is missing is fetched. */
-  catchUp(conference: HeldConference): void;
+  /** The conference comes into view, with so many messages unread: what is missing is fetched. */
+  catchUp(conference: HeldConference, unread: number): void;
   loadOlder(uid: number): void;
   /** The user has left the conference. */
   forget(uid: number): void;
@@ -146,9 +146,9 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     take,
     takePage,
     door,
-    catchUp({ info, messages }) {
+    catchUp({ info, messages }, unread) {
       messages.catchUp(info.ConvID);
-      messages.show(isHistoryWanted("UID"));
+      messages.show(isHistoryWanted("UID"), unread);
     },
     loadOlder(uid) {
       const messages = isHistoryWanted("UID") ? list.get(uid)?.messages : undefined;

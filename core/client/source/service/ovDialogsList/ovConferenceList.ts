@@ -140,7 +140,7 @@ export class OVConferenceList {
     const opensNow = OpenNow || (this.#conferences.size === 1 && !isLoggingIn);
     if (isInView(this.root, `UID-${UID}`) && !isWriting()) this.showConf(UID);
     // The page that lies over it stays, and so does the keyboard.
-    else if (this.isCurrent(UID)) this.messages.catchUp(conference);
+    else if (this.isCurrent(UID)) this.messages.catchUp(conference, unread);
     else if (opensNow && this.root.GetChatType() !== "BBS" && !isWriting()) this.#select(UID);
   }
 
@@ -170,6 +170,8 @@ export class OVConferenceList {
     }
     const { info } = conference;
     const { UID, ConfName, ConfTopic, ConvID } = info;
+    // Once it is in view it counts as read.
+    const unread = ConvID - info.IDMsgRead;
     this.root.SetConf(UID);
     this.root.$broadcast("setChatViewAndTools", [
       {
@@ -180,7 +182,7 @@ export class OVConferenceList {
       },
     ]);
     if (ConvID <= 0) return;
-    this.messages.catchUp(conference);
+    this.messages.catchUp(conference, unread);
     info.IDMsgGot = ConvID;
   }
 

@@ -104,6 +104,8 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
   function show(dialog: HeldPrivate): void {
     const { info } = dialog;
     const { UIN } = info;
+    // Once it is in view it counts as read.
+    const unread = info.IDMsgLast - info.IDMsgRead;
     dialog.isOpen = true;
     if (!list.isCurrent(UIN)) {
       askMarks(dialog);
@@ -119,7 +121,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
         fillArgs: [info.DisplayName || String(UIN), ""],
       },
     ]);
-    loadFirst(dialog);
+    dialog.messages.show(isHistoryWanted("UIN"), unread);
     const [next, ...others] = waitingFor(UIN);
     callbacks.set(UIN, others);
     next?.();
@@ -138,10 +140,6 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     ]);
   }
 
-  function loadFirst({ messages }: HeldPrivate): void {
-    messages.show(isHistoryWanted("UIN"));
-  }
-
   return {
     open,
     add: (uin) => ask(uin),
@@ -158,11 +156,11 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       if (!current) return;
       if (lost.has(current.info.UIN)) ask(current.info.UIN);
       if (isLookingAt(root, root.GetChatTypeID())) list.readToEnd(current.info.UIN);
-      loadFirst(current);
+      current.messages.show(isHistoryWanted("UIN"));
     },
     loadOlder(uin) {
       const dialog = list.get(uin);
-      if (dialog) dialog.messages.loadOlder(true, isHistoryWanted("UIN"));
+      if (dialog) dialog.messages.loadOlder(true);
       else root.$broadcast("syncHistoryDone", [`UIN-${uin}`]);
     },
   };

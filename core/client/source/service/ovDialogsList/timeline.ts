@@ -134,9 +134,11 @@ export class Timeline {
     this.#goOn();
   }
 
-  /** The dialog comes into view: the first time with its newest page, when history is wanted. */
-  show(withHistory: boolean): void {
-    if (!this.#isLoaded && (withHistory || this.#isTorn)) this.loadNewest();
+  /** The dialog comes into view: the first time with its newest page, or without history with what is unread. */
+  show(withHistory: boolean, unread = 0): void {
+    if (this.#isLoaded) return;
+    if (withHistory || this.#isTorn) this.loadNewest();
+    else if (unread > 0) this.loadNewest(Math.min(unread, ovConst.countHistoryMessagesLoad));
   }
 
   loadNewest(count: number = ovConst.countHistoryMessagesLoad): void {
@@ -144,10 +146,10 @@ export class Timeline {
     this.#goOn();
   }
 
-  loadOlder(keepScroll: boolean, withHistory = true): void {
+  loadOlder(keepScroll: boolean): void {
     if (this.#first <= 1) {
       this.#door.answered();
-    } else if (this.#isFresh && (withHistory || this.#isTorn)) {
+    } else if (this.#isFresh) {
       this.loadNewest();
     } else if (!this.#request || this.#request.kind === "missed") {
       this.#wish ??= { kind: "older", count: ovConst.countHistoryMessagesLoad, keepScroll };
