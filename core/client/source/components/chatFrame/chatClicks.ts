@@ -59,7 +59,9 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     fwdBadge(badge) {
       const number = (name: string) => Number(badge.getAttribute(name));
       const id = number("srcid");
-      if (number("srcplace") === 1) root.$broadcast("OpenPrivate", [id]);
+      // From a dialog with this user only his partner can forward, for whom it is the one with him.
+      const partner = ovService.IM(id) ? messageAround(badge)?.uin : id;
+      if (number("srcplace") === 1) root.$broadcast("OpenPrivate", [partner ?? id]);
       else if (number("srcconftype") !== CMD.confType.HIDDEN) root.$broadcast("OpenConf", [id]);
       else root.$broadcast("hasConf", [id, (isHeld) => openHidden(id, isHeld)]);
     },
