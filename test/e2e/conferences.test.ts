@@ -188,6 +188,14 @@ test("in a webinar people ask for the word and the stage, and those who lead it 
   await boris.page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").click();
   await receives(ann, "audio");
 
+  // Wherever he goes, he sees that he is on air, and can end it.
+  const { page } = boris;
+  await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]));
+  await page.locator(".ov-webinar-afloat").getByRole("button", { name: "Mute microphone" }).click();
+  await page.keyboard.press("Escape");
+  await page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").waitFor();
+  await page.locator(".ov-webinar-afloat").waitFor({ state: "detached" });
+
   // The server notices only now that a line of his was dead.
   const UID = await ann.page.evaluate(() => ovComponents.root.GetChatID());
   server.push("ann", CMD.sc_media_conf_leave, { UID, UIN: server.uin("boris"), CID: "before" });

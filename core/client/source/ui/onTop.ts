@@ -19,17 +19,25 @@ export function keepOnTop(element: HTMLElement, signal: AbortSignal): void {
 
 const windowsOverPage = "vaadin-dialog:not(.ov-free-window), vaadin-confirm-dialog";
 
-/** Lifts a part of the page over the windows that cover it, for as long as there are any. */
-export function liftOverWindows(element: HTMLElement, signal: AbortSignal): void {
-  const place = () => {
+/** Tells whether a window or a question lies over the page, now and whenever one comes or goes. */
+export function followCover(told: (isCovered: boolean) => void, signal: AbortSignal): void {
+  const look = () => {
     const windows = [...document.querySelectorAll<HTMLElement & { opened: boolean }>(windowsOverPage)];
     const open = windows.filter(({ opened }) => opened);
+    for (const window of open) window.addEventListener("opened-changed", look, { signal, once: true });
+    told(open.length > 0);
+  };
+  whenCovered(look, signal);
+  look();
+}
+
+/** Lifts a part of the page over the windows that cover it, for as long as there are any. */
+export function liftOverWindows(element: HTMLElement, signal: AbortSignal): void {
+  const place = (isCovered: boolean) => {
     element.popover = null;
-    if (!open.length) return;
+    if (!isCovered) return;
     element.popover = "manual";
     element.showPopover();
-    for (const window of open) window.addEventListener("opened-changed", place, { signal, once: true });
   };
-  whenCovered(place, signal);
-  place();
+  followCover(place, signal);
 }

@@ -154,7 +154,7 @@ export function createConferences(root: RootScope) {
     if (!reply || media.over.aborted) return;
     const creator = reply.Invoker || statusOf(uid).Invoker || Number(ovConst.UserInfo.UIN);
     webinar = new WebinarControl({ root, media, creator, leave, changed: () => draw() });
-    draw = showWebinar(webinar, media);
+    draw = showWebinar(root, webinar, media);
     webinar.start();
     showMembers();
   }

@@ -1,11 +1,15 @@
 /** What is seen of a webinar in its conference: the user's role with what he can do, and the stage. */
-import { html, nothing } from "lit";
+import { html, nothing, render } from "lit";
 import { loadDevicesList } from "../../../modules/ovtools/media/callMedia.ts";
 import { CPanel, type PanelLayout, pictureHandlers } from "../../../modules/ovtools/media/cPanel.ts";
 import { escapeLeaves } from "../../../modules/ovtools/media/mediaPieces.ts";
 import { type OvWebinar, openCamera } from "../../../modules/ovtools/media/webinar.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { strips } from "../../service/contributionPoints.ts";
+import { dialogName } from "../../service/dialogIds.ts";
+import { isInView } from "../../service/looking.ts";
+import { followCover } from "../../ui/onTop.ts";
 import { toolButton } from "../../ui/pieces.ts";
 import type { WebinarControl } from "./webinarControl.ts";
 
@@ -18,9 +22,10 @@ const layouts: Record<Role, PanelLayout> = {
 };
 
 /** Shows both until the user leaves. Answers how they are drawn anew. */
-export function showWebinar(control: WebinarControl, media: OvWebinar): () => void {
+export function showWebinar(root: RootScope, control: WebinarControl, media: OvWebinar): () => void {
   const { uid, over: signal } = media;
   const stage = new WebinarStage(control, media);
+  const drawAfloat = floatWhenAway(root, control, media);
   const place = { group: "above", order: 2 } as const;
   const isHere = ({ isConference, number }: { isConference: boolean; number: number }) =>
     isConference && number === uid;
@@ -41,7 +46,35 @@ export function showWebinar(control: WebinarControl, media: OvWebinar): () => vo
   return () => {
     stage.update();
     strips.changed();
+    drawAfloat();
   };
+}
+
+/** Whoever can be heard or seen knows it, and can end it, also in another dialog, on a page and behind a window. */
+function floatWhenAway(root: RootScope, control: WebinarControl, { uid, over: signal }: OvWebinar): () => void {
+  const dialog = `UID-${uid}`;
+  const content = document.createElement("div");
+  content.className = "ov-webinar-afloat";
+  const panel = { mount: (host: HTMLElement) => host.append(content), destroy: () => content.remove() };
+  let box: InstanceType<typeof ovService.FloatingCPanel<typeof panel>> | undefined;
+  let isCovered = false;
+  const draw = () => {
+    const isAway = isCovered || !isInView(root, dialog);
+    if (signal.aborted || !isAway || !isOnStage(control)) {
+      box?.destroy();
+      box = undefined;
+      return;
+    }
+    render(html`<b class="ov-cut">${dialogName(root, dialog)}: ${status(control)}</b>${toggles(control)}`, content);
+    box ??= new ovService.FloatingCPanel({ panel, top: 60 }); // below the heads
+  };
+  root.$on("setChatViewAndTools", draw, { signal });
+  followCover((isIt) => {
+    isCovered = isIt;
+    draw();
+  }, signal);
+  signal.addEventListener("abort", draw);
+  return draw;
 }
 
 function bar(control: WebinarControl) {
@@ -50,15 +83,7 @@ function bar(control: WebinarControl) {
   const mayAsk = isLed && !me.isOrganizer && me.grant === "none" && !request;
   const button = (id: string, label: string, run: () => void) =>
     html`<vaadin-button id=${id} theme="small" @click=${run}>${label}</vaadin-button>`;
-  const toggle = (
-    id: string,
-    icons: [on: string, off: string],
-    labels: [string, string],
-    isOn: boolean,
-    run: () => void,
-  ) => toolButton({ id, icon: icons[isOn ? 0 : 1], label: labels[isOn ? 0 : 1], pressed: isOn, run });
   const { Lang } = ovService;
-  const present = (kind: "screen" | "camera") => () => void control.toggleMedia(kind);
   // Whoever leads may have the list of participants closed.
   const open = me.isOrganizer ? state.requests.length : 0;
   return html`<b id="webinarStatusLabel" class="ov-cut">${status(control)}</b>
@@ -73,42 +98,46 @@ function bar(control: WebinarControl) {
     ${mayAsk ? button("webinarRequestVoiceBtn", Lang(900), () => control.ask("voice")) : nothing}
     ${mayAsk ? button("webinarRequestMediaBtn", Lang(901), () => control.ask("media")) : nothing}
     ${request ? button("webinarCancelRequestBtn", Lang(902), () => control.cancelRequest()) : nothing}
-    ${
-      me.grant === "none" && !me.isOrganizer
-        ? nothing
-        : toggle(
-            "webinarVoiceToggleBtn",
-            ["microphone", "microphone-slash"],
-            [Lang(925), Lang(926)],
-            me.micState === "unmuted",
-            () => void control.setMic(me.micState === "muted"),
-          )
-    }
-    ${
-      me.isOrganizer || me.grant === "media"
-        ? [
-            toggle(
-              "webinarScreenToggleBtn",
-              ["times", "desktop"],
-              [Lang(929), Lang(933)],
-              me.mediaSource === "screen",
-              present("screen"),
-            ),
-            toggle(
-              "webinarVideoToggleBtn",
-              ["times", "video-camera"],
-              [Lang(927), Lang(928)],
-              me.mediaSource === "camera",
-              present("camera"),
-            ),
-          ]
-        : nothing
-    }
+    ${isOnStage(control) ? toggles(control, true) : nothing}
     ${
       me.grant !== "none" && !me.isOrganizer
         ? button("webinarReleaseBtn", Lang(903), () => control.releaseGrant())
         : nothing
     }`;
+}
+
+/** He may be heard, and maybe seen. */
+const isOnStage = ({ me }: WebinarControl) => me.isOrganizer || me.grant !== "none";
+
+/** The microphone, the screen and the camera. Only those of the bar have names. */
+function toggles(control: WebinarControl, isNamed = false) {
+  const { me } = control;
+  const { Lang } = ovService;
+  const toggle = (
+    id: string,
+    icons: [on: string, off: string],
+    labels: [string, string],
+    isOn: boolean,
+    run: () => void,
+  ) =>
+    toolButton({ ...(isNamed && { id }), icon: icons[isOn ? 0 : 1], label: labels[isOn ? 0 : 1], pressed: isOn, run });
+  const present = (id: string, kind: "screen" | "camera", icon: string, labels: [string, string]) =>
+    toggle(id, ["times", icon], labels, me.mediaSource === kind, () => void control.toggleMedia(kind));
+  return [
+    toggle(
+      "webinarVoiceToggleBtn",
+      ["microphone", "microphone-slash"],
+      [Lang(925), Lang(926)],
+      me.micState === "unmuted",
+      () => void control.setMic(me.micState === "muted"),
+    ),
+    me.isOrganizer || me.grant === "media"
+      ? [
+          present("webinarScreenToggleBtn", "screen", "desktop", [Lang(929), Lang(933)]),
+          present("webinarVideoToggleBtn", "camera", "video-camera", [Lang(927), Lang(928)]),
+        ]
+      : nothing,
+  ];
 }
 
 function status({ me, state, request }: WebinarControl): string {
