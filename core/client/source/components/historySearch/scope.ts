@@ -14,7 +14,8 @@ export interface SearchScope {
 
 declare module "../../service/views.ts" {
   interface ViewParameters {
-    HistorySearch: SearchScope;
+    /** `shown`: the number of a message to begin with. */
+    HistorySearch: SearchScope & { shown?: number };
   }
 }
 
@@ -22,6 +23,10 @@ function scopeOf({ isConference, number, title }: OpenDialog): SearchScope {
   if (isConference) return { Kind: "conf", ID: number, Key: `conf:${number}`, Title: title };
   const pair = [number, ovConst.UserInfo.UIN].sort((a, b) => a - b);
   return { Kind: "priv", ID: number, Key: `priv:${pair.join(":")}`, Title: title };
+}
+
+export function openHistory(root: RootScope, dialog: OpenDialog, shown = 0): void {
+  root.$broadcast("setChatViewAndTools", [{ frame: "HistorySearch", params: { ...scopeOf(dialog), shown } }]);
 }
 
 /** The way from a dialog to its history. */
@@ -34,6 +39,6 @@ export function addHistorySearch(root: RootScope): void {
     key: { key: ovConst.keyCodes.f, ctrlKey: true, shiftKey: true },
     label: () => ovService.Lang(955),
     fits: ({ isConference, number }) => isConference || number !== ovConst.VerlaUIN,
-    run: (dialog) => void root.$broadcast("setChatViewAndTools", [{ frame: "HistorySearch", params: scopeOf(dialog) }]),
+    run: (dialog) => openHistory(root, dialog),
   });
 }
