@@ -289,13 +289,18 @@ test("messages of one author join within the set minutes, and each day begins wi
   expected[5] = "Incoming call missed";
   assert.deepEqual(live, expected);
 
-  // An older page comes newest first, in one go or in several.
+  // An older page comes newest first, in one go or in several, also while its reader searches in the history.
+  await page.evaluate(() => (globalThis as unknown as MessagesPage).root.SetHistoryChannel(7));
   const older = [at(0, 2, `${day}08:58`, { Msg: "m0" }), at(-1, 2, `13.03.2026.10:00`)].map((m) => ({
     ...m,
     History: true,
   }));
   for (const message of older) await draw(message);
-  const grown = await page.evaluate(() => (globalThis as unknown as MessagesPage).outline());
+  const grown = await page.evaluate(() => {
+    const { root, outline } = globalThis as unknown as MessagesPage;
+    root.SetConf(7);
+    return outline();
+  });
   assert.deepEqual(grown, ["-- 13 March", "Boris: m-1", "-- 14 March", "Boris: m0", "m1", ...expected.slice(2)]);
 
   const regrouped = await page.evaluate(() => {

@@ -108,7 +108,7 @@ export class OvMessageRender {
       signals[MsgType](this.#root, message);
       return;
     }
-    const frame = this.#frameOf(message.UID, partnerOf(message), message.History);
+    const frame = this.#frameOf(message.UID, partnerOf(message), message.__historyPlace !== undefined);
     const isLive = !message.History && !message.UpSync;
     if (isOfKind(MsgType, "change")) {
       const change = this.#changes[MsgType];
@@ -169,7 +169,7 @@ export class OvMessageRender {
 
   #addLocal(notice: Notice): void {
     const uin = notice.UIN ?? 0;
-    const frame = this.#frameOf(notice.UID, uin, notice.History);
+    const frame = this.#frameOf(notice.UID, uin);
     const drawn = drawLocalNotice(notice);
     const item = noticeItem(drawn, { ...notice, uin });
     if (notice.inOnline) item.placed = (node) => keepNewestOnline(uin, node);
@@ -190,18 +190,18 @@ export class OvMessageRender {
     notify(this.#root, { ...news, isConference: UID !== undefined, id: UID ?? author, noBlink });
   }
 
-  #frameOf(uid: number | undefined, uin: number, isHistory = false): MessageFrame {
+  /** `isFound`: for the search in the history. What a dialog loads meanwhile still goes to the dialog. */
+  #frameOf(uid: number | undefined, uin: number, isFound = false): MessageFrame {
     const root = this.#root;
-    const inHistoryView = isHistory && root.isHistoryFrame(root.GetChatTypeID());
-    const frames = (inHistoryView && this.#historyFrames) || this.framesList;
-    const [privateId, conferenceId] = inHistoryView
+    const frames = (isFound && this.#historyFrames) || this.framesList;
+    const [privateId, conferenceId] = isFound
       ? [root.createHistoryUIN, root.createHistoryUID]
       : [root.createUIN, root.createUID];
     const id = uid === undefined ? privateId(uin) : conferenceId(uid);
     const known = frames.get(id, true);
     if (known) return known;
     const frame = frames.create(id);
-    if (!inHistoryView) frame.hide();
+    if (!isFound) frame.hide();
     return frame;
   }
 
