@@ -113,6 +113,8 @@ test("after a long absence a conference goes on with its newest page, and the re
   const frame = () => page.frames.get(`UID-${conference}`) ?? [];
   root.$broadcast("OpenConf", [conference]);
   await page.until(() => frame().length === 30, frame);
+  // He searches in its history, and comes back to it without opening it anew.
+  root.SetHistoryChannel(conference);
   page.lose(server);
   talk(250);
   await page.event("sortDialogsList");

@@ -206,6 +206,9 @@ export class PageSession {
       SetConf: (uid: number) => {
         this.#current = ["UID", uid];
       },
+      SetHistoryChannel: (uid: number) => {
+        this.#current = ["HUID", uid];
+      },
       visibleFrame: () => this.#frame,
       showWelcome() {},
     });

@@ -47,8 +47,9 @@ export class OVConferenceList {
     return this.all().map(({ info }) => ({ UID: info.UID, Name: info.ConfName, Type: info.ConfType }));
   }
 
+  /** As with private dialogs. */
   isCurrent(uid: number): boolean {
-    return this.root.GetChatTypeID() === `UID-${uid}`;
+    return this.root.GetChatTypeID().replace(/^H/, "") === `UID-${uid}`;
   }
 
   hasMessage(uid: number | undefined, index: number): boolean {

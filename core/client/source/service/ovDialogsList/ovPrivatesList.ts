@@ -47,8 +47,9 @@ export class OVPrivatesList {
     return dialog ? copyOf(dialog.info) : null;
   }
 
+  /** It is the open dialog, also while a page lies over it. The search in its history has the same name with an "H". */
   isCurrent(uin: number): boolean {
-    return this.root.GetChatTypeID() === `UIN-${uin}`;
+    return this.root.GetChatTypeID().replace(/^H/, "") === `UIN-${uin}`;
   }
 
   /** Brings what is known of a dialog into the list, as a new dialog when it is none yet; true when it is new. */

@@ -109,9 +109,9 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     dialog.isOpen = true;
     if (!list.isCurrent(UIN)) {
       askMarks(dialog);
-      root.SetPrivate(UIN);
       tellHost(CMD.ce_hide_notify);
     }
+    root.SetPrivate(UIN);
     root.needFoto = Boolean(info.Avatar);
     root.$broadcast("setChatViewAndTools", [
       {
