@@ -43,6 +43,20 @@ test("what was sent into a dead line comes back, whatever is sent before that", 
   await holds(ann, "For Olena");
   await row(ann, OLENA).locator(".ov-unsent").waitFor({ state: "detached" });
 
+  // A reaction that the server had is not taken back.
+  const had = Promise.withResolvers<void>();
+  const [line] = server.clients("ann");
+  if (line) line.send = (code) => void (code === CMD.sc_private && had.resolve());
+  await message(ann, "Hello!").click({ button: "right" });
+  await ann.page.locator(".ov-menu-reactions [value='1F44D']").click();
+  await had.promise;
+  const again = server.faults.order(CMD.cs_set_reaction, { late: 0 }, 2);
+  await reconnect(ann, () => server.cut());
+  await again;
+  await input(ann).press("Enter");
+  await message(ann, "For Olena").waitFor();
+  assert.equal(await message(ann, "Hello!").locator(".emjBlock.mine").count(), 1);
+
   // A deletion needs no second try.
   server.lose(CMD.cs_delete_private_message);
   server.lose(CMD.cs_ping2, 9);

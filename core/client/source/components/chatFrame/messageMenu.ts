@@ -13,6 +13,9 @@ import type { Conversation } from "./openDialog.ts";
 
 const { RS } = CMD;
 
+/** The server has answered a reaction by then, or won't. In milliseconds. */
+const patience = 20_000;
+
 export interface MessageMenu {
   /** Opens the menu of the message in which the element stands; false when it has none. */
   open(element: Element, place: MenuPlace): boolean;
@@ -23,6 +26,8 @@ export interface MessageMenu {
 /** The menu of a message: reactions, and below them what units can do with it. */
 export function messageMenu(conversation: Conversation): MessageMenu {
   const { root, renderer } = conversation;
+  /** The last reaction, as it was given to which message. */
+  let last = { order: "", time: 0 };
 
   function open(element: Element, place: MenuPlace): boolean {
     const { dialog } = conversation;
@@ -69,13 +74,22 @@ export function messageMenu(conversation: Conversation): MessageMenu {
     return row;
   }
 
-  function react({ index }: DrawnMessage, code: string): void {
+  function react({ index, reaction }: DrawnMessage, code: string): void {
     const { dialog } = conversation;
     if (!dialog) return;
+    // On a slow line nothing happens at first, and people click again.
+    const order = [dialog.id, index, reaction, code].join();
+    if (order === last.order && Date.now() - last.time < patience) return;
+    last = { order, time: Date.now() };
     const place = dialog.isConference ? 2 : 1;
-    sayForSure(root, () =>
-      root.SendCMDToServer([CMD.cs_set_reaction, ovConst.SessionID, place, dialog.number, index, code]),
-    );
+    let codes = [code];
+    sayForSure(root, () => {
+      for (const what of codes) {
+        root.SendCMDToServer([CMD.cs_set_reaction, ovConst.SessionID, place, dialog.number, index, what]);
+      }
+      // The server may have had it: the same code again would take it back.
+      codes = code && code !== reaction ? ["", code] : [""];
+    });
   }
 
   return { open, react };
