@@ -145,7 +145,10 @@ export function ovDialogsList(root: RootScope): void {
   };
   root.$on("loadUserStatuses", () => loadStates());
   root.$on("on_mainWindowFocused", () => {
-    if (ovConst.LoggedIn && Date.now() - statesLoaded > statesLifetime) loadStates(compareOwnState);
+    if (!ovConst.LoggedIn || Date.now() - statesLoaded <= statesLifetime) return;
+    const { onlineState } = ovConst.UserInfo;
+    // On a slow line he may have chosen another one before the answer is here.
+    loadStates(() => onlineState === ovConst.UserInfo.onlineState && compareOwnState());
   });
   root.$on("changeUserState", (_event, [{ UIN, State }]) => {
     if (State === undefined) return;
