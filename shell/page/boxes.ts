@@ -52,7 +52,12 @@ export async function showBox({ title, message, detail, buttons, input, ...ids }
     });
     if (input !== undefined) {
       Object.assign(field, { value: input, autofocus: true });
-      field.addEventListener("keydown", ({ key }) => key === "Enter" && dialog.close(`${ids.defaultId}`));
+      field.addEventListener("keydown", (event) => {
+        if (event.key !== "Enter") return;
+        // The key would press the button that has the keyboard again, and with that ask a second time.
+        event.preventDefault();
+        dialog.close(`${ids.defaultId}`);
+      });
       dialog.append(field);
     }
     dialog.append(footer);

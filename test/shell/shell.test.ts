@@ -144,6 +144,11 @@ test("a typed place to save at is found as people mean it, and nothing is replac
   const { page, home } = client;
   mkdirSync(join(home, "Letters"));
   writeFileSync(join(home, "mine.txt"), "");
+  await page.evaluate(() => {
+    const opener = document.body.appendChild(document.createElement("button"));
+    opener.addEventListener("click", () => news.push(["pressed again"]));
+    opener.focus();
+  });
   for (const [offered, typed, expected] of [
     ["new.txt", undefined, "new.txt"],
     [join(home, "Letters/new.txt"), "other.txt", "Letters/other.txt"],
@@ -165,6 +170,7 @@ test("a typed place to save at is found as people mean it, and nothing is replac
     }
     assert.equal(await answer, join(home, expected));
   }
+  assert.ok(!(await page.evaluate(() => news.some(([what]) => what === "pressed again"))));
 });
 
 test("the browser's own keys do nothing, and the page hears them", async () => {
