@@ -206,6 +206,10 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await openPage(client, "CreateConf");
   const name = page.locator("#crtConfName input");
   await name.fill("Budget");
+  // Whoever adds somebody with a double click keeps him.
+  await page.locator("#crtSearchField input").fill(BORIS);
+  await page.locator("#findList .ov-item").dblclick();
+  await page.locator("#crtConfUsersList").getByText(BORIS).waitFor();
   await page.locator("#crtSearchField input").click();
   await reconnect(client, () => server.cut("ann"));
   assert.equal(await name.inputValue(), "Budget");
