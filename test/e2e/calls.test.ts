@@ -61,6 +61,8 @@ test("two people talk to each other, and both find the call in their dialog", as
   await ann.page.getByText("The device can't be used").waitFor();
   await ann.page.locator(".ov-call-devices[title*='Fake Audio Input 2']").waitFor();
   await receives(boris, "audio");
+  await ann.page.getByRole("button", { name: "Stop recording" }).click();
+  await ann.page.getByRole("button", { name: "Record the call" }).waitFor();
   // Whoever was writing elsewhere goes on there.
   await button(ann, "btn_Search").click();
   const field = ann.page.locator("#globalSearch input:focus");

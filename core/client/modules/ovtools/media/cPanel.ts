@@ -250,7 +250,7 @@ const controls = {
     control({
       id: "recordCall",
       icon: state.recording ? "stop" : "circle",
-      label: state.recording ? "call.recording" : "call.record",
+      label: !state.recording ? "call.record" : rights.record ? "call.stopRecording" : "call.recording",
       isActive: state.recording,
       isAllowed: rights.record,
       run: () => handlers.onRecord?.(),

@@ -154,7 +154,7 @@ export class CallScreen {
     const { media } = engine;
     return {
       onHangup: this.#hooks.hangUp,
-      onRecord: () => this.#record(engine),
+      onRecord: () => (this.#recording ? this.#stopRecording() : this.#record(engine)),
       onMuteToggle() {
         if (media.switchMicrophone()) detector.start();
         else detector.stop(true);
@@ -188,12 +188,16 @@ export class CallScreen {
     }
   }
 
-  #notRecorded(reason: string): void {
-    console.error(`The call is not recorded: ${reason}`);
-    // It can be tried again, with another folder.
+  #stopRecording(): void {
     void this.#recording?.stop();
     this.#recording = undefined;
     this.#panel?.set({ recording: false });
+  }
+
+  #notRecorded(reason: string): void {
+    console.error(`The call is not recorded: ${reason}`);
+    // It can be tried again, with another folder.
+    this.#stopRecording();
     toast(text("call.notRecorded", reason), "error");
   }
 }
