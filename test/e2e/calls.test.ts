@@ -63,6 +63,11 @@ test("two people talk to each other, and both find the call in their dialog", as
   await receives(boris, "audio");
   await ann.page.getByRole("button", { name: "Stop recording" }).click();
   await ann.page.getByRole("button", { name: "Record the call" }).waitFor();
+  // To close the window ends no call: whoever does learns it, and finds back.
+  await ann.closeWindow();
+  assert.match(JSON.stringify((await ann.called("Notification.show")).args), /The call goes on/);
+  ann.order("notification", "click");
+  await ann.page.waitForFunction(() => ovConst.mainWindowSate.visible);
   // Whoever was writing elsewhere goes on there.
   await button(ann, "btn_Search").click();
   const field = ann.page.locator("#globalSearch input:focus");

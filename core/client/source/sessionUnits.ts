@@ -5,6 +5,7 @@ import { ovPlaySound } from "../modules/ovtools/media/playSound.ts";
 import type { RootScope } from "../modules/ovtools/other/ovComponents.ts";
 import { emojiOfUser } from "../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { addPrivateCalls } from "./components/calls/callButtons.ts";
+import { tellOfHiddenCall } from "./components/calls/hiddenCall.ts";
 import { chatFiles } from "./components/chatFiles/chatFiles.ts";
 import { chatFrameController } from "./components/chatFrame/chatFrameController.ts";
 import { chatWrapperController } from "./components/chatWrapper/chatWrapperController.ts";
@@ -42,6 +43,7 @@ export function startSessionUnits(root: RootScope): void {
   chatFiles(root, sent);
   addPrivateCalls(root);
   addMediaConferences(root);
+  tellOfHiddenCall(root);
   addHistorySearch(root);
   dialogsController(root);
   commonContactsController(root);

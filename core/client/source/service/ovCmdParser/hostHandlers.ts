@@ -8,6 +8,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /** The user has come back to the window; every unit does what that means to it. */
     on_mainWindowFocused(): void;
+    /** Closed by its cross or with Esc: the program goes on. */
+    mainWindowHidden(): void;
   }
 }
 
@@ -42,8 +44,10 @@ export function hostHandlers(context: HubContext): HostHandlers {
 
     // The window and the desktop around it
     [CMD.ec_main_window_state]: ({ state, notify }) => {
+      const wasVisible = ovConst.mainWindowSate.visible;
       ovConst.isWindowFocused = state.focus;
       ovConst.mainWindowSate = state;
+      if (wasVisible && !state.visible) send("mainWindowHidden");
       if (notify && state.focus) send("on_mainWindowFocused");
     },
     [CMD.ec_enter_to_idle]: () => {

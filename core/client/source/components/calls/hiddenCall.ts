@@ -1,0 +1,16 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { dialogName } from "../../service/dialogIds.ts";
+import { text } from "../../ui/texts.ts";
+
+/** To close the window ends no call, and whoever thinks so is heard and seen without knowing it. */
+export function tellOfHiddenCall(root: RootScope): void {
+  root.$on("mainWindowHidden", () => {
+    const running = ovMediaSession.current();
+    if (running?.phase !== ovMediaSession.PHASE.ACTIVE) return;
+    const dialog = `${running.kind === ovMediaSession.KIND.PRIVATE ? "UIN" : "UID"}-${running.id}`;
+    tellHost(CMD.ce_show_notify, dialogName(root, dialog), text("call.goesOn"), dialog, true);
+  });
+}
