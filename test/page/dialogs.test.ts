@@ -234,7 +234,7 @@ test("each side learns how far the other has received and read", async () => {
   await page.login(server, "ann");
   // Who writes for the first time is looked up while he writes on.
   for (const text of ["hello", "are you there?", "well"]) writes(text);
-  await hears(CMD.sc_private_got_notify, 3);
+  for (const id of [1, 3]) await hears(CMD.sc_private_got_notify, id);
   const dialog = () => dialogWith(uin);
   assert.deepEqual([dialog()?.IDMsgRead, dialog()?.IDMsgLast, dialog()?.DisplayName], [0, 3, "Борис Левченко"]);
   assert.deepEqual(page.frames.get(`UIN-${uin}`), [1, 2, 3]);

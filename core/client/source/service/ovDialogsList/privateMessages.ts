@@ -105,14 +105,16 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     const { Idx } = message;
     const preview = previewFields(message);
     const isOwn = ovService.IM(message.UINFrom);
+    // His first message is still to be told as received.
+    const marked = isOwn ? Idx : Idx - 1;
     list.merge({
       ...dialogFields(isOwn ? { State: message.StateTo } : { Nick: message.Nick, State: message.StateFrom }),
       ...userFields(user),
       ...preview,
       UIN: partner,
       IDMsgLast: Idx,
-      IDMsgGot: Idx,
-      IDMsgRead: isOwn ? Idx : Idx - 1,
+      IDMsgGot: marked,
+      IDMsgRead: marked,
     });
     const dialog = list.get(partner) as HeldPrivate;
     remember(partner, message);
