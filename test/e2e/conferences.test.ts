@@ -35,17 +35,21 @@ async function begin({ page }: Client, kind: "Voice conference" | "Video confere
 test("three people hear each other, and the conference goes on when one leaves and comes back", async () => {
   await using people = await team();
   const { server, ann, boris, olena, all } = people;
+  await boris.page.setViewportSize({ width: 1600, height: 900 });
   await begin(ann, "Voice conference");
   await boris.page.locator("#joinMediaConf").click();
   await olena.page.locator("#joinMediaConf").click();
   await Promise.all(all.map((client) => receives(client, "audio", 2)));
 
+  // His controls stay in view when the window gets smaller.
+  await boris.page.setViewportSize({ width: 700, height: 500 });
   await boris.page.locator(".ov-call-devices").first().click();
   await boris.page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();
   const speaksInto = (name: string) =>
     boris.page.waitForFunction((name) => connections.at(-1)?.getSenders()[0]?.track?.label === name, name);
   await speaksInto("Fake Audio Input 2");
   await boris.page.locator("#cancelCall").click();
+  await boris.page.setViewportSize({ width: 1600, height: 900 });
   await isFree(boris);
   await receives(ann, "audio", 1);
   // He comes back with the same microphone, and sees himself among the participants.

@@ -103,6 +103,8 @@ export class FloatingCPanel<P extends CarriedPanel> {
     this.panel.mount(this.#box);
     this.#dragging = makeDraggable({ host: this.#box, getBounds: windowBounds });
     setTimeout(() => this.resetPosition()); // its size is known once it is drawn
+    const stayInView = () => this.#dragging.place(this.#box.offsetLeft, this.#box.offsetTop);
+    addEventListener("resize", stayInView, { signal: this.#closed.signal });
   }
 
   resetPosition(): void {
