@@ -72,6 +72,12 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await page.locator("#broadcastKind:focus").waitFor();
   await page.locator("#broadcastKind").selectOption("2");
   await page.locator("#broadcastText").fill(hostile);
+  // Nor does a look into a dialog, once something is written.
+  await page.evaluate((uin) => void ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("olena"));
+  await input(client).waitFor();
+  await openPage(client, "SendBroadcast");
+  await page.locator(".ov-recipient[aria-selected=true]", { hasText: "Борис" }).first().waitFor();
+  await page.locator("#sendBroadcast", { hasText: "(1)" }).waitFor();
   // It doesn't leave its files behind.
   const isThere = Promise.withResolvers<void>();
   server.disturb("uploading", { late: () => isThere.promise });

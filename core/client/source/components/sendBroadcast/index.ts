@@ -3,6 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
 import { UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
 import { readFileBody } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -64,6 +65,8 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   let sent: Sent | undefined;
   /** Whoever has only looked at a page that lay over this one comes back to the people whom he has chosen. */
   let wasLeft = true;
+  /** For whom the text in the field was begun, and by which user: the people of a dialog that he looks into don't get it. */
+  let begunFor: { user: string; uins: readonly number[] } | undefined;
 
   async function load(): Promise<void> {
     await Promise.all([draft.load("after"), keptFiles.load(), keptSent.load()]);
@@ -263,7 +266,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
         wasLeft = false;
         onlyChosen = false;
         recipients.showChosen(false);
-        loadPeople(root, recipients);
+        loadPeople(root, recipients, begunFor?.user === userKey() ? begunFor.uins : undefined);
       }
       void load();
       draw();
@@ -271,6 +274,8 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     },
     hide() {
       wasLeft = root.visibleFrame() !== "SendBroadcast";
+      const isBegun = draft.text.trim() !== "" || files.length > 0;
+      begunFor = isBegun ? { user: userKey(), uins: [...recipients.chosen] } : undefined;
     },
   };
 }

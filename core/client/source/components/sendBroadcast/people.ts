@@ -8,10 +8,14 @@ import type { Recipients, Source } from "./recipients.ts";
 
 type TakePeople = (nodes: ContactNode[]) => void;
 
-/** Has the user choose anew, from everybody, from who is there, from his contacts and from the open dialog. */
-export function loadPeople(root: RootScope, recipients: Recipients): void {
+/**
+ * Has the user choose from everybody, from who is there, from his contacts and from the open dialog: anew, or beginning with
+ * those whom he has chosen before.
+ */
+export function loadPeople(root: RootScope, recipients: Recipients, before?: readonly number[]): void {
   const sources: Source[] = [];
   recipients.chosen.clear();
+  for (const uin of before ?? []) recipients.chosen.add(uin);
   const { PublicContacts, PersonalContacts } = ovConst.contactsCaches;
   const users = (listType: number) => (take: TakePeople) =>
     root.SendCMDToServer([
@@ -56,7 +60,7 @@ export function loadPeople(root: RootScope, recipients: Recipients): void {
     const name = ovService.Lang(628);
     sources.push({ name, nodes: people(others) });
     recipients.open(name);
-    for (const [uin] of others) recipients.chosen.add(uin);
+    if (!before) for (const [uin] of others) recipients.chosen.add(uin);
   }
 }
 
