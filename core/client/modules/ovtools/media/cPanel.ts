@@ -62,6 +62,8 @@ interface SelectedDevices {
 
 interface PanelOptions {
   layout: PanelLayout;
+  /** Who hears or sees the user; a panel with pictures shows it by them. */
+  title?: string | undefined;
   /** A control that the user may not use is seen, but does nothing. */
   rights?: { hangup?: boolean; mute?: boolean; cameraOff?: boolean; record?: boolean };
   state?: Partial<PanelState>;
@@ -78,11 +80,13 @@ export class CPanel {
     timer: "00:00:00",
   };
   #layout: PanelLayout;
+  readonly #title: string;
   devices: DeviceLists = { audioinput: [], audiooutput: [], videoinput: [] };
   readonly selected: SelectedDevices = { ...chosenDevices() };
 
-  constructor({ layout, rights = {}, state = {}, handlers }: PanelOptions) {
+  constructor({ layout, title = "", rights = {}, state = {}, handlers }: PanelOptions) {
     this.#layout = layout;
+    this.#title = title;
     this.rights = rights;
     this.handlers = handlers;
     this.root.className = "ov-call-panel";
@@ -141,10 +145,11 @@ export class CPanel {
   }
 
   #draw(): void {
-    render(
-      this.#layout.map((row) => html`<div class="ov-call-row">${row.map((name) => controls[name](this))}</div>`),
-      this.root,
+    const rows = this.#layout.map(
+      (row) => html`<div class="ov-call-row">${row.map((name) => controls[name](this))}</div>`,
     );
+    const title = this.#title ? html`<b class="ov-call-title ov-cut" title=${this.#title}>${this.#title}</b>` : nothing;
+    render([title, rows], this.root);
   }
 }
 

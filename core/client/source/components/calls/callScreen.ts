@@ -22,6 +22,7 @@ const { VOICE, VIDEO } = CMD.callType;
 
 export interface ShownCall {
   uin: number;
+  name: string;
   MID: string;
   /** The user has placed it. */
   isMine: boolean;
@@ -65,8 +66,11 @@ export class CallScreen {
     const hasCamera = engine.media.stream.getVideoTracks().length > 0;
     const detector = new ovService.VoiceDetection({ logPrefix: "ovCallManager", onChange: this.#hooks.speaks });
     const handlers = this.#handlers(engine, detector);
+    const { name, isMine } = this.#call;
+    const title = this.#type === VOICE ? name : isMine && this.#type !== VIDEO ? text("call.seesScreen", name) : "";
     const panel = new CPanel({
       layout: layouts.voice,
+      title,
       rights: {
         hangup: ovService.checkRights(RS.QPrivAllowHangUpCalls),
         mute: ovService.checkRights(RS.QPrivAllowMuteSoundDuringCalls),

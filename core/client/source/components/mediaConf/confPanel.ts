@@ -9,6 +9,7 @@ import type { TellMembers } from "./index.ts";
 interface ConferencePanel {
   conference: OvAudioConf;
   layout: PanelLayout;
+  title?: string;
   tell: TellMembers;
   leave(): void;
   /** What a conference with video can do beyond the sound. */
@@ -17,10 +18,11 @@ interface ConferencePanel {
 }
 
 /** The controls that every conference has, with its time and the devices. */
-export function conferencePanel({ conference, layout, tell, leave, more, signal }: ConferencePanel): CPanel {
+export function conferencePanel({ conference, layout, title, tell, leave, more, signal }: ConferencePanel): CPanel {
   const { RS } = CMD;
   const panel = new CPanel({
     layout,
+    title,
     rights: {
       hangup: ovService.checkRights(RS.QAllowLeaveMediaConf),
       mute: ovService.checkRights(RS.QPrivAllowMuteSoundDuringCalls),

@@ -14,6 +14,7 @@ import { OvWebinar } from "../../../modules/ovtools/media/webinar.ts";
 import { askServer } from "../../../modules/ovtools/other/askServer.ts";
 import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { dialogName } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import { kindOf, showConference } from "./confButtons.ts";
@@ -189,7 +190,7 @@ export function createConferences(root: RootScope) {
       showMembers();
       const shown = { tell, leave, signal };
       if (conference instanceof OvVideoConf) pictures = showVideoWindow({ ...shown, root, conference });
-      else showVoicePanel({ ...shown, conference });
+      else showVoicePanel({ ...shown, conference, title: dialogName(root, `UID-${uid}`) });
     });
   }
 
