@@ -7,7 +7,7 @@ import { ovConst } from "../../source/service/ovConst.ts";
 import type { ClientInformation } from "../cmd/channelRecords.ts";
 import type { HostAnswer } from "../cmd/channels.ts";
 import { CMD } from "../cmd/cmd.ts";
-import { askHost, tellHost, within } from "../ovtools/other/askHost.ts";
+import { askHost, tellHost } from "../ovtools/other/askHost.ts";
 import { bootFinished, bootReached } from "../ovtools/other/bootProgress.ts";
 import type { RootScope } from "../ovtools/other/ovComponents.ts";
 import type { OvStatistics } from "../ovtools/other/ovStatistics.ts";
@@ -38,9 +38,6 @@ declare module "../ovtools/other/ovComponents.ts" {
     logoutUser(): void;
   }
 }
-
-/** A start that waits for the host goes on with what it has after this time. */
-const patience = 10_000;
 
 interface ClientData {
   /** Gets everything for the first screen, and shows it. Runs whenever the texts of a language have been loaded. */
@@ -95,7 +92,9 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
     { key: keyCodes.a, altKey: true, func: inSession(() => void root.$broadcast("logoutUser")) },
   ];
 
-  const fromHost = <T>(answer: Promise<T>) => within(patience, answer);
+  // However long it takes: the next change would overwrite the settings that the page doesn't know.
+  const fromHost = <T>(answer: Promise<T>) =>
+    answer.catch(({ message }: Error) => void console.warn(`The start goes on without an answer: ${message}`));
   const ask = () => ({
     servers: fromHost(askHost(CMD.ce_get_server_list)),
     settings: fromHost(askHost(CMD.ce_get_client_settings)),
@@ -155,7 +154,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
 
   function logout(): void {
     if (!ovService.checkRights(CMD.RS.QAllowAccountsManager)) return;
-    logOut(root);
+    void logOut(root);
     servers.setAutoConnectInfo("", false, "");
   }
 }
