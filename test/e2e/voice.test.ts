@@ -25,7 +25,7 @@ test("a voice message is recorded while its author reads on, and can be heard by
   const box = ann.page.locator("#voiceMessage");
   await box.getByText("Start recording").click();
   await open(ann, BORIS);
-  await box.getByText("00:02 /").waitFor();
+  await box.getByText(/00:0[2-9] \//).waitFor();
   await box.getByText("Stop recording").click();
   await box.getByText(`To: ${BORIS}`).waitFor();
   await box.getByText("Send", { exact: true }).click();
@@ -51,7 +51,7 @@ test("a voice message is recorded while its author reads on, and can be heard by
   // Whoever leaves before he has sent one finds it again.
   await attach(ann, "Voice message");
   await box.getByText("Start recording").click();
-  await box.getByText("00:01 /").waitFor();
+  await box.getByText(/00:0[1-9] \//).waitFor();
   const left = ann.page.waitForEvent("load");
   await ann.page.keyboard.press("Alt+A");
   await left;

@@ -11,14 +11,20 @@ import { ovService } from "../ovtools/ovService/ovServices.ts";
 /** Whatever could not be stored by then is not worth a program that can't be closed. */
 const patience = 3000;
 
+/** What somebody has said is nowhere else: for that a slow computer gets more time. */
+const recordingPatience = 15_000;
+
+const keepRecording = (root: RootScope) => within(recordingPatience, Promise.resolve(root.$broadcast("keepRecording")));
+
 export async function quitProgram(root: RootScope, statistics?: OvStatistics): Promise<void> {
   if (!ovConst.LoggedIn) {
+    await keepRecording(root);
     setTimeout(tellHost, 10, CMD.ce_quit_from_program);
     return;
   }
   root.$broadcast("stopCurrentCall");
   root.hotKeyDispatcher.removePreset("SYSTEM_EVENTS");
-  await within(patience, keepUsers(root));
+  await Promise.all([within(patience, keepUsers(root)), keepRecording(root)]);
 
   tellHost(CMD.ce_hide_window);
   ovConst.LoggedIn = false;
@@ -32,10 +38,11 @@ export async function quitProgram(root: RootScope, statistics?: OvStatistics): P
 const farewell = 200;
 
 /** Back to the login screen, which then waits for a login by hand. */
-export function logOut(root: RootScope): void {
+export async function logOut(root: RootScope): Promise<void> {
   root.$broadcast("stopCurrentCall");
   root.$broadcast("saveStat", [ovConst.ServerInfo.ID, ovConst.UserInfo.UIN]);
   ovService.ClearSessionSettings(true, true);
+  await keepRecording(root);
   root.SendCMDToServer([ovConst.lockInterface, CMD.cs_quit, ovConst.SessionID]);
   setTimeout(() => {
     root.$broadcast("StopPingTimer");

@@ -41,11 +41,12 @@ export class UnsentFiles {
     this.#isMine = isMine;
   }
 
-  add(files: readonly KeptFile[]): void {
+  /** Resolves when they are on the disk, or can't be. */
+  add(files: readonly KeptFile[]): Promise<void> {
     const user = userKey();
     const now = Date.now();
     for (const { batch } of files) this.#own.add(batch);
-    this.#change((store) => {
+    return this.#change((store) => {
       for (const [index, file] of files.entries()) store.put({ ...file, user, order: now + index } satisfies Stored);
     });
   }
@@ -53,7 +54,7 @@ export class UnsentFiles {
   /** It is a message now, or the user does not want it any more. Without a name the whole batch goes. */
   remove(batch: string, name?: string): void {
     const key = name === undefined ? IDBKeyRange.bound([batch], [batch, []]) : [batch, name];
-    this.#change((store) => void store.delete(key));
+    void this.#change((store) => void store.delete(key));
   }
 
   /** What earlier pages have left of the present user's files, by batch. What they have `sent` may still lie here. */
@@ -72,8 +73,17 @@ export class UnsentFiles {
     return [...Map.groupBy(left, ({ batch }) => batch).values()];
   }
 
-  #change(change: (store: IDBObjectStore) => void): void {
-    this.#store("readwrite").then(change).catch(warn);
+  async #change(change: (store: IDBObjectStore) => void): Promise<void> {
+    try {
+      const store = await this.#store("readwrite");
+      change(store);
+      await new Promise((resolve) => {
+        store.transaction.addEventListener("complete", resolve);
+        store.transaction.addEventListener("abort", resolve);
+      });
+    } catch (failure) {
+      warn(failure);
+    }
   }
 
   async #store(mode: IDBTransactionMode): Promise<IDBObjectStore> {

@@ -1,12 +1,14 @@
 /** Records what somebody says into the microphone: clear, evenly loud and never clipped. */
 import { requestMic } from "../ovService/microphone.ts";
-import type { EncoderOptions, EncoderOrder } from "./voiceEncoder.worker.ts";
+import type { Encoded, EncoderOptions, EncoderOrder } from "./voiceEncoder.worker.ts";
 
 interface VoiceOptions extends Pick<EncoderOptions, "encoding" | "bitRate"> {
   /** Seconds. Whoever records ends it then; a second later the file takes no more. */
   timeLimit: number;
   /** The microphone is gone. What was said until then can still be had. */
   lost(): void;
+  /** Gets what was said until then, every few seconds. */
+  soFar(recording: Recording): void;
 }
 
 export interface Recording {
@@ -24,7 +26,8 @@ const rate = 44_100;
 /** Its own way to make a voice loud would fight with the chain's. */
 const plainSound = { echoCancellation: false, autoGainControl: false, noiseSuppression: false };
 
-export async function recordVoice({ encoding, bitRate, timeLimit, lost }: VoiceOptions): Promise<OvVoiceRecorder> {
+export async function recordVoice(options: VoiceOptions): Promise<OvVoiceRecorder> {
+  const { encoding, bitRate, timeLimit, lost, soFar } = options;
   const stream = await requestMic(undefined, plainSound);
   const context = new AudioContext({ sampleRate: rate });
   const encoder = new Worker("build/voiceEncoder.worker.js");
@@ -57,15 +60,17 @@ export async function recordVoice({ encoding, bitRate, timeLimit, lost }: VoiceO
     throw failure;
   }
   const begin = context.currentTime;
+  const length = () => Math.max(1, Math.floor(context.currentTime - begin));
+  encoder.onmessage = ({ data }: MessageEvent<Encoded>) => soFar({ file: data.file, seconds: length() });
   stream.getAudioTracks()[0]?.addEventListener("ended", lost);
 
   return {
     async finish() {
-      const seconds = Math.max(1, Math.floor(context.currentTime - begin));
+      const seconds = length();
       release();
       try {
         const file = await new Promise<Blob>((resolve, reject) => {
-          encoder.onmessage = ({ data }: MessageEvent<Blob>) => resolve(data);
+          encoder.onmessage = ({ data }: MessageEvent<Encoded>) => data.isWhole && resolve(data.file);
           encoder.onerror = ({ message }) => reject(new Error(message));
           tell("finish");
         });

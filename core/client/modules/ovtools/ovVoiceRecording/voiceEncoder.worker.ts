@@ -14,16 +14,27 @@ export interface EncoderOptions {
 /** First the options, then the samples, and "finish", which the file answers. */
 export type EncoderOrder = EncoderOptions | Float32Array | "finish";
 
+export interface Encoded {
+  file: Blob;
+  /** Others hold what was recorded until then. */
+  isWhole: boolean;
+}
+
+/** So many seconds are lost at most when the page ends. */
+const stepLength = 3;
+
 let options: EncoderOptions;
 let encoder: Mp3Encoder | undefined;
-let parts: Uint8Array<ArrayBuffer>[] = [];
+const parts: Uint8Array<ArrayBuffer>[] = [];
 let count = 0;
+let nextStep = 0;
 
 addEventListener("message", ({ data }: MessageEvent<EncoderOrder>) => {
-  if (data === "finish") postMessage(finish());
+  if (data === "finish") tell(true);
   else if (data instanceof Float32Array) take(data);
   else {
     options = data;
+    nextStep = stepLength * options.rate;
     encoder = options.encoding === "mp3" ? new Mp3Encoder(1, options.rate, options.bitRate) : undefined;
   }
 });
@@ -34,14 +45,17 @@ function take(samples: Float32Array): void {
   const whole = Int16Array.from(samples, (sample) => Math.max(-1, Math.min(1, sample)) * 0x7fff);
   // The encoder gives parts of its own memory.
   parts.push(encoder ? new Uint8Array(encoder.encodeBuffer(whole)) : new Uint8Array(whole.buffer));
+  if (count < nextStep) return;
+  nextStep = count + stepLength * options.rate;
+  tell(false);
 }
 
-function finish(): Blob {
+function tell(isWhole: boolean): void {
+  if (encoder && isWhole) parts.push(new Uint8Array(encoder.flush()));
   const file = encoder
-    ? new Blob([...parts, new Uint8Array(encoder.flush())], { type: "audio/mpeg" })
+    ? new Blob(parts, { type: "audio/mpeg" })
     : new Blob([waveHeader(2 * count, options.rate), ...parts], { type: "audio/wav" });
-  parts = [];
-  return file;
+  postMessage({ file, isWhole } satisfies Encoded);
 }
 
 /** One channel of 16 bits. */

@@ -17,8 +17,12 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
     /** Uploads what only the page holds, such as a recording, and sends it to a dialog ("UIN-12"). */
     sendPageFile(dialog: string, source: PageFile): void;
-    /** Offers it to its user at the next login, unless the function was called till then. */
-    keepPageFile(dialog: string, source: PageFile): () => void;
+    /**
+     * Offers it to its user at the next login, unless it is sent or dropped till then. It takes the place of one with its
+     * name. Resolves when it is on the disk.
+     */
+    keepPageFile(dialog: string, source: PageFile): Promise<void>;
+    dropPageFile(name: string): void;
   }
 }
 
@@ -84,13 +88,17 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     label: () => ovService.Lang(974),
     run: ({ id }) => withTransfers((transfers) => transfers.chooseFolder(id)),
   });
-  root.sendPageFile = (dialog, source) => withTransfers((transfers) => transfers.sendPageFile(source, dialog));
+  root.sendPageFile = (dialog, source) =>
+    withTransfers((transfers) => {
+      transfers.sendPageFile(source, dialog);
+      root.dropPageFile(source.file.name);
+    });
   root.keepPageFile = (dialog, source) => {
     const { type: chatType = "", id: ID = 0 } = readDialogId(dialog) ?? {};
-    const batch = `kept ${ovService.RandomHash(8)}`;
-    unsent.add([{ batch, name: source.file.name, target: { chatType, ID }, source }]);
-    return () => unsent.remove(batch);
+    const { name } = source.file;
+    return unsent.add([{ batch: keptBatch(name), name, target: { chatType, ID }, source }]);
   };
+  root.dropPageFile = (name) => unsent.remove(keptBatch(name));
   addMediaActions(root, (use) => withTransfers(({ files }) => use(files)));
 
   /** The open dialog, if the user may send files there. */
@@ -131,6 +139,8 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     });
   });
 }
+
+const keptBatch = (name: string): string => `kept ${name}`;
 
 /** They can be read only while the event runs. */
 const filesIn = (data: DataTransfer): DataTransferItem[] =>

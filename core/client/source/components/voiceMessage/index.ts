@@ -8,13 +8,24 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { buildMediaPlayer, playerTime } from "../../../modules/ovtools/ovMediaPlayer/index.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { type OvVoiceRecorder, recordVoice } from "../../../modules/ovtools/ovVoiceRecording/ovVoiceRecorder.ts";
+import {
+  type OvVoiceRecorder,
+  type Recording,
+  recordVoice,
+} from "../../../modules/ovtools/ovVoiceRecording/ovVoiceRecorder.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { FreeWindow } from "../../ui/freeWindow.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { icon } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import { voiceSettings } from "./voiceSettings.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /** The session ends: what is being recorded ends too, and is on the disk when the promise resolves. */
+    keepRecording(): Promise<void> | undefined;
+  }
+}
 
 /** Who presses the button is often still speaking. */
 const lastWords = 500;
@@ -40,8 +51,9 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   let phase: "idle" | "starting" | "recording" | "stopping" | "preview" = "idle";
   let recorder: OvVoiceRecorder | undefined;
   let recording: PageFile | undefined;
-  /** Whatever ends the page before it is sent, it is not lost. */
-  let forget = () => {};
+  let name = "";
+  let stopped: Promise<void> | undefined;
+  let lastTarget: Target | undefined;
   let player: TemplateResult | undefined;
   let address = "";
   let seconds = 0;
@@ -58,9 +70,10 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
 
   async function start(): Promise<void> {
     phase = "starting";
+    name = recordingName(encoding);
     draw();
     try {
-      recorder = await recordVoice({ encoding, bitRate, timeLimit, lost: () => void stop(0) });
+      recorder = await recordVoice({ encoding, bitRate, timeLimit, lost: () => void stop(0), soFar: take });
     } catch (failure) {
       toast(text("voice.failed", whyNot(failure)), "error");
       close();
@@ -78,8 +91,12 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     draw();
   }
 
-  async function stop(delay = lastWords): Promise<void> {
-    if (phase !== "recording") return;
+  function stop(delay = lastWords): Promise<void> | undefined {
+    if (phase === "recording") stopped = finish(delay);
+    return stopped;
+  }
+
+  async function finish(delay: number): Promise<void> {
     phase = "stopping";
     clearInterval(ticks);
     draw();
@@ -93,11 +110,8 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     recorder = undefined;
     phase = "preview";
     seconds = finished.seconds;
-    const file = new File([finished.file], recordingName(encoding), { type: finished.file.type });
-    recording = { file, Type: CMD.msgType.AUDIO, Duration: seconds };
-    const target = getTarget();
-    if (target) forget = root.keepPageFile(target.id, recording);
-    address = URL.createObjectURL(file);
+    const kept = take(finished);
+    address = URL.createObjectURL(finished.file);
     const controls = { download: false };
     const preview = buildMediaPlayer({
       kind: "audio",
@@ -109,6 +123,19 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     });
     player = html`${unsafeHTML(preview.text)}`;
     draw();
+    await kept;
+  }
+
+  function take({ file, seconds: Duration }: Recording): Promise<void> | undefined {
+    recording = { file: new File([file], name, { type: file.type }), Type: CMD.msgType.AUDIO, Duration };
+    return keep();
+  }
+
+  /** Whatever ends the page before it is sent, it is not lost. */
+  function keep(): Promise<void> | undefined {
+    lastTarget = getTarget() ?? lastTarget;
+    if (!recording || !lastTarget || closing.signal.aborted) return undefined;
+    return root.keepPageFile(lastTarget.id, recording);
   }
 
   function send(): void {
@@ -129,14 +156,15 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
         danger: true,
         signal: closing.signal,
       }));
-    if (isMeant) close();
+    if (!isMeant) return;
+    close();
+    root.dropPageFile(name);
   }
 
   function close(): void {
     closing.abort();
     clearInterval(ticks);
     recorder?.cancel();
-    forget();
     URL.revokeObjectURL(address);
     box.close();
     openWindow = undefined;
@@ -165,11 +193,12 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     );
   }
 
-  root.$on("fillChatFrame", () => queueMicrotask(draw), { signal: closing.signal });
-  // The way out takes a moment, which is enough to keep what was said.
-  for (const way of ["logoutUser", "quitFromProgram"] as const) {
-    root.$on(way, () => void stop(0), { signal: closing.signal });
-  }
+  const follow = () => {
+    draw();
+    void keep();
+  };
+  root.$on("fillChatFrame", () => queueMicrotask(follow), { signal: closing.signal });
+  root.$on("keepRecording", () => stop(0), { signal: closing.signal });
   openWindow = { focus: () => box.body.querySelector("vaadin-button")?.focus() };
   draw();
   box.show(true);
