@@ -36,6 +36,10 @@ test("three people hear each other, and the conference goes on when one leaves a
   await using people = await team();
   const { server, ann, boris, olena, all } = people;
   await boris.page.setViewportSize({ width: 1600, height: 900 });
+  // Among the members each sees himself as the others do.
+  await ann.page.locator("#ownHead").click();
+  await ann.page.getByRole("menuitem", { name: "Away" }).click();
+  for (const { page } of all) await page.locator("#ConfUserList .statusAway").waitFor();
   await begin(ann, "Voice conference");
   await boris.page.locator("#joinMediaConf").click();
   await olena.page.locator("#joinMediaConf").click();

@@ -40,9 +40,8 @@ function entries(root: RootScope): MenuEntry[] {
 
 function setPresence(root: RootScope, state: number): void {
   const set = () => {
-    ovConst.UserInfo.onlineState = state;
     root.SendCMDToServer([CMD.cs_set_state, ovConst.SessionID, state]);
-    root.$broadcast("setClientTitle");
+    root.$broadcast("changeOwnState", [state]);
   };
   // With the next login nobody is away any more.
   if (state === away) set();

@@ -22,9 +22,8 @@ export function hostHandlers(context: HubContext): HostHandlers {
   function setState(state: number, name: string): void {
     if (!ovConst.LoggedIn) return;
     console.log(`${name} setstate ${state === ovConst.states.away ? "away" : "online"}`);
-    ovConst.UserInfo.onlineState = state;
     context.connect.SendDataToServer({ CMD: CMD.cs_set_state, Data: `${ovConst.SessionID}\r${state}` });
-    send("setClientTitle");
+    send("changeOwnState", [state]);
   }
 
   /** What came into the open dialog meanwhile is read only now. */

@@ -118,6 +118,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     getUserState(uin: number, take?: (state: number) => void): number;
     loadUserStatuses(): void;
     changeUserState(change: { UIN: number; State?: number }): void;
+    /** The user has another presence from now on. The server learns it from whoever says so here. */
+    changeOwnState(state: number): void;
     onlineOfflineUsers(changes: StateChanges): void;
     getIgnoreList(take?: (list: Record<string, IgnoredUser>) => void): void;
     getUserIgnoreInfo(uin: number, take: (ignored: IgnoredUser | null) => void): void;

@@ -137,11 +137,10 @@ export function ovDialogsList(root: RootScope): void {
   const compareOwnState = () => {
     const { UserInfo } = ovConst;
     const { away, offline } = ovConst.states;
-    const told = states.getUserState(UserInfo.UIN);
+    const told = states.getAllState().get(UserInfo.UIN) ?? offline;
     if (told === UserInfo.onlineState || told === offline) return;
     if (told === away) root.SendCMDToServer([CMD.cs_set_state, ovConst.SessionID, UserInfo.onlineState]);
-    else UserInfo.onlineState = told;
-    root.$broadcast("setClientTitle");
+    else root.$broadcast("changeOwnState", [told]);
   };
   root.$on("loadUserStatuses", () => loadStates());
   root.$on("on_mainWindowFocused", () => {
@@ -149,6 +148,12 @@ export function ovDialogsList(root: RootScope): void {
     const { onlineState } = ovConst.UserInfo;
     // On a slow line he may have chosen another one before the answer is here.
     loadStates(() => onlineState === ovConst.UserInfo.onlineState && compareOwnState());
+  });
+  root.$on("changeOwnState", (_event, [state]) => {
+    ovConst.UserInfo.onlineState = state;
+    states.setUserState(ovConst.UserInfo.UIN, state);
+    tellStates();
+    root.$broadcast("setClientTitle");
   });
   root.$on("changeUserState", (_event, [{ UIN, State }]) => {
     if (State === undefined) return;

@@ -39,7 +39,8 @@ export class OVStatusesList {
   });
 
   getUserState(uin: number): number {
-    return this.#states.get(uin) ?? offline;
+    // What the user chooses here the server tells only others.
+    return ovService.IM(uin) ? ovConst.UserInfo.onlineState : (this.#states.get(uin) ?? offline);
   }
 
   isOnline(uin: number): boolean {
