@@ -4,7 +4,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { FrameName } from "../../service/views.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
-import { badge, emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { awaitedState, badge, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
@@ -175,14 +175,16 @@ function tab(id: string, sign: string, label: string, unread: number): TemplateR
   </vaadin-tab>`;
 }
 
-function conferences({ state: { rows }, lists }: Drawing): TemplateResult | typeof nothing {
+function conferences({ state: { rows }, lists }: Drawing): TemplateResult {
   if (rows.conferences.length) return html`${lists.conferences.element}`;
-  return rows.areLoaded ? emptyState("users", text("dialogs.noConferences")) : nothing;
+  return rows.areLoaded ? emptyState("users", text("dialogs.noConferences")) : awaitedState();
 }
 
-function privates({ state: { rows }, lists }: Drawing): TemplateResult | typeof nothing {
+function privates({ state: { rows }, lists }: Drawing): TemplateResult {
   if (rows.privates.length) return html`${lists.privates.element}`;
-  return rows.areLoaded ? emptyState("comments-o", text("dialogs.noPrivates"), text("dialogs.choosePerson")) : nothing;
+  return rows.areLoaded
+    ? emptyState("comments-o", text("dialogs.noPrivates"), text("dialogs.choosePerson"))
+    : awaitedState();
 }
 
 function conferenceTools({ state, actions }: Drawing): TemplateResult {
