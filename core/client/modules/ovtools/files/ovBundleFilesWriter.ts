@@ -31,15 +31,9 @@ const portion = 500;
 
 export function drawBundleFiles(bundle: BundleFilesRecord, { msgIdx, uin, nick }: DrawContext): Markup {
   const key = `${uin}-${msgIdx}-${bundle.BundleID}`;
-  const known = bundles.get(key);
-  bundles.set(key, {
-    isWanted: known?.isWanted ?? false,
-    downloadedTo: known?.downloadedTo ?? "",
-    bundle,
-    author: { uin, nick },
-    folder: "",
-    isExpanded: false,
-  });
+  const untouched = { folder: "", isWanted: false, downloadedTo: "" };
+  // The search in the history may show the same message once more.
+  bundles.set(key, { ...untouched, ...bundles.get(key), isExpanded: false, bundle, author: { uin, nick } });
   const { Caption, FailedFileCount, TotalBytes } = bundle;
   const failed =
     FailedFileCount > 0 &&
@@ -75,8 +69,7 @@ export function onBundleDownloaded(bundleId: string, downloadedTo: string): void
   for (const [key, open] of bundles) {
     if (open.bundle.BundleID !== bundleId || !open.isWanted) continue;
     open.downloadedTo = downloadedTo;
-    for (const element of document.querySelectorAll(`.bundleFilesMessage[bundlekey="${CSS.escape(key)}"]`))
-      redraw(element, key);
+    redraw(key);
   }
 }
 
@@ -88,15 +81,19 @@ function navigate(element: Element): void {
 }
 
 function change(element: Element, work: (open: OpenBundle) => void): void {
-  const message = element.closest(".bundleFilesMessage");
-  const key = message?.getAttribute("bundlekey") ?? "";
+  const key = element.closest(".bundleFilesMessage")?.getAttribute("bundlekey") ?? "";
   const open = bundles.get(key);
-  if (!message || !open) return;
+  if (!open) return;
   work(open);
-  redraw(message, key);
+  redraw(key);
 }
 
-function redraw(message: Element, key: string): void {
+function redraw(key: string): void {
+  const messages = document.querySelectorAll(`.bundleFilesMessage[bundlekey="${CSS.escape(key)}"]`);
+  for (const message of messages) redrawIn(message, key);
+}
+
+function redrawIn(message: Element, key: string): void {
   const body = message.querySelector(".bundleFilesBody");
   const open = bundles.get(key);
   if (!body || !open) return;
