@@ -33,11 +33,10 @@ export function composingAids(conversation: Conversation, { emojiList, drafts }:
   }
 
   function phrases(): MenuEntry[] {
-    const entries = phraseNumbers.map((number) => ({
-      label: name(ovConst.UserInfo.Templates[number]) || "- - - - -",
-      dense: true,
-      run: () => insertPhrase(number),
-    }));
+    const entries = phraseNumbers.map((number) => {
+      const phrase = ovConst.UserInfo.Templates[number];
+      return { label: name(phrase) || "- - - - -", dense: true, disabled: !phrase, run: () => insertPhrase(number) };
+    });
     const edit = () => withEditor((editPhrases) => void editPhrases(root, conversation.focus));
     return [...entries, { label: ovService.Lang(655), icon: "pencil", apart: true, run: edit }];
   }
