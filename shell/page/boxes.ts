@@ -12,7 +12,7 @@ const look = `
   .box { padding: 20px; width: min(480px, 80vw); overflow-wrap: anywhere; } .box p { white-space: pre-line; margin: 0 0 12px; }
   .box footer { display: flex; gap: 8px; justify-content: end; margin-top: 18px; }
   h2 { font-size: 16px; margin: 0 0 10px; } hr { border: 0; border-top: 1px solid #8884; margin: 5px; }
-  button { font: inherit; color: inherit; border: 0; border-radius: 6px; padding: 6px 14px; background: #8883; }
+  button { font: inherit; color: inherit; border: 0; border-radius: 6px; padding: 6px 14px; background: #8883; user-select: none; }
   button:disabled { opacity: .45; } button:focus-visible, input:focus { outline: 2px solid #3b7cff; }
   input { font: inherit; width: 100%; box-sizing: border-box; padding: 7px; border-radius: 6px; border: 1px solid #8888; }`;
 
@@ -82,10 +82,19 @@ function open(kind: string, fill: (dialog: HTMLDialogElement) => void) {
   const closed = new Promise<string>((resolve) => {
     dialog.addEventListener("close", () => {
       host.remove();
+      restoreCaret();
       resolve(dialog.returnValue);
     });
   });
   return { dialog, closed };
+}
+
+/** A closed dialog gives the keyboard back to a field, but what was selected in the dialog keeps its caret away. */
+function restoreCaret(): void {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;
+  field.blur();
+  field.focus();
 }
 
 function addButton(parent: HTMLElement, label: string, index: number): HTMLButtonElement {

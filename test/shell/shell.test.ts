@@ -120,6 +120,16 @@ test("the host sees what the page fetches, and can stop or redirect it", async (
 test("menus and questions open in the page, and a chosen file tells its path", async () => {
   await using client = await start();
   const { page } = client;
+  // Whoever was writing goes on where he was.
+  const field = page.locator("#text");
+  await field.click();
+  await page.keyboard.type("one two");
+  const answer = page.evaluate(() => host.invoke("ask"));
+  await page.getByRole("button", { name: "Stay" }).click();
+  assert.equal(await answer, 1);
+  await page.keyboard.type(" three");
+  assert.equal(await field.inputValue(), "one two three");
+
   await page.locator("#away").click({ button: "right" });
   await page.getByRole("button", { name: "Copy link" }).click();
   assert.deepEqual((await client.called("clipboard.writeText")).args, ["http://127.0.0.1/away"]);
@@ -129,10 +139,6 @@ test("menus and questions open in the page, and a chosen file tells its path", a
   await page.evaluate(() => document.addEventListener("keydown", (event) => event.preventDefault(), { once: true }));
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "Copy link" }).waitFor({ state: "detached" });
-
-  const answer = page.evaluate(() => host.invoke("ask"));
-  await page.getByRole("button", { name: "Stay" }).click();
-  assert.equal(await answer, 1);
 
   await client.chooseFiles("#file", pathTo("preload.js"));
   const path = await page.locator("#file").evaluate((field: HTMLInputElement) => host.pathOf(field.files?.[0]));
