@@ -79,10 +79,31 @@ export class WebContents extends EventEmitter {
       followTheme(browser, page),
       browser.send("Runtime.addBinding", { name: "orvaneShellCall" }, page),
       browser.send("Page.addScriptToEvaluateOnNewDocument", { source: this.#startScript() }, page),
+      this.#followFrames(browser, page),
       browser.send("Runtime.runIfWaitingForDebugger", undefined, page),
     ]);
     // Only the browser's very first page doesn't wait for them. Now and then it is faster, and has to come again.
     await this.executeJavaScript(`window.orvaneShell || location.href === "about:blank" || location.reload()`);
+  }
+
+  /** The browser keeps pages of others within the page apart from it. They can have links opened, and nothing else. */
+  async #followFrames(browser: Browser, page: string): Promise<void> {
+    browser.onEvent(page, "Target.attachedToTarget", ({ sessionId: frame }) => {
+      browser.onEvent(frame, "Runtime.bindingCalled", ({ payload }) => {
+        const message = this.#codec.decode(payload) as PageMessage;
+        if (message[0] === "open") this.#take(message);
+      });
+      Promise.all([
+        browser.send("Page.enable", {}, frame),
+        browser.send("Runtime.enable", undefined, frame),
+        browser.send("Runtime.addBinding", { name: "orvaneShellCall" }, frame),
+        browser.send("Page.addScriptToEvaluateOnNewDocument", { source: readFileSync(pageScript, "utf8") }, frame),
+        this.#followFrames(browser, frame),
+        browser.send("Runtime.runIfWaitingForDebugger", undefined, frame),
+      ]).catch(() => {});
+    });
+    const frames = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] };
+    await browser.send("Target.setAutoAttach", frames, page);
   }
 
   detach(): void {

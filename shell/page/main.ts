@@ -2,7 +2,7 @@
 import { createCodec } from "../codec.ts";
 import { showBox, showMenu } from "./boxes.ts";
 import type { FromHost, FromPage, PageSide } from "./contract.ts";
-import { passOverTyping, watchPage } from "./watchPage.ts";
+import { passOverTyping, watchFrame, watchPage } from "./watchPage.ts";
 
 declare global {
   interface Window {
@@ -25,6 +25,7 @@ const longBytes = 100_000;
 
 const callHost = window.orvaneShellCall;
 if (callHost && window === window.top) start(callHost);
+else if (callHost) watchFrame((kind, ...data) => callHost(JSON.stringify([kind, ...data])));
 delete window.orvaneShellCall;
 
 function start(callHost: (text: string) => void): void {

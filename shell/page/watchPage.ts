@@ -12,6 +12,12 @@ export function watchPage(tell: Tell): void {
   silenceBrowserKeys();
 }
 
+/** A page within the page finds its own way, but it has no more of the browser's windows and keys. */
+export function watchFrame(tell: Tell): void {
+  watchNewWindows(tell);
+  silenceBrowserKeys();
+}
+
 /** Whoever writes in another program sees after a moment that this window has come before it. */
 const noticing = 1000;
 /** When a key came that was meant for that program. */
@@ -72,6 +78,10 @@ function watchLinks(tell: Tell): void {
   addEventListener("beforeunload", (event) => {
     if (!isReloading) event.preventDefault();
   });
+  watchNewWindows(tell);
+}
+
+function watchNewWindows(tell: Tell): void {
   window.open = (address = "", frameName = "") => {
     tell("open", new URL(address, location.href).href, frameName);
     return null;

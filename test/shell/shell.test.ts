@@ -92,6 +92,26 @@ test("the host decides whether the window closes and where its links lead", asyn
   assert.equal(await client.exited, 0);
 });
 
+test("a page of the server within the page has its links opened, and none of the browser's own keys", async () => {
+  await using client = await start();
+  const server = createServer((_request, response) => {
+    response.setHeader("Content-Type", "text/html");
+    response.end('<a href="/rules" target="_blank">Rules</a>');
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  await client.page.evaluate((src) => {
+    document.body.append(Object.assign(document.createElement("iframe"), { src }));
+  }, address);
+  const link = client.page.frameLocator("iframe").getByText("Rules");
+  await link.click();
+  await told(client, "open", `${address}rules`);
+  const key = { code: "F5", bubbles: true, cancelable: true };
+  assert.ok(!(await link.evaluate((link, key) => link.dispatchEvent(new KeyboardEvent("keydown", key)), key)));
+  server.closeAllConnections();
+  server.close();
+});
+
 test("a program whose browser dies ends too, even when it would refuse to close its window", async () => {
   await using client = await start();
   await client.page.evaluate(() => host.send("refuse closing", true));
