@@ -150,7 +150,7 @@ test("the user's own groups are made, filled, renamed and deleted, and stay clos
     await answer("Tea");
     // The next key is for the list again, and not for a partner.
     await page.locator("#treePersonalContacts:focus").waitFor();
-    await row(page, "Tea").click();
+    await row(page, "Tea").dblclick();
     await row(page, "Hanna Weber").waitFor({ state: "hidden" });
     await choose("Next door", "Delete");
     await page.getByRole("button", { name: "Delete" }).click();

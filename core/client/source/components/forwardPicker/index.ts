@@ -160,7 +160,9 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       aria-selected=${chosen.has(id)}
       aria-disabled=${chosen.size === mostTargets && !chosen.has(id)}
       ?data-active=${index === active}
-      @click=${() => {
+      @click=${({ detail }: MouseEvent) => {
+        // A double click chooses, as a single one does.
+        if (detail > 1) return;
         active = index;
         toggle(target);
       }}

@@ -141,7 +141,9 @@ export class Recipients {
       aria-selected=${isChosen === true}
       ?data-active=${index === this.#active}
       style="padding-inline-start: ${10 + level * 16}px"
-      @click=${() => {
+      @click=${({ detail }: MouseEvent) => {
+        // A double click opens a group, or chooses somebody, as a single one does.
+        if (detail > 1) return;
         this.#active = index;
         this.#choose({ id, level, name, ...(user && { user }) });
       }}
