@@ -133,14 +133,16 @@ test("whoever stands in the spotlight sends a large picture, as long as somebody
   await boris.page.locator("#cameraCall").click();
   await receives(ann, "video", 2);
 
-  // The key leaves full screen, then the spotlight, and not the program.
+  // The key leaves full screen, then the spotlight, and not the program. Nobody writes behind the pictures.
   await ann.page.locator("#minMaxScreen").click();
+  await ann.page.keyboard.press("m");
   for (const mode of ["full", "float"]) {
     await ann.page.locator(`.ov-media-window[data-mode=${mode}]`).waitFor();
     await ann.page.keyboard.press("Escape");
   }
   await ann.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
   assert.ok(await ann.page.evaluate(() => ovConst.mainWindowSate.visible));
+  assert.equal(await input(ann).inputValue(), "");
   const sent = () =>
     boris.page.evaluate(
       () =>
