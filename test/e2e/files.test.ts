@@ -177,6 +177,7 @@ test("a file whose way breaks off is sent again with a click, to the dialog that
   await attachFiles(ann, "File", path);
   await strip.waitFor();
   await open(ann, "Борис");
+  await strip.getByText("Олена Коваль: plan.bin").waitFor();
   isElsewhere.resolve();
   await strip.waitFor({ state: "detached" });
   assert.equal(await sent.count(), 0);

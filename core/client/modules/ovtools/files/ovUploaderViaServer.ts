@@ -83,13 +83,13 @@ export class OvUploaderViaServer {
   }
 
   async uploadPageFile(source: PageFile, target: Target): Promise<void> {
-    const { strip, unsent } = this.#owner;
+    const { strip, unsent, nameOf } = this.#owner;
     const { name } = source.file;
     const stop = new AbortController();
     const batch = this.#newBatch();
     const drop = () => this.#drop(batch);
     unsent?.add([{ batch, name, target, source }]);
-    const view = strip.begin("upload", name, () => stop.abort());
+    const view = strip.begin("upload", name, () => stop.abort(), nameOf(target));
     const ready = this.#road.then(async () => {
       const message = await this.#sendFromPage(source, target, view, stop.signal);
       // Whoever has logged in meanwhile says nothing of this.
@@ -166,9 +166,9 @@ export class OvUploaderViaServer {
     const batch = this.#newBatch();
     const target = targetOf(options);
     this.#owner.unsent?.add(paths.map((name) => ({ batch, name, target, options })));
-    const view = this.#owner.strip.begin("upload", ovService.extractFileName(first), () =>
-      tellHost(CMD.ce_file_upload_abort, batch),
-    );
+    const { strip, nameOf } = this.#owner;
+    const cancel = () => tellHost(CMD.ce_file_upload_abort, batch);
+    const view = strip.begin("upload", ovService.extractFileName(first), cancel, nameOf(target));
     this.#batches.set(batch, { view, left: paths.length });
     tellHost(CMD.ce_file_upload_start, paths, { ...options, owner: batch });
   }

@@ -27,6 +27,8 @@ export interface TransferView {
 
 interface Row extends Shown {
   icon: Direction;
+  /** To whom it goes: the row may be seen beside the words for somebody else. */
+  place: string;
   cancel(): void;
   problem?: string;
   again?: (() => void) | undefined;
@@ -64,8 +66,8 @@ export class OvVisualisation {
     return this.#rows.size === 0;
   }
 
-  begin(icon: Direction, name: string, cancel: () => void): TransferView {
-    const row: Row = { icon, name, state: "", percent: null, cancel };
+  begin(icon: Direction, name: string, cancel: () => void, place = ""): TransferView {
+    const row: Row = { icon, name, place, state: "", percent: null, cancel };
     this.#rows.add(row);
     if (this.#rows.size === 1) this.#changed();
     this.#draw();
@@ -97,8 +99,9 @@ export class OvVisualisation {
     if (this.isEmpty) this.#changed();
   }
 
-  #running({ icon, name: title, state: note, percent, cancel }: Row): TemplateResult {
+  #running({ icon, name, place, state: note, percent, cancel }: Row): TemplateResult {
     const button = { icon: "times", label: words.cancel, run: cancel };
+    const title = place ? `${place}: ${name}` : name;
     return transferRow({ icon, title, note, percent, button });
   }
 

@@ -27,7 +27,7 @@ export function togetherSender(root: RootScope, { strip, unsent, nameOf }: Surro
     const isOwner = () => user === ovConst.UserInfo.UIN;
     const batch = `bundle ${user} ${ovService.RandomHash(8)}`;
     const name = titleOf(chosen);
-    const view = strip.begin("upload", name, () => stop.abort());
+    const view = strip.begin("upload", name, () => stop.abort(), nameOf(target));
     // What only the page holds is too much to be kept whole: the name tells what to choose again.
     const keep = ({ places }: Chosen) => isOwner() && unsent.add([{ batch, name, target, ...(places && { places }) }]);
     const drop = () => isOwner() && unsent.remove(batch);
