@@ -65,6 +65,10 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await day.fill("31.02.2027");
   await page.keyboard.press("Enter");
   while ((await day.inputValue()) !== today) await page.waitForTimeout(50);
+  // From a typed day Tab leads on, and not into the calendar.
+  await day.fill(today);
+  await page.keyboard.press("Tab");
+  await page.locator("#actualTo .ov-input input:focus").waitFor();
   // Esc puts the open choices away, and not the window.
   await page.locator("#broadcastKind").press("Enter");
   await page.locator("#broadcastKind option:focus").waitFor();

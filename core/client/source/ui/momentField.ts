@@ -24,6 +24,7 @@ export function momentField(id: string, label: string, moment: Date, change: (mo
     <span>${label}</span>
     <vaadin-date-picker
       accessible-name=${label}
+      auto-open-disabled
       .i18n=${ovService.datePickerTexts()}
       .min=${ovService.formatDate(new Date(), "yyyy-mm-dd")}
       .value=${live(day)}

@@ -209,6 +209,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
         <vaadin-date-picker
           id=${id}
           accessible-name=${label}
+          auto-open-disabled
           .i18n=${ovService.datePickerTexts(true)}
           .value=${day}
           @change=${({ target }: Event) => {

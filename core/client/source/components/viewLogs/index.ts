@@ -113,6 +113,7 @@ export function createView(root: RootScope): View<"ViewLogs"> {
     const picker = (name: "from" | "to", label: string) => html`<vaadin-date-picker
       id="logs-${name}"
       accessible-name=${label}
+      auto-open-disabled
       .i18n=${ovService.datePickerTexts()}
       .min=${span.min}
       .max=${span.max}
