@@ -94,6 +94,7 @@ function grantPermissions(browser: Browser): Promise<void> {
       "videoCapture",
       "displayCapture",
       "geolocation",
+      "idleDetection",
       "clipboardReadWrite",
       "clipboardSanitizedWrite",
     ],

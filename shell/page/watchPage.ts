@@ -50,6 +50,8 @@ function watchWindow(tell: Tell): void {
     document.documentElement.addEventListener("pointerenter", () => tell("look"));
     document.documentElement.addEventListener("pointerleave", () => tell("look"));
   });
+  // Later, since the start has no use for it. Without it, only the hands in this window count.
+  setTimeout(() => void watchComputer(tell).catch(() => {}), 10_000);
   let lastInput = 0;
   for (const event of ["pointermove", "pointerdown", "keydown", "wheel"]) {
     addEventListener(
@@ -62,6 +64,23 @@ function watchWindow(tell: Tell): void {
       { capture: true, passive: true },
     );
   }
+}
+
+/** Of the browser; no library of types has it yet. */
+declare class IdleDetector extends EventTarget {
+  readonly userState: "active" | "idle" | null;
+  start(options: { threshold: number }): Promise<void>;
+}
+
+/** Whoever works in another program is at the computer, too. */
+async function watchComputer(tell: Tell): Promise<void> {
+  const detector = new IdleDetector();
+  const look = (): void => {
+    if (detector.userState === "active") tell("input");
+  };
+  detector.addEventListener("change", look);
+  setInterval(look, 30_000);
+  await detector.start({ threshold: 60_000 });
 }
 
 /** Leaving the page is for the host to decide; a reload, and a step within the page, go on by themselves. */
