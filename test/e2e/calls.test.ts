@@ -8,7 +8,7 @@ import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn, reconnect } from "./fixtures/session.ts";
-import { ANN, BORIS, messages, open, write } from "./fixtures/talk.ts";
+import { ANN, BORIS, input, messages, open, row, write } from "./fixtures/talk.ts";
 
 const env = { ...withDevices, ORVANE_LOG: "full" };
 
@@ -185,6 +185,14 @@ test("a film of both goes over the server, and comes back after the line was cut
   await button(ann, "toolVideoCall").click();
   await button(boris, "takeVideo").click();
   await Promise.all([receives(ann, "video"), receives(boris, "video")]);
+  // What is written to somebody whose window is full of pictures is read when he has seen it.
+  await button(ann, "minMaxScreen").click();
+  await input(boris).focus();
+  await write(boris, "Here is the plan");
+  const unread = row(ann, BORIS).locator(".ov-badge");
+  await unread.waitFor();
+  await ann.page.keyboard.press("Escape");
+  await unread.waitFor({ state: "detached" });
   server.relay.isCut = true;
   await ann.page.getByText("The line broke").waitFor();
   server.relay.isCut = false;

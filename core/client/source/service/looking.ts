@@ -22,9 +22,20 @@ export function returnToComputer(): boolean {
   return wasAbsent;
 }
 
+/** The pictures of a call fill the window: nothing behind them is seen, and nobody writes there. */
+export function isFilledByPictures(): boolean {
+  const full = '.ov-media-window[data-mode="full"], .webinar-media-maximized';
+  return (globalThis.document?.querySelector(full) ?? null) !== null;
+}
+
+/** They are smaller again, or gone. */
+export function seeAgain(root: RootScope): void {
+  if (ovConst.isWindowFocused) root.$broadcast("on_mainWindowFocused");
+}
+
 /** The user is looking at the dialog: what is said there now needs no notice, and is read. */
 export function isLookingAt(root: RootScope, dialog: string): boolean {
-  return ovConst.isWindowFocused && !isAbsent && isInView(root, dialog);
+  return ovConst.isWindowFocused && !isAbsent && isInView(root, dialog) && !isFilledByPictures();
 }
 
 /** Hears of an event before anybody can keep it to himself. */

@@ -2,7 +2,9 @@
  * A window inside the page for live pictures: a body for them, and a bar with their controls, by which it is moved. It opens
  * again where the user left it.
  */
+import { seeAgain } from "../../../source/service/looking.ts";
 import { liftOverWindows } from "../../../source/ui/onTop.ts";
+import { ovComponents } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { escapeLeaves } from "./mediaPieces.ts";
 
@@ -101,6 +103,7 @@ export class MediaWindow {
     this.#show();
     if (mode !== "full") this.#save();
     this.#options.onModeChange?.(mode, before);
+    if (before === "full") seeAgain(ovComponents.root);
   }
 
   maximize(isFull: boolean): void {
@@ -117,6 +120,7 @@ export class MediaWindow {
     this.#resizing?.abort();
     this.#dragging.destroy();
     this.#element.remove();
+    if (this.#mode === "full") seeAgain(ovComponents.root);
   }
 
   #show(): void {

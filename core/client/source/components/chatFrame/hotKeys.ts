@@ -3,6 +3,7 @@ import type { HotkeyBinding } from "../../../modules/ovtools/ovService/hotkeyMan
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { attachActions, dialogActions, headButtons, inputButtons } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
+import { isFilledByPictures } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { lastOwnText, mayEdit } from "../../service/ovMessageRender/drawnMessages.ts";
 import type { Action, ContributionPoint } from "../../ui/contributions.ts";
@@ -31,8 +32,6 @@ const keys = ovConst.keyCodes;
 /** Where letters have no other meaning. A menu or a question that has had its answer keeps the focus while it fades away. */
 const idlePlaces =
   "body, :is(#ChatWrapper, #cPanel, .ov-media-window) :not(input, textarea), :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *";
-/** Pictures over the whole page: nobody writes, or even sends, what he can't see. */
-const fullScreen = '.ov-media-window[data-mode="full"], .webinar-media-maximized';
 /** Given by a handler that leaves the key to the browser. */
 const letPass = true;
 
@@ -136,7 +135,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   document.addEventListener("keydown", ({ key, code, ctrlKey, altKey, metaKey }) => {
     const isTyped = key.length === 1 && key !== " " && !ctrlKey;
     const isPaste = code === "KeyV" && ctrlKey;
-    if (altKey || metaKey || !(isTyped || isPaste) || document.querySelector(fullScreen)) return;
+    if (altKey || metaKey || !(isTyped || isPaste) || isFilledByPictures()) return;
     if (document.activeElement?.matches(idlePlaces)) conversation.focus();
   });
   root.hotKeyDispatcher.addPreset("ChatFrame", inInput, input);

@@ -8,7 +8,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { strips } from "../../service/contributionPoints.ts";
 import { dialogName } from "../../service/dialogIds.ts";
-import { isInView } from "../../service/looking.ts";
+import { isFilledByPictures, isInView, seeAgain } from "../../service/looking.ts";
 import { followCover } from "../../ui/onTop.ts";
 import { toolButton } from "../../ui/pieces.ts";
 import type { WebinarControl } from "./webinarControl.ts";
@@ -24,8 +24,14 @@ const layouts: Record<Role, PanelLayout> = {
 /** Shows both until the user leaves. Answers how they are drawn anew. */
 export function showWebinar(root: RootScope, control: WebinarControl, media: OvWebinar): () => void {
   const { uid, over: signal } = media;
-  const stage = new WebinarStage(control, media);
   const drawAfloat = floatWhenAway(root, control, media);
+  const stage = new WebinarStage(control, media, (isFull) => {
+    drawAfloat();
+    if (!isFull) seeAgain(root);
+  });
+  // The picture stays in its conversation.
+  const shrinkWhenAway = () => isInView(root, `UID-${uid}`) || stage.maximize(false);
+  root.$on("setChatViewAndTools", () => void shrinkWhenAway(), { signal });
   const place = { group: "above", order: 2 } as const;
   const isHere = ({ isConference, number }: { isConference: boolean; number: number }) =>
     isConference && number === uid;
@@ -59,7 +65,7 @@ function floatWhenAway(root: RootScope, control: WebinarControl, { uid, over: si
   let box: InstanceType<typeof ovService.FloatingCPanel<typeof panel>> | undefined;
   let isCovered = false;
   const draw = () => {
-    const isAway = isCovered || !isInView(root, dialog);
+    const isAway = isCovered || !isInView(root, dialog) || isFilledByPictures();
     if (signal.aborted || !isAway || !isOnStage(control)) {
       box?.destroy();
       box = undefined;
@@ -154,13 +160,16 @@ class WebinarStage {
   role: Role | undefined;
   readonly #control: WebinarControl;
   readonly #media: OvWebinar;
+  readonly #filled: (isFull: boolean) => void;
   readonly #picture = document.createElement("div");
   readonly #video = document.createElement("video");
   #panel: CPanel | undefined;
 
-  constructor(control: WebinarControl, media: OvWebinar) {
+  /** `filled` hears when the picture fills the window, and when it no longer does. */
+  constructor(control: WebinarControl, media: OvWebinar, filled: (isFull: boolean) => void) {
     this.#control = control;
     this.#media = media;
+    this.#filled = filled;
     this.element.className = "ov-webinar-stage";
     this.#picture.className = "ov-media-body";
     Object.assign(this.#video, { id: "webinarMediaVideo", autoplay: true, muted: true, playsInline: true });
@@ -168,7 +177,7 @@ class WebinarStage {
     this.element.append(this.#picture);
     escapeLeaves(
       () => this.#panel?.state.maximized === true,
-      () => this.#maximize(false),
+      () => this.maximize(false),
       media.over,
     );
   }
@@ -189,6 +198,7 @@ class WebinarStage {
   }
 
   close(): void {
+    this.maximize(false);
     this.#show(undefined);
     this.#panel?.destroy();
     this.element.remove();
@@ -199,9 +209,12 @@ class WebinarStage {
     if (shown?.getVideoTracks()[0] !== track) this.#video.srcObject = track ? new MediaStream([track]) : null;
   }
 
-  #maximize(isFull: boolean): void {
-    this.element.classList.toggle("webinar-media-maximized", isFull);
+  maximize(isFull: boolean): void {
+    const { classList } = this.element;
+    if (classList.contains("webinar-media-maximized") === isFull) return;
+    classList.toggle("webinar-media-maximized", isFull);
     this.#panel?.set({ maximized: isFull });
+    this.#filled(isFull);
   }
 
   #build(role: Role | undefined): void {
@@ -209,7 +222,7 @@ class WebinarStage {
     this.#panel?.destroy();
     this.#panel = undefined;
     this.#video.className = "";
-    this.#maximize(false);
+    this.maximize(false);
     if (!role) return;
     const [control, media] = [this.#control, this.#media];
     const panel = new CPanel({
@@ -221,7 +234,7 @@ class WebinarStage {
         onCameraSelect: (id) => media.startMediaTracks(() => openCamera(id)),
         onSpeakerSelect: (id) => media.setSpeakerSink(id),
         onSpeakerMuteToggle: (isMuted) => media.muteSpeaker(isMuted),
-        onMaxToggle: (isFull) => this.#maximize(isFull),
+        onMaxToggle: (isFull) => this.maximize(isFull),
         ...pictureHandlers(this.#video),
       },
     });
