@@ -23,7 +23,8 @@ export interface BundleProgress {
 
 /** The server's answer takes no longer; a question that was lost is asked again. */
 const usualPatience = 15_000;
-const questions = 4;
+/** It takes up to a minute and a half until a dead line is noticed and restored. */
+const questions = 7;
 
 export class BundleSender {
   readonly #root: RootScope;
