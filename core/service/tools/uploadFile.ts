@@ -19,7 +19,7 @@ interface Surroundings {
  * The page has to ask the server for the file, in milliseconds, and the line to that may be dead. A page that was loaded
  * anew doesn't ask.
  */
-const answerTime = 90_000;
+const answerTime = 120_000;
 
 /**
  * Files on their way from the disk to the server, one after the other. Each is hashed; the page asks the server whether

@@ -11,7 +11,7 @@ import { ovService } from "../ovService/ovServices.ts";
 
 const patience = 12_000;
 /** It takes up to a minute until a dead line is noticed, and then some seconds to restore it. */
-const attempts = 7;
+const attempts = 9;
 
 /** Nothing comes back when the server does not say. */
 async function ask<C extends typeof CMD.cs_is_file_exists | typeof CMD.cs_get_image_thumbs>(
