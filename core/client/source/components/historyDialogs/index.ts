@@ -35,9 +35,16 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
     return true;
   };
 
+  /** The list keeps the name of the first day. Only for who has left the organisation there is no other. */
+  function nameNow({ UIN, DisplayName }: HistoryDialog): string {
+    const { ChangeID = -1, DisplayName: known = "" } = root.$broadcast("getUserSmallInfo", [UIN]) ?? {};
+    return ChangeID < 0 ? DisplayName : known;
+  }
+
   const draw = drawSoon(() => {
     if (place?.hidden !== false) return;
     const dialogs = Object.values(root.$broadcast("getHistoryDialogs") ?? {})
+      .map((dialog) => ({ ...dialog, DisplayName: nameNow(dialog) }))
       .filter(({ DisplayName }) => DisplayName.toLowerCase().includes(wanted))
       .map((dialog) => [ovService.sortableDate(dialog.dtLastMessage), dialog] as const)
       .sort(([a], [b]) => (a < b ? 1 : -1));
@@ -69,6 +76,7 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
   root.$on("dListFillHistory", draw);
   root.$on("dListAddOrModifyUser", draw);
   root.$on("dListHistoryRemoveUser", draw);
+  root.$on("setAllUsersInfo", draw);
 
   return {
     show(element) {
