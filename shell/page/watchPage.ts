@@ -16,6 +16,11 @@ export function watchPage(tell: Tell): void {
 export function watchFrame(tell: Tell): void {
   watchNewWindows(tell);
   silenceBrowserKeys();
+  addEventListener("contextmenu", (event) => {
+    const { isEditable, selectionText, linkURL, srcURL } = describeTarget(event);
+    // The browser's menu for all the rest would load the whole client anew, or show its source.
+    if (!isEditable && !selectionText && !linkURL && !srcURL) event.preventDefault();
+  });
 }
 
 /** Whoever writes in another program sees after a moment that this window has come before it. */

@@ -92,7 +92,7 @@ test("the host decides whether the window closes and where its links lead", asyn
   assert.equal(await client.exited, 0);
 });
 
-test("a page of the server within the page has its links opened, and none of the browser's own keys", async () => {
+test("a page of the server within the page has its links opened, and none of the browser's own keys and menus", async () => {
   await using client = await start();
   const server = createServer((_request, response) => {
     response.setHeader("Content-Type", "text/html");
@@ -106,8 +106,13 @@ test("a page of the server within the page has its links opened, and none of the
   const link = client.page.frameLocator("iframe").getByText("Rules");
   await link.click();
   await told(client, "open", `${address}rules`);
-  const key = { code: "F5", bubbles: true, cancelable: true };
-  assert.ok(!(await link.evaluate((link, key) => link.dispatchEvent(new KeyboardEvent("keydown", key)), key)));
+  const isLeftToBrowser = await link.evaluate((link) => {
+    const options = { bubbles: true, cancelable: true };
+    const key = new KeyboardEvent("keydown", { code: "F5", ...options });
+    const menus = [document.body, link].map((place) => place.dispatchEvent(new MouseEvent("contextmenu", options)));
+    return [link.dispatchEvent(key), ...menus];
+  });
+  assert.deepEqual(isLeftToBrowser, [false, false, true]);
   server.closeAllConnections();
   server.close();
 });
