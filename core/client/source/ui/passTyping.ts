@@ -8,9 +8,12 @@ const typingPause = 700;
  */
 export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = false): void {
   const before = document.activeElement;
-  if (!(before instanceof HTMLElement && before.matches("input, textarea"))) return;
+  if (!(before instanceof HTMLElement)) return;
+  const isField = before.matches("input, textarea");
+  // Whoever has pressed a button for it may press the next one at once.
+  if (!isField && !isUnasked) return;
   // A password is begun anew.
-  const goesOn = isUnasked && !before.matches("[type=password]");
+  const goesOn = isUnasked && isField && !before.matches("[type=password]");
   let lastKey = performance.now();
   box.addEventListener("focusin", ({ timeStamp }) => (lastKey = timeStamp), { once: true });
 
@@ -43,7 +46,7 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
       }
       return;
     }
-    if (isUnasked && isText) {
+    if (isUnasked && isField && isText) {
       inBox = document.activeElement as HTMLElement;
       before.focus({ preventScroll: true }); // where the browser enters it now
       before.addEventListener("keydown", wait);
