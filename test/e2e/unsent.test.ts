@@ -43,19 +43,25 @@ test("what was sent into a dead line comes back, whatever is sent before that", 
   await holds(ann, "For Olena");
   await row(ann, OLENA).locator(".ov-unsent").waitFor({ state: "detached" });
 
-  // A reaction that the server had is not taken back.
+  // What the server had is neither undone nor refused when it is told again.
+  await input(ann).press("Enter");
+  await message(ann, "For Olena").waitFor();
   const had = Promise.withResolvers<void>();
   const [line] = server.clients("ann");
-  if (line) line.send = (code) => void (code === CMD.sc_private && had.resolve());
+  const { ADM_DELETE_MESSAGE } = CMD.msgType;
+  if (line) line.send = (_code, body) => void (Object(body).MsgType === ADM_DELETE_MESSAGE && had.resolve());
   await message(ann, "Hello!").click({ button: "right" });
   await ann.page.locator(".ov-menu-reactions [value='1F44D']").click();
+  await choose(ann, message(ann, "For Olena"), "Delete");
+  await ann.page.getByRole("button", { name: "Delete" }).click();
   await had.promise;
   const again = server.faults.order(CMD.cs_set_reaction, { late: 0 }, 2);
   await reconnect(ann, () => server.cut());
   await again;
-  await input(ann).press("Enter");
-  await message(ann, "For Olena").waitFor();
+  await write(ann, "Well");
+  await message(ann, "Well").waitFor();
   assert.equal(await message(ann, "Hello!").locator(".emjBlock.mine").count(), 1);
+  assert.doesNotMatch(ann.log, /OVServer ERROR/);
 
   // A deletion needs no second try.
   server.lose(CMD.cs_delete_private_message);

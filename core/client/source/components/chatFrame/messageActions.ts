@@ -4,6 +4,7 @@ import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
+import { isStillThere } from "../../service/outbox/serverCopy.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { type DrawnMessage, mayEdit, pictureOf, textOf, titleOf } from "../../service/ovMessageRender/drawnMessages.ts";
 import { sayForSure } from "../../service/sayForSure.ts";
@@ -105,7 +106,13 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
       danger: true,
     });
     const command = dialog.isConference ? CMD.cs_moder_delete_conf_message : CMD.cs_delete_private_message;
-    const order = () => root.SendCMDToServer([command, ovConst.SessionID, dialog.number, message.index, 0]);
+    let isSaid = false;
+    const order = async () => {
+      // On a line that was lost it may have arrived, and the server refuses to delete a message twice.
+      if (isSaid && !(await isStillThere(root, dialog.id, message.index))) return;
+      isSaid = true;
+      root.SendCMDToServer([command, ovConst.SessionID, dialog.number, message.index, 0]);
+    };
     if (isMeant) sayForSure(root, order);
     conversation.focus();
   }

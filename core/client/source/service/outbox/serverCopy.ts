@@ -94,6 +94,12 @@ export async function ownMessages(
   }
 }
 
+/** Whether a message can still be deleted. Where the server doesn't say, it can. */
+export async function isStillThere(root: RootScope, dialog: string, index: number): Promise<boolean> {
+  const history = await askRange(root, dialog, String(index));
+  return history?.some(({ Idx, Mod }) => Idx === index && Mod !== CMD.msgMods.DELETED) ?? true;
+}
+
 let questions = 0;
 
 async function askRange(root: RootScope, dialog: string, range: string): Promise<ChatMessageRecord[] | undefined> {

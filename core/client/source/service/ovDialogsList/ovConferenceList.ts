@@ -214,8 +214,11 @@ export class OVConferenceList {
     if (!this.hasConf(uid)) return;
     const message = `${ovService.Lang(28)} "${this.getConfName(uid)}"?`;
     const isMeant = await ask({ message, confirm: ovService.Lang(43), cancel: ovService.Lang(44), danger: true });
-    const leave = () => this.root.SendCMDToServer([CMD.cs_leave_txt_channel, ovConst.SessionID, uid]);
-    if (isMeant) sayForSure(this.root, leave);
+    if (!isMeant) return;
+    sayForSure(this.root, () => {
+      // After a lost connection he may be out already.
+      if (this.hasConf(uid)) this.root.SendCMDToServer([CMD.cs_leave_txt_channel, ovConst.SessionID, uid]);
+    });
   }
 
   /** The user is no longer in the conference. */
