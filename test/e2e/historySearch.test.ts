@@ -55,7 +55,9 @@ test("what was said long ago is found, and stands among its neighbours", async (
   await page.keyboard.press("Control+Shift+F");
   await page.keyboard.type("apples 20");
   await page.getByRole("option", { name: "apples 20" }).click();
-  await choose(ann, context.filter({ hasText: "apples 20" }), "Answer");
+  await page.locator(".ovMsgFlash", { hasText: "apples 20" }).waitFor();
+  for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
+  await page.getByRole("menuitem", { name: "Answer" }).click();
   await page.locator("#replyBlockWrapper", { hasText: "apples 20" }).waitFor();
   // It is still answered after a look elsewhere.
   await page.keyboard.press("Control+Shift+F");

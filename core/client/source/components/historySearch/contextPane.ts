@@ -40,6 +40,7 @@ export class ContextPane {
     this.element.addEventListener("scroll", () => this.#reachOn(), { capture: true, passive: true });
     // A few short messages fill no pane, and then nothing scrolls.
     this.element.addEventListener("wheel", ({ deltaY }) => this.#reachOn(Math.sign(deltaY)), { passive: true });
+    this.element.addEventListener("keydown", press);
   }
 
   /** Draws into this pane, until `leave`. */
@@ -137,6 +138,8 @@ export class ContextPane {
     const message = this.#frame?.container.querySelector(`[Idx="${index}"]`);
     if (!message) return;
     message.scrollIntoView({ block: "center" });
+    const body = message.querySelector<HTMLElement>(".msgWrap");
+    if (body) body.tabIndex = 0;
     message.classList.add("ovMsgFlash");
     setTimeout(() => message.classList.remove("ovMsgFlash"), flashTime);
   }
@@ -156,6 +159,17 @@ export class ContextPane {
       void this.#load("newer", next, newest ? Math.min(next + step - 1, newest) : next + step - 1);
     }
   }
+}
+
+/** Enter opens the menu of the message that was found, or what stands in one, as in the dialog. */
+function press(event: KeyboardEvent): void {
+  const target = event.target as HTMLElement;
+  if (event.key !== "Enter") return;
+  if (target.matches(".openOrDownloadFile, .quoteUserName")) target.click();
+  if (!target.matches(".msgWrap")) return;
+  event.preventDefault();
+  const { left: clientX, bottom: clientY } = target.getBoundingClientRect();
+  target.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true, clientX, clientY }));
 }
 
 const nextFrame = () => new Promise((resolve) => setTimeout(resolve, 16));
