@@ -21,6 +21,15 @@ export function watchFrame(tell: Tell): void {
     // The browser's menu for all the rest would load the whole client anew, or show its source.
     if (!isEditable && !selectionText && !linkURL && !srcURL) event.preventDefault();
   });
+  // A file that the page has no use for would open in a window of the browser.
+  for (const event of ["dragenter", "dragover"] as const) {
+    addEventListener(event, (event) => {
+      const { defaultPrevented, target, dataTransfer } = event;
+      if (defaultPrevented || target instanceof HTMLInputElement || !dataTransfer?.types.includes("Files")) return;
+      event.preventDefault();
+      dataTransfer.dropEffect = "none";
+    });
+  }
 }
 
 /** Whoever writes in another program sees after a moment that this window has come before it. */
