@@ -20,8 +20,10 @@ export interface Encoded {
   isWhole: boolean;
 }
 
-/** So many seconds are lost at most when the page ends. */
+/** So many seconds of a usual recording are lost at most when the page ends. */
 const stepLength = 3;
+/** The whole file is written each time: a large one more rarely, so that it takes no more bytes a second. */
+const mostWritten = 1_000_000;
 
 let options: EncoderOptions;
 let encoder: Mp3Encoder | undefined;
@@ -46,16 +48,17 @@ function take(samples: Float32Array): void {
   // The encoder gives parts of its own memory.
   parts.push(encoder ? new Uint8Array(encoder.encodeBuffer(whole)) : new Uint8Array(whole.buffer));
   if (count < nextStep) return;
-  nextStep = count + stepLength * options.rate;
-  tell(false);
+  const size = tell(false);
+  nextStep = count + Math.max(stepLength, size / mostWritten) * options.rate;
 }
 
-function tell(isWhole: boolean): void {
+function tell(isWhole: boolean): number {
   if (encoder && isWhole) parts.push(new Uint8Array(encoder.flush()));
   const file = encoder
     ? new Blob(parts, { type: "audio/mpeg" })
     : new Blob([waveHeader(2 * count, options.rate), ...parts], { type: "audio/wav" });
   postMessage({ file, isWhole } satisfies Encoded);
+  return file.size;
 }
 
 /** One channel of 16 bits. */
