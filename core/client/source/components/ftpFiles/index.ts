@@ -118,7 +118,7 @@ export function createView(root: RootScope): View<"CommonFiles"> {
     const { currentDownloadFolder: downloads } = ovConst;
     const showDownloads = () => tellHost(CMD.ce_file_open_folder, downloads);
     return html`<div class="ov-area-head">
-      ${toolButton({ icon: "arrow-left", label: ovService.Lang(63), run: back })}
+      ${toolButton({ icon: "arrow-left", label: ovService.Lang(63), disabled: download.isRunning, run: back })}
       <span class="ov-cut" title=${path}>${path === "/" ? label : path.slice(path.lastIndexOf("/") + 1)}</span>
       ${downloads ? toolButton({ icon: "folder-open-o", label: ovService.Lang(684), run: showDownloads }) : nothing}
     </div>`;
