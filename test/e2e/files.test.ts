@@ -7,7 +7,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { attachFiles, input, open } from "./fixtures/talk.ts";
+import { attachFiles, input, message, open, write } from "./fixtures/talk.ts";
 
 const sha1 = (content: Buffer) => createHash("sha1").update(content).digest("hex");
 
@@ -41,10 +41,14 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
   await boris.page.getByText("File downloaded").waitFor();
   assert.equal(sha1(readFileSync(saved)), sha1(content));
   assert.equal(boris.calls.filter(({ call }) => call === "dialog.showSaveDialog").length, 1);
+  // Enter sends what he was writing, and doesn't open the file again.
+  await input(boris).fill("Thank");
   await link.click();
-  const message = boris.page.locator(".msgWrap", { has: link });
-  await message.hover();
-  await message.locator(".msgMenu").click();
+  await write(boris, "s!");
+  await message(ann, "Thanks!").waitFor();
+  const received = boris.page.locator(".msgWrap", { has: link });
+  await received.hover();
+  await received.locator(".msgMenu").click();
   await boris.page.getByRole("menuitem", { name: "Open" }).click();
   for (const times of [1, 2]) assert.deepEqual((await boris.called("shell.openPath", times)).args, [saved]);
 

@@ -102,7 +102,13 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     });
   };
 
-  output.addEventListener("click", (event) => clickInMessages(root, output, event));
+  output.addEventListener("click", (event) => {
+    // After a look at what the mouse has opened, Enter sends what is written, and doesn't open the same again.
+    if (event.detail && (event.target as Element).closest(openers)) conversation.focus();
+    clickInMessages(root, output, event);
+  });
+  // The menu gives the keyboard back to where it was before: to the input, and not to what it was opened on.
+  output.addEventListener("mousedown", (event) => event.button === 2 && event.preventDefault());
 
   // Messages are seen in the search of the history, too.
   document.body.addEventListener("contextmenu", (event) => {
