@@ -194,7 +194,7 @@ test("a film of both goes over the server, and comes back after the line was cut
   await ann.page.keyboard.press("Escape");
   await unread.waitFor({ state: "detached" });
   server.relay.isCut = true;
-  await ann.page.getByText("The line broke").waitFor();
+  await ann.page.locator(".ov-call-title", { hasText: "The line broke" }).waitFor();
   server.relay.isCut = false;
   await ann.page.getByText("The line is back").waitFor();
   await Promise.all([receives(ann, "video"), receives(boris, "audio")]);

@@ -95,6 +95,7 @@ test("a line that breaks is made anew, and a microphone that was off stays off",
 
   await boris.page.locator("#muteCall").click();
   server.relay.isCut = true;
+  await boris.page.getByText("The line broke").waitFor();
   await boris.page.waitForFunction(() => connections.length === 2);
   server.relay.isCut = false;
   await receives(boris, "audio");

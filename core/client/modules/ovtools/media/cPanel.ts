@@ -53,6 +53,8 @@ interface PanelState {
   collapsed: boolean;
   mirrored: boolean;
   timer: string;
+  /** Who hears or sees the user, where no pictures show it; or that the line is broken. */
+  title: string;
 }
 interface SelectedDevices {
   mic: string;
@@ -62,8 +64,6 @@ interface SelectedDevices {
 
 interface PanelOptions {
   layout: PanelLayout;
-  /** Who hears or sees the user; a panel with pictures shows it by them. */
-  title?: string | undefined;
   /** A control that the user may not use is seen, but does nothing. */
   rights?: { hangup?: boolean; mute?: boolean; cameraOff?: boolean; record?: boolean };
   state?: Partial<PanelState>;
@@ -77,16 +77,14 @@ export class CPanel {
   readonly state: PanelState = {
     ...{ muted: false, micVoiceActive: false, cameraOff: false, speakerMuted: false, speakerVoiceActive: false },
     ...{ recording: false, blur: false, fit: false, maximized: false, collapsed: false, mirrored: false },
-    timer: "00:00:00",
+    ...{ timer: "00:00:00", title: "" },
   };
   #layout: PanelLayout;
-  readonly #title: string;
   devices: DeviceLists = { audioinput: [], audiooutput: [], videoinput: [] };
   readonly selected: SelectedDevices = { ...chosenDevices() };
 
-  constructor({ layout, title = "", rights = {}, state = {}, handlers }: PanelOptions) {
+  constructor({ layout, rights = {}, state = {}, handlers }: PanelOptions) {
     this.#layout = layout;
-    this.#title = title;
     this.rights = rights;
     this.handlers = handlers;
     this.root.className = "ov-call-panel";
@@ -148,8 +146,8 @@ export class CPanel {
     const rows = this.#layout.map(
       (row) => html`<div class="ov-call-row">${row.map((name) => controls[name](this))}</div>`,
     );
-    const title = this.#title ? html`<b class="ov-call-title ov-cut" title=${this.#title}>${this.#title}</b>` : nothing;
-    render([title, rows], this.root);
+    const { title } = this.state;
+    render([title ? html`<b class="ov-call-title" title=${title}>${title}</b>` : nothing, rows], this.root);
   }
 }
 

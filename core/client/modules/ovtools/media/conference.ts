@@ -38,6 +38,8 @@ export abstract class OvConference {
   protected readonly root: RootScope;
   /** Aborted when the stay ends. */
   readonly over: AbortSignal;
+  /** Until it is restored nobody hears the user. */
+  lineBroke: (isBroken: boolean) => void = () => {};
   protected connection: RTCPeerConnection | undefined;
   readonly #options: ConferenceOptions;
   readonly #closing = new AbortController();
@@ -190,8 +192,10 @@ export abstract class OvConference {
     if (isUp(iceConnectionState)) {
       clearTimeout(this.#lineTimer);
       this.#lineTimer = undefined;
+      this.lineBroke(false);
     } else if (iceConnectionState === "disconnected" || iceConnectionState === "failed") {
       this.#lineTimer ??= setTimeout(() => this.#rejoin("ICE disconnected >= 10s"), patience.line);
+      this.lineBroke(true);
     }
   }
 

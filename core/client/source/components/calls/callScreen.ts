@@ -12,6 +12,7 @@ import { canBlur } from "../../../modules/ovtools/media/mediaBlur.ts";
 import type { MediaCall } from "../../../modules/ovtools/media/mediaCall.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { announce } from "../../ui/announce.ts";
 import { nextTabLeadsTo } from "../../ui/nextTab.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
@@ -66,18 +67,19 @@ export class CallScreen {
     const hasCamera = engine.media.stream.getVideoTracks().length > 0;
     const detector = new ovService.VoiceDetection({ logPrefix: "ovCallManager", onChange: this.#hooks.speaks });
     const handlers = this.#handlers(engine, detector);
-    const { name, isMine } = this.#call;
-    const title = this.#type === VOICE ? name : isMine && this.#type !== VIDEO ? text("call.seesScreen", name) : "";
     const panel = new CPanel({
       layout: layouts.voice,
-      title,
       rights: {
         hangup: ovService.checkRights(RS.QPrivAllowHangUpCalls),
         mute: ovService.checkRights(RS.QPrivAllowMuteSoundDuringCalls),
         cameraOff: hasCamera && ovService.checkRights(RS.QPrivAllowDisableCameraDuringCalls),
         record: !recordsAll && ovService.checkRights(RS.QPrivAllowRecordMediaCalls),
       },
-      state: { blur: this.#type === VIDEO && Number(BackgroundBlur) === 1, cameraOff: !hasCamera },
+      state: {
+        blur: this.#type === VIDEO && Number(BackgroundBlur) === 1,
+        cameraOff: !hasCamera,
+        title: this.#title,
+      },
       handlers,
     });
     this.#panel = panel;
@@ -122,6 +124,18 @@ export class CallScreen {
     };
     navigator.mediaDevices.addEventListener("devicechange", listDevices, { signal });
     void listDevices();
+  }
+
+  get #title(): string {
+    const { name, isMine } = this.#call;
+    if (this.#type === VOICE) return name;
+    return isMine && this.#type !== VIDEO ? text("call.seesScreen", name) : "";
+  }
+
+  /** Nobody hears the user until it is restored. */
+  lineBroke(isBroken: boolean): void {
+    if (isBroken) announce(text("call.lost"));
+    this.#panel?.set({ title: isBroken ? text("call.lost") : this.#title });
   }
 
   partnerSpeaks(isSpeaking: boolean): void {

@@ -280,8 +280,11 @@ export function createCalls(root: RootScope): CallUnit {
           current.ringing.abort();
           screen.show(engine);
         },
-        onDisconnected: () => toast(text("call.lost")),
-        onRestoreConnect: () => toast(text("call.restored")),
+        onDisconnected: () => screen.lineBroke(true),
+        onRestoreConnect() {
+          screen.lineBroke(false);
+          toast(text("call.restored"));
+        },
         onError(reason) {
           console.error(`[ovCallManager] ${reason}`);
           send(CMD.cs_media_call_error, uin, MID, type, broken, reason);

@@ -4,6 +4,7 @@ import { loadDevicesList } from "../../../modules/ovtools/media/callMedia.ts";
 import { MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
 import { CPanel, type PanelHandlers, type PanelLayout } from "../../../modules/ovtools/media/cPanel.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { text } from "../../ui/texts.ts";
 import type { TellMembers } from "./index.ts";
 
 interface ConferencePanel {
@@ -18,18 +19,25 @@ interface ConferencePanel {
 }
 
 /** The controls that every conference has, with its time and the devices. */
-export function conferencePanel({ conference, layout, title, tell, leave, more, signal }: ConferencePanel): CPanel {
+export function conferencePanel({
+  conference,
+  layout,
+  title = "",
+  tell,
+  leave,
+  more,
+  signal,
+}: ConferencePanel): CPanel {
   const { RS } = CMD;
   const panel = new CPanel({
     layout,
-    title,
     rights: {
       hangup: ovService.checkRights(RS.QAllowLeaveMediaConf),
       mute: ovService.checkRights(RS.QPrivAllowMuteSoundDuringCalls),
       cameraOff: ovService.checkRights(RS.QPrivAllowDisableCameraDuringCalls),
       record: false,
     },
-    state: { muted: conference.isMuted },
+    state: { muted: conference.isMuted, title },
     handlers: {
       onHangup: leave,
       onMuteToggle(isMuted) {
@@ -42,6 +50,7 @@ export function conferencePanel({ conference, layout, title, tell, leave, more, 
       ...more,
     },
   });
+  conference.lineBroke = (isBroken) => panel.set({ title: isBroken ? text("call.lost") : title });
   const timer = new ovService.MyTimer((timer) => panel.set({ timer }));
   timer.Start();
   signal.addEventListener("abort", () => void timer.Stop());
