@@ -10,7 +10,7 @@ import { startOrganisation } from "../demo/organisation/start.ts";
 import { endOf, startClient } from "./client.ts";
 
 // Clients of one computer that has no network find each other over its loopback interface alone.
-process.env.ORVANE_SWITCHES ??= "--allow-loopback-in-peer-connection";
+const switches = process.env.ORVANE_SWITCHES ?? "--allow-loopback-in-peer-connection";
 const count = Number(process.argv[2] ?? 1);
 const folder = mkdtempSync(join(tmpdir(), "orvane-demo-"));
 const server = await startOrganisation({ port: 0, log: () => {} });
@@ -24,6 +24,8 @@ try {
       });
     run("addServer.ts", "127.0.0.1", `${server.port}`, "Demo");
     run("addPlugin.ts", ...["answers", "glossary"].map((name) => join(import.meta.dirname, "../plugins", name)));
+    // Each window would cover the one before.
+    process.env.ORVANE_SWITCHES = index ? `${switches} --window-position=${index * 80},${index * 80}` : switches;
     return startClient([], home);
   });
   console.log("\n  Log in as ann, boris or olena; the password is the login.");
