@@ -16,6 +16,18 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   await using client = await startClient({ server });
   const { page } = client;
   await logIn(client, "ann");
+  await row(page, "Hanna Weber").click();
+  await page.getByRole("tab", { name: "Actions" }).click();
+  await page.locator("#btn_CommonContacts").click();
+  await row(page, "Noah Fischer").click();
+  // The second half of a double click presses nothing in the card that has come up under it.
+  await page.locator("#btnSendSignal").hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await page.getByRole("tab", { name: "Information" }).click();
+  await page.getByRole("tab", { name: "Actions" }).click();
+  assert.ok(await page.locator("#btnSendSignal").isEnabled());
+  await page.locator("#btn_CommonContacts").click();
   // Otherwise the partner's card takes their place.
   await page.locator("#pinCommonContacts").click();
   await row(page, "Hanna Weber").click();
