@@ -112,6 +112,9 @@ export function emptyState(iconName: string, title: string, hint?: Content): Tem
 /** The same where the server's answer will be drawn. */
 export const awaitedState = () => emptyState("refresh fa-spin", ovService.Lang(18));
 
+/** In the place of "not found" it comes up a moment later, and not with each letter: it is a template of its own. */
+export const awaitedSoon = () => html`${awaitedState()}`;
+
 /** A row of a form: the first part takes the room that the others leave. */
 export function formRow(...parts: Content[]): TemplateResult {
   return html`<div class="ov-form-row">${parts}</div>`;

@@ -110,11 +110,12 @@ export function createView(root: RootScope): View<"CreateConf"> {
     wanted = text;
     clearTimeout(typing);
     const asked = text.trim();
-    if (!asked) {
+    // That nobody was found for another text says nothing about this one.
+    if (!asked || !found?.length) {
       found = undefined;
       draw();
-      return;
     }
+    if (!asked) return;
     typing = setTimeout(() => {
       search(asked, (users) => {
         if (wanted.trim() !== asked) return;

@@ -12,7 +12,7 @@ import { LongList } from "../../ui/longList.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { conferencePicture, personPicture } from "../../ui/person.ts";
-import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { awaitedSoon, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import { userSearch } from "../search/findUsers.ts";
 import { mayForward, ownDialogs, type Target, targetsAmong } from "./targets.ts";
@@ -71,8 +71,12 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     const isFound = ({ isConference, name }: Target) =>
       isConference && name.toLowerCase().includes(wanted.toLowerCase());
     const own = ownDialogs(root).filter((target) => !wanted || isFound(target));
-    if (!wanted || !mayForward.toPeople()) fill(own);
-    else findUsers(wanted, (users) => searched === wanted && fill([...own, ...targetsAmong(users)]));
+    if (!wanted || !mayForward.toPeople()) {
+      fill(own);
+      return;
+    }
+    draw();
+    findUsers(wanted, (users) => searched === wanted && fill([...own, ...targetsAmong(users)]));
   }
   search.addEventListener("input", () => {
     clearTimeout(typing);
@@ -186,7 +190,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
         class="ov-forward"
         @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && send()}
       >
-        ${search} ${list.items.length ? list.element : emptyState("search", ovService.Lang(696))} ${comment}
+        ${search} ${list.items.length ? list.element : listed === searched ? emptyState("search", ovService.Lang(696)) : awaitedSoon()} ${comment}
       </div>`,
       buttons: html`<vaadin-button theme="primary" ?disabled=${!chosen.size} @click=${send}>
         ${ovService.Lang(986)}

@@ -4,7 +4,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { personItem } from "../../ui/person.ts";
-import { emptyState } from "../../ui/pieces.ts";
+import { awaitedSoon, emptyState } from "../../ui/pieces.ts";
 import { type FoundUser, userSearch } from "./findUsers.ts";
 
 const mostFound = 30;
@@ -24,7 +24,7 @@ export function createView(root: RootScope): View<"Search"> {
     if (place?.hidden !== false) return;
     render(
       html`<div class="ov-panel ov-rows" role="listbox" aria-label=${ovService.Lang(695)}>
-        ${found?.length ? found.map(row) : found ? emptyState("search", ovService.Lang(660)) : ""}
+        ${found?.length ? found.map(row) : isOutdated ? awaitedSoon() : found ? emptyState("search", ovService.Lang(660)) : ""}
       </div>`,
       place,
     );
@@ -66,6 +66,7 @@ export function createView(root: RootScope): View<"Search"> {
       if (text === wanted) return draw();
       wanted = text;
       isOutdated = true;
+      draw();
       search(text, (users) => {
         isOutdated = false;
         found = users;
