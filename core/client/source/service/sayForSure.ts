@@ -18,8 +18,10 @@ export function sayForSure(root: RootScope, say: () => void): void {
     if (userKey() === user) sayForSure(root, say);
   };
   root.$on("restoreMessage", again, { signal: heard.signal });
-  // Not every server answers the question below.
-  setTimeout(() => ovConst.LoggedIn && heard.abort(), patience);
+  // Not every server answers the question below. A sleep of the computer ends the first wait at once, before anybody knows
+  // that it has cost the connection.
+  const giveUp = () => ovConst.LoggedIn && heard.abort();
+  setTimeout(() => setTimeout(giveUp, patience), patience);
   say();
   // The server reads in order: with this answer it has read what came before.
   root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, () => heard.abort()]);
