@@ -93,16 +93,17 @@ export class WebContents extends EventEmitter {
         const message = this.#codec.decode(payload) as PageMessage;
         if (message[0] === "open") this.#take(message);
       });
+      const source = readFileSync(pageScript, "utf8");
       Promise.all([
         browser.send("Page.enable", {}, frame),
         browser.send("Runtime.enable", undefined, frame),
         browser.send("Runtime.addBinding", { name: "orvaneShellCall" }, frame),
-        browser.send("Page.addScriptToEvaluateOnNewDocument", { source: readFileSync(pageScript, "utf8") }, frame),
+        browser.send("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately: true }, frame),
         this.#followFrames(browser, frame),
-        browser.send("Runtime.runIfWaitingForDebugger", undefined, frame),
       ]).catch(() => {});
     });
-    const frames = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] };
+    // If they waited for their script, so would the page's workers, which nobody would wake.
+    const frames = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: "iframe" }] };
     await browser.send("Target.setAutoAttach", frames, page);
   }
 

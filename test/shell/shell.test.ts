@@ -113,6 +113,11 @@ test("a page of the server within the page has its links opened, and none of the
     return [link.dispatchEvent(key), ...menus];
   });
   assert.deepEqual(isLeftToBrowser, [false, false, true]);
+  // The page's workers are none of its business.
+  await client.page.evaluate(async () => {
+    const worker = new Worker(URL.createObjectURL(new Blob(["postMessage(1)"])));
+    await new Promise((resolve) => worker.addEventListener("message", resolve));
+  });
   server.closeAllConnections();
   server.close();
 });
