@@ -132,7 +132,8 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
   for (const [how, end] of ends) {
     if (how.includes("before")) server.lose(CMD.cs_media_call);
     await button(ann, "toolAudioCall").click();
-    await ann.page.locator("#toolStopCall").waitFor();
+    // It comes up under the second half of a double click.
+    await ann.page.locator("#toolStopCall").dispatchEvent("click", { detail: 2 });
     await end();
     for (const client of [ann, boris]) await isFree(client);
   }

@@ -17,7 +17,9 @@ export function actionButtons<Subject, Group extends string>(
       caption: action.caption?.(subject) ?? "",
       danger: action.danger ?? false,
       disabled: action.isDisabled?.(subject) ?? false,
-      run({ currentTarget }) {
+      run({ currentTarget, detail }) {
+        // Whoever double-clicks means it once: the button that ends a call stands where one to begin it was.
+        if (detail > 1) return;
         const button = currentTarget as Element;
         if (action.choices) openMenu(action.choices(subject), button);
         else action.run(subject, button);

@@ -22,7 +22,7 @@ interface ToolButton {
   icon: string;
   /** What it does: its tooltip, and its name for those who don't see the icon. */
   label: string;
-  run: (event: Event) => void;
+  run: (event: MouseEvent) => void;
   id?: string;
   /** Words beside the icon, where the icon alone does not say enough. */
   caption?: string;
