@@ -28,16 +28,13 @@ test("what somebody does at one computer holds at his other one", async () => {
   await open(office, BORIS);
   await home.called("Notification.close", closed + 1);
 
-  // A dialog that stays open behind him is not read, and he comes back as he was.
-  await office.page.locator("#ownHead").click();
-  await office.page.getByRole("menuitem", { name: "Do not disturb" }).click();
+  // A dialog that stays open behind him is not read.
   office.order("idle", 100_000);
   while (profile()?.state !== 1) await home.page.waitForTimeout(50);
   server.say("boris", "ann", "Gone already?");
   const unread = [home, office].map((client) => row(client, BORIS).locator(".ov-badge"));
   for (const badge of unread) await badge.waitFor();
   office.order("idle", 0);
-  while (profile()?.state !== 2) await home.page.waitForTimeout(50);
   for (const badge of unread) await badge.waitFor({ state: "detached" });
 
   // Each saves what he has changed there, and nothing of before.
@@ -89,5 +86,5 @@ test("what somebody does at one computer holds at his other one", async () => {
     Date.now = () => later;
   });
   home.order("focus", true);
-  while (profile()?.state !== 2) await home.page.waitForTimeout(50);
+  while (profile()?.state !== 0) await home.page.waitForTimeout(50);
 });

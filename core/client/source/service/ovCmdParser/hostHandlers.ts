@@ -18,14 +18,10 @@ export function hostHandlers(context: HubContext): HostHandlers {
   const { root } = context;
   const send = root.$broadcast.bind(root);
 
-  const { online, away, dnd } = ovConst.states;
-  /** Whoever wants no disturbance still wants none after a break. */
-  let stateBefore: number = online;
-
   /** The server does not learn it from the user, so it is no command of his and counts nowhere. */
   function setState(state: number, name: string): void {
     if (!ovConst.LoggedIn) return;
-    console.log(`${name} setstate ${{ [away]: "away", [dnd]: "dnd" }[state] ?? "online"}`);
+    console.log(`${name} setstate ${state === ovConst.states.away ? "away" : "online"}`);
     context.connect.SendDataToServer({ CMD: CMD.cs_set_state, Data: `${ovConst.SessionID}\r${state}` });
     send("changeOwnState", [state]);
   }
@@ -55,14 +51,11 @@ export function hostHandlers(context: HubContext): HostHandlers {
     },
     [CMD.ec_enter_to_idle]: () => {
       leaveComputer();
-      if (ovConst.UserInfo.onlineState === dnd) stateBefore = dnd;
-      setState(away, "ec_enter_to_idle");
+      setState(ovConst.states.away, "ec_enter_to_idle");
     },
     [CMD.ec_quit_from_idle]: () => {
       comeBack();
-      // Both can come twice in a row.
-      setState(ovConst.UserInfo.onlineState === dnd ? dnd : stateBefore, "ec_quit_from_idle");
-      stateBefore = online;
+      setState(ovConst.states.online, "ec_quit_from_idle");
     },
     [CMD.ec_open_dialog]: ({ itemID }) => {
       if (itemID) send("selectDialog", [String(itemID)]);
