@@ -65,9 +65,10 @@ test("what was said long ago is found, and stands among its neighbours", async (
   await page.keyboard.press("Escape");
   await page.keyboard.type(" too");
   await page.keyboard.press("Enter");
-  // The quote leads back there.
-  await message(ann, "I think so too").locator(".quoteUserName", { hasText: BORIS }).click();
-  await page.locator(".ovMsgFlash", { hasText: "apples 20" }).waitFor();
+  await message(ann, "I think so too").filter({ hasText: "apples 20" }).waitFor();
+  await page.keyboard.press("Control+Shift+F");
+  await page.keyboard.type("apples 20");
+  await page.getByRole("option", { name: "apples 20" }).first().click();
   await page.locator(".ov-history-context ._messageUserName").first().click();
   await page.getByRole("menuitem", { name: "Mention" }).click();
   await holds(ann, `@${BORIS} `);

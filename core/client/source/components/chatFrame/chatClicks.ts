@@ -3,10 +3,9 @@ import { bundleClicks } from "../../../modules/ovtools/files/ovBundleFilesWriter
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { openPersonalContacts } from "../../../modules/ovtools/ovRenderer/noticeBodies.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { drawnMessage, messageAround } from "../../service/ovMessageRender/drawnMessages.ts";
+import { messageAround } from "../../service/ovMessageRender/drawnMessages.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import { openHistory } from "../historySearch/scope.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
 import { focusMessage } from "./messageKeys.ts";
 import type { MessageMenu } from "./messageMenu.ts";
@@ -47,17 +46,15 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     },
     _messageUserName: (name) => root.userActions.userMenu?.(name),
     quoteUserName(author, { detail }) {
-      const { dialog, frame } = conversation;
-      const index = quotedAt(author);
-      if (!dialog || !index) return;
-      const quoted = drawnMessage(frame, index)?.element;
-      // An old one is in the history alone.
-      if (!quoted) return openHistory(root, dialog, index);
-      quoted.scrollIntoView({ behavior: "smooth", block: "center" });
-      quoted.classList.add("quotedMsgHighlight");
+      // A forwarded answer quotes what was said where it comes from.
+      if (author.closest(".messageText")?.querySelector(".fwdBadge")) return;
+      const messages = author.closest(".ov-frame");
+      const quoted = messages?.querySelector<HTMLElement>(`#hsMsg-${Number(author.getAttribute("Idx"))}`);
+      quoted?.scrollIntoView({ behavior: "smooth", block: "center" });
+      quoted?.classList.add("quotedMsgHighlight");
       // Whoever came with the keys goes on from there.
-      if (!detail) focusMessage(quoted, { preventScroll: true });
-      setTimeout(() => quoted.classList.remove("quotedMsgHighlight"), highlightTime);
+      if (quoted && !detail) focusMessage(quoted, { preventScroll: true });
+      setTimeout(() => quoted?.classList.remove("quotedMsgHighlight"), highlightTime);
     },
     fwdBadge(badge) {
       const number = (name: string) => Number(badge.getAttribute(name));
@@ -117,13 +114,6 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     if (event.shiftKey || target.closest("._messageUserName, .ovPlayer")) return;
     if (menu.open(target, { x: event.clientX, y: event.clientY })) event.preventDefault();
   });
-}
-
-/** The number of the message whose quote was clicked. A forwarded answer quotes what was said where it comes from. */
-export function quotedAt(target: Element): number {
-  const author = target.closest(".quoteUserName");
-  const isForwarded = author?.closest(".messageText")?.querySelector(".fwdBadge");
-  return isForwarded ? 0 : Number(author?.getAttribute("Idx"));
 }
 
 /** What opens something: outside the page, in a dialog, or in the place of what was clicked. */

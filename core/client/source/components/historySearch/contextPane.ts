@@ -59,18 +59,15 @@ export class ContextPane {
     this.#frame = undefined;
   }
 
-  /** With what a search has told of the message, if one has found it. */
-  show(index: number, hit?: Hit): void {
-    if (this.#drawn.has(index)) {
-      this.#point(index);
+  show(hit: Hit): void {
+    if (this.#drawn.has(hit.MsgID)) {
+      this.#point(hit.MsgID);
       return;
     }
     this.reset();
     const last = this.#newest();
-    const end = index + radius;
-    const around = this.#load("around", Math.max(index - radius, 1), last ? Math.min(end, last) : end, hit);
-    const generation = this.#generation;
-    void around.then(() => generation === this.#generation && this.#point(index));
+    const end = hit.MsgID + radius;
+    void this.#load("around", Math.max(hit.MsgID - radius, 1), last ? Math.min(end, last) : end, hit);
   }
 
   #newest(): number {
@@ -91,6 +88,7 @@ export class ContextPane {
     await this.#draw(direction, news);
     if (generation !== this.#generation) return;
     this.#isBusy = false;
+    if (hit) this.#point(hit.MsgID);
   }
 
   #ask(range: string): Promise<{ Data?: readonly ChatMessageRecord[] } | undefined> {

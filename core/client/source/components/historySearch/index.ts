@@ -9,7 +9,7 @@ import { drawFramePage } from "../../ui/framePage.ts";
 import { personPicture } from "../../ui/person.ts";
 import { emptyState, icon } from "../../ui/pieces.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
-import { clickInMessages, quotedAt } from "../chatFrame/chatClicks.ts";
+import { clickInMessages } from "../chatFrame/chatClicks.ts";
 import { ContextPane, contextHint, type Hit } from "./contextPane.ts";
 import type { SearchScope } from "./scope.ts";
 
@@ -36,8 +36,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
   let typing: ReturnType<typeof setTimeout> | undefined;
 
   let hits: Hit[] = [];
-  /** The message in the middle of the pane, by its number. */
-  let chosen = 0;
+  let chosen: Hit | undefined;
   /** The last question; answers to earlier ones come too late. */
   let request: Request | undefined;
   let isLoading = false;
@@ -61,7 +60,7 @@ export function createView(root: RootScope): View<"HistorySearch"> {
     request = undefined;
     isLoading = false;
     hits = [];
-    chosen = 0;
+    chosen = undefined;
     next = "";
     problem = "";
     context.reset();
@@ -137,16 +136,16 @@ export function createView(root: RootScope): View<"HistorySearch"> {
     const text = SnippetParts.length
       ? SnippetParts.map(({ Text, Hit: isHit }) => (isHit ? html`<mark>${Text}</mark>` : Text))
       : Snippet || NormalizedMessage?.RenderText || MessageText;
-    const isChosen = hit.MsgID === chosen;
+    const isChosen = hit === chosen;
     return html`<div
       class="ov-item"
       role="option"
       tabindex=${isChosen || (!chosen && hit === hits[0]) ? 0 : -1}
       aria-selected=${isChosen}
       @click=${() => {
-        chosen = hit.MsgID;
+        chosen = hit;
         draw();
-        context.show(chosen, hit);
+        context.show(hit);
       }}
     >
       ${personPicture(SenderUIN, name, undefined, "small")}
@@ -166,25 +165,18 @@ export function createView(root: RootScope): View<"HistorySearch"> {
     if (event.key === "ArrowDown") place?.querySelector<HTMLElement>(".ov-hits [tabindex='0']")?.focus();
   });
   // Links, files and players act as in the dialog.
-  context.element.addEventListener("click", (event) => {
-    const quoted = quotedAt(event.target as Element);
-    if (quoted) context.show(quoted);
-    else clickInMessages(root, context.element, event);
-  });
+  context.element.addEventListener("click", (event) => clickInMessages(root, context.element, event));
 
   return {
     show(element, params) {
       place = element;
       if (!params) return;
-      const { shown = 0, ...searched } = params;
-      scope = searched;
+      scope = params;
       if (!root.isHistoryFrame(root.GetChatTypeID())) dialogBefore = root.GetChatTypeID();
       if (params.Kind === "conf") root.SetHistoryChannel(params.ID);
       else root.SetHistoryPrivate(params.ID);
       clear();
-      context.enter(searched);
-      chosen = shown;
-      if (shown) context.show(shown);
+      context.enter(params);
       input.value = "";
       input.placeholder = ovService.Lang(956);
       input.ariaLabel = input.placeholder;

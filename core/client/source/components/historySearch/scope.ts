@@ -14,8 +14,7 @@ export interface SearchScope {
 
 declare module "../../service/views.ts" {
   interface ViewParameters {
-    /** `shown`: the number of a message to begin with. */
-    HistorySearch: SearchScope & { shown?: number };
+    HistorySearch: SearchScope;
   }
 }
 
@@ -23,10 +22,6 @@ function scopeOf({ isConference, number, title }: OpenDialog): SearchScope {
   if (isConference) return { Kind: "conf", ID: number, Key: `conf:${number}`, Title: title };
   const pair = [number, ovConst.UserInfo.UIN].sort((a, b) => a - b);
   return { Kind: "priv", ID: number, Key: `priv:${pair.join(":")}`, Title: title };
-}
-
-export function openHistory(root: RootScope, dialog: OpenDialog, shown = 0): void {
-  root.$broadcast("setChatViewAndTools", [{ frame: "HistorySearch", params: { ...scopeOf(dialog), shown } }]);
 }
 
 /** The way from a dialog to its history. */
@@ -39,6 +34,6 @@ export function addHistorySearch(root: RootScope): void {
     key: { key: ovConst.keyCodes.f, ctrlKey: true, shiftKey: true },
     label: () => ovService.Lang(955),
     fits: ({ isConference, number }) => isConference || number !== ovConst.VerlaUIN,
-    run: (dialog) => openHistory(root, dialog),
+    run: (dialog) => void root.$broadcast("setChatViewAndTools", [{ frame: "HistorySearch", params: scopeOf(dialog) }]),
   });
 }
