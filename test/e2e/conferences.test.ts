@@ -43,6 +43,8 @@ test("three people hear each other, and the conference goes on when one leaves a
   await begin(ann, "Voice conference");
   await boris.page.locator("#joinMediaConf").click();
   await olena.page.locator("#joinMediaConf").click();
+  // The button to leave comes up under the second half of a double click.
+  await olena.page.locator("#leaveMediaConf").dispatchEvent("click", { detail: 2 });
   await Promise.all(all.map((client) => receives(client, "audio", 2)));
 
   // His controls stay in view when the window gets smaller.
