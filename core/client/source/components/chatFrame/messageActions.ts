@@ -19,6 +19,8 @@ const previewLength = 20;
 /** What can be done with every message. Other units add what they can do with theirs. */
 export function addMessageActions(conversation: Conversation, quotes: Quoting, outbox: Outbox): void {
   const { root } = conversation;
+  /** What the server was told to delete, maybe on a slow line or one that was lost. It refuses to do so twice. */
+  const deleted = new Set<string>();
 
   function copy(text: string): void {
     void ovService.copyTextToClipboard(text);
@@ -106,11 +108,10 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
       danger: true,
     });
     const command = dialog.isConference ? CMD.cs_moder_delete_conf_message : CMD.cs_delete_private_message;
-    let isSaid = false;
+    const name = `${dialog.id} ${message.index}`;
     const order = async () => {
-      // On a line that was lost it may have arrived, and the server refuses to delete a message twice.
-      if (isSaid && !(await isStillThere(root, dialog.id, message.index))) return;
-      isSaid = true;
+      if (deleted.has(name) && !(await isStillThere(root, dialog.id, message.index))) return;
+      deleted.add(name);
       root.SendCMDToServer([command, ovConst.SessionID, dialog.number, message.index, 0]);
     };
     if (isMeant) sayForSure(root, order);
