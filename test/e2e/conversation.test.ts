@@ -51,6 +51,14 @@ test("two people talk: marks, answers, changes, reactions and deletions reach bo
   const answer = message(ann, "Six.").locator(".messageText");
   assert.match(await answer.locator(".quoteMessage").innerText(), /Ann Miller.*\n.*Or six\?/);
 
+  // A question was answered with Enter, and the key is still held down.
+  await input(ann).fill("And n");
+  await input(ann).blur();
+  await ann.page.keyboard.down("Enter");
+  await input(ann).focus();
+  await ann.page.keyboard.down("Enter");
+  await ann.page.keyboard.up("Enter");
+  assert.equal(await input(ann).inputValue(), "And n");
   await choose(ann, asked, "Delete");
   await ann.page.getByRole("button", { name: "Delete" }).click();
   await boris.page.locator(".messageUser .msgWrap").waitFor({ state: "detached" });

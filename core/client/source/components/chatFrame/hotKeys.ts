@@ -82,7 +82,14 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
 
   const inInput: HotkeyBinding[] = [
     // While a box lies over the window, Enter means the box, and leaves the text alone.
-    { key: keys.enter, func: send, skipDefault: true },
+    {
+      key: keys.enter,
+      // Held down, it answered a question that has closed meanwhile.
+      func: ({ repeat }) => {
+        if (!repeat) send();
+      },
+      skipDefault: true,
+    },
     {
       key: keys.enter,
       ctrlKey: true,
