@@ -60,6 +60,8 @@ test("two people talk: marks, answers, changes, reactions and deletions reach bo
   await ann.page.keyboard.up("Enter");
   assert.equal(await input(ann).inputValue(), "And n");
   await choose(ann, asked, "Delete");
+  // A double click on the entry is no answer yet.
+  await ann.page.getByRole("button", { name: "Delete" }).dispatchEvent("click", { detail: 2 });
   await ann.page.getByRole("button", { name: "Delete" }).click();
   await boris.page.locator(".messageUser .msgWrap").waitFor({ state: "detached" });
   assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), ["Hello!", await answer.innerText()]);
