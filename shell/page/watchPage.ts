@@ -14,7 +14,10 @@ export function watchPage(tell: Tell): void {
 
 /** A page within the page finds its own way, but it has no more of the browser's windows and keys. */
 export function watchFrame(tell: Tell): void {
-  watchNewWindows(tell);
+  // As a browser has it: a page opens others only for somebody who has just clicked or pressed a key there.
+  watchNewWindows((kind, ...data) => {
+    if (navigator.userActivation.isActive) tell(kind, ...data);
+  });
   silenceBrowserKeys();
   addEventListener("contextmenu", (event) => {
     const { isEditable, selectionText, linkURL, srcURL } = describeTarget(event);

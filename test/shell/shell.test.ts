@@ -96,7 +96,7 @@ test("a page of the server within the page has its links opened, and none of the
   await using client = await start();
   const server = createServer((_request, response) => {
     response.setHeader("Content-Type", "text/html");
-    response.end('<a href="/rules" target="_blank">Rules</a>');
+    response.end('<a href="/rules" target="_blank">Rules</a><script>setTimeout(open, 100, "/advert")</script>');
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
@@ -104,8 +104,11 @@ test("a page of the server within the page has its links opened, and none of the
     document.body.append(Object.assign(document.createElement("iframe"), { src }));
   }, address);
   const link = client.page.frameLocator("iframe").getByText("Rules");
+  await client.page.waitForTimeout(200);
   await link.click();
   await told(client, "open", `${address}rules`);
+  // Nobody has asked for that one.
+  assert.doesNotMatch(await client.page.evaluate(() => JSON.stringify(news)), /advert/);
   const isLeftToBrowser = await link.evaluate((link) => {
     const options = { bubbles: true, cancelable: true };
     const key = new KeyboardEvent("keydown", { code: "F5", ...options });

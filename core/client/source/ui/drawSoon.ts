@@ -18,10 +18,12 @@ const calm = 500;
 
 /** The same for what changes all the time among thousands of people, such as who is there: the keyboard comes first. */
 export function drawCalmly(draw: () => void): () => void {
-  let waiting: ReturnType<typeof setTimeout> | undefined;
+  let isWaiting = false;
   return () => {
-    waiting ??= setTimeout(() => {
-      waiting = undefined;
+    if (isWaiting) return;
+    isWaiting = true;
+    setTimeout(() => {
+      isWaiting = false;
       draw();
     }, calm);
   };
