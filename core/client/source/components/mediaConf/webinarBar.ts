@@ -71,7 +71,7 @@ function floatWhenAway(root: RootScope, control: WebinarControl, { uid, over: si
       box = undefined;
       return;
     }
-    render(html`<b class="ov-cut">${dialogName(root, dialog)}: ${status(control)}</b>${toggles(control)}`, content);
+    render(html`<b class="ov-cut">${status(control)}<br />${dialogName(root, dialog)}</b>${toggles(control)}`, content);
     box ??= new ovService.FloatingCPanel({ panel, top: 60 }); // below the heads
   };
   root.$on("setChatViewAndTools", draw, { signal });
