@@ -96,8 +96,11 @@ test("a line that breaks is made anew, and a microphone that was off stays off",
   await Promise.all([receives(ann, "audio"), receives(boris, "audio")]);
 
   await boris.page.locator("#muteCall").click();
+  const place = () => boris.page.locator("#cancelCall").boundingBox();
+  const before = await place();
   server.relay.isCut = true;
   await boris.page.getByText("The line broke").waitFor();
+  assert.deepEqual(await place(), before);
   await boris.page.waitForFunction(() => connections.length === 2);
   server.relay.isCut = false;
   await receives(boris, "audio");
