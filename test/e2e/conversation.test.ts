@@ -62,7 +62,8 @@ test("two people talk: marks, answers, changes, reactions and deletions reach bo
   await choose(ann, asked, "Delete");
   // A double click on the entry is no answer yet.
   await ann.page.getByRole("button", { name: "Delete" }).dispatchEvent("click", { detail: 2 });
-  await ann.page.getByRole("button", { name: "Delete" }).click();
+  // Enter is one at once.
+  await ann.page.keyboard.press("Enter");
   await boris.page.locator(".messageUser .msgWrap").waitFor({ state: "detached" });
   assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), ["Hello!", await answer.innerText()]);
 });

@@ -1,6 +1,15 @@
 /** After that long without a key, whoever was writing has seen what came up. */
 const typingPause = 700;
 
+/** The mouse was used after the last key. */
+let isClicking = false;
+for (const type of ["pointerdown", "keydown"]) {
+  const note = () => {
+    isClicking = type === "pointerdown";
+  };
+  globalThis.addEventListener?.(type, note, { capture: true });
+}
+
 /**
  * Nobody answers a window that has just come up with the key that he was about to press anyway. Where it comes up by
  * itself, what he types on goes where he was writing; the window has the keyboard when he pauses. One without fields has no
@@ -14,8 +23,12 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
   if (!isField && !isUnasked) return;
   // A password is begun anew.
   const goesOn = isUnasked && isField && !before.matches("[type=password]");
-  let lastKey = performance.now();
-  box.addEventListener("focusin", ({ timeStamp }) => (lastKey = timeStamp), { once: true });
+  let lastKey = Number.NEGATIVE_INFINITY;
+  // Whoever has clicked may answer at once, unless he was about to write.
+  if (!isClicking || (isUnasked && isField)) {
+    lastKey = performance.now();
+    box.addEventListener("focusin", ({ timeStamp }) => (lastKey = timeStamp), { once: true });
+  }
 
   let inBox: HTMLElement;
   let pause: ReturnType<typeof setTimeout>;
