@@ -166,13 +166,19 @@ test("a file whose way breaks off is sent again with a click, to the dialog that
   assert.ok(isRefused);
   await open(ann, "Олена");
   await strip.getByText("the connection to the server broke off").waitFor();
-  const [cancelled, isElsewhere] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-  server.disturb("uploading", { late: () => cancelled.promise });
+  const signal = () => Promise.withResolvers<void>();
+  const [begun, cancelled, isElsewhere] = [signal(), signal(), signal()];
+  const late = () => {
+    begun.resolve();
+    return cancelled.promise;
+  };
+  server.disturb("uploading", { late });
   // A double click on a busy page
   await strip.getByRole("button", { name: "Try again" }).evaluate((again: HTMLElement) => {
     again.click();
     again.click();
   });
+  await begun.promise;
   await strip.getByRole("button", { name: "Cancel" }).click();
   await strip.waitFor({ state: "detached" });
   cancelled.resolve();
