@@ -171,8 +171,12 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
   // A window that can't be closed yet doesn't keep him from hanging up.
   broadcast(server.hub, 3, { people: [server.uin("boris")], type: 2, text: "Who comes?" });
   await boris.page.locator("#BroadcastWindow textarea").waitFor();
+  // Nor does a notice tell any longer that the call goes on.
+  await ann.closeWindow();
+  await ann.called("Notification.show");
   await button(boris, "cancelCall").click();
   for (const client of [ann, boris]) await isFree(client);
+  await ann.called("Notification.close");
 });
 
 test("a film of both goes over the server, and comes back after the line was cut", async () => {
