@@ -1,11 +1,13 @@
 /** After that long without a key, whoever was writing has seen what came up. */
 const typingPause = 700;
 
-/** The mouse was used after the last key. */
-let isClicking = false;
+/** What comes up so soon after a click is its answer. */
+const answerTime = 2000;
+/** When the mouse was pressed, unless a key came after that. */
+let lastClick = Number.NEGATIVE_INFINITY;
 for (const type of ["pointerdown", "keydown"]) {
   const note = () => {
-    isClicking = type === "pointerdown";
+    lastClick = type === "pointerdown" ? performance.now() : Number.NEGATIVE_INFINITY;
   };
   globalThis.addEventListener?.(type, note, { capture: true });
 }
@@ -25,7 +27,7 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
   const goesOn = isUnasked && isField && !before.matches("[type=password]");
   let lastKey = Number.NEGATIVE_INFINITY;
   // Whoever has clicked may answer at once, unless he was about to write.
-  if (!isClicking || (isUnasked && isField)) {
+  if (performance.now() - lastClick > answerTime || (isUnasked && isField)) {
     lastKey = performance.now();
     box.addEventListener("focusin", ({ timeStamp }) => (lastKey = timeStamp), { once: true });
   }
