@@ -76,7 +76,8 @@ async function say({ page }: Client, text: string): Promise<void> {
   await input.press("Enter");
   for (let tries = 0; !(await sent.isVisible()); tries++) {
     assert.ok(tries < 300, `"${text}" was never sent`);
-    if ((await input.inputValue()) === text && (await page.evaluate(() => ovConst.LoggedIn)))
+    // What can't be sent stays, and the next text begins on a line of its own.
+    if ((await input.inputValue()).trimEnd() === text && (await page.evaluate(() => ovConst.LoggedIn)))
       await input.press("Enter");
     await page.waitForTimeout(100);
   }
