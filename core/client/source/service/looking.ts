@@ -25,7 +25,7 @@ export function returnToComputer(): boolean {
 /** The pictures of a call fill the window: nothing behind them is seen, and nobody writes there. */
 export function isFilledByPictures(): boolean {
   const full = '.ov-media-window[data-mode="full"], .webinar-media-maximized';
-  return (globalThis.document?.querySelector(full) ?? null) !== null;
+  return Boolean(globalThis.document?.querySelector(full));
 }
 
 /** They are smaller again, or gone. */

@@ -3,7 +3,7 @@ import { bundleClicks } from "../../../modules/ovtools/files/ovBundleFilesWriter
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { openPersonalContacts } from "../../../modules/ovtools/ovRenderer/noticeBodies.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { messageAround } from "../../service/ovMessageRender/drawnMessages.ts";
+import { messageAround, messageBeside } from "../../service/ovMessageRender/drawnMessages.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
@@ -48,8 +48,7 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     quoteUserName(author, { detail }) {
       // A forwarded answer quotes what was said where it comes from.
       if (author.closest(".messageText")?.querySelector(".fwdBadge")) return;
-      const messages = author.closest(".ov-frame");
-      const quoted = messages?.querySelector<HTMLElement>(`#hsMsg-${Number(author.getAttribute("Idx"))}`);
+      const quoted = messageBeside(author, Number(author.getAttribute("Idx")))?.element;
       quoted?.scrollIntoView({ behavior: "smooth", block: "center" });
       quoted?.classList.add("quotedMsgHighlight");
       // Whoever came with the keys goes on from there.

@@ -37,6 +37,7 @@ export function userSearch(root: RootScope, most: number): (text: string, take: 
       },
     };
     waiting = [...waiting.filter((question) => question.session === session), latest];
+    // A function of its own for each question: by that the hub knows which one to repeat after a lost connection.
     root.SendCMDToServer([CMD.cs_find_users, session, text, fields, most, (users) => answer(users)]);
   }
   return ask;

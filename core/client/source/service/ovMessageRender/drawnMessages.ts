@@ -22,6 +22,11 @@ export function drawnMessage(frame: MessageFrame | undefined, index: number): Dr
   return describe(frame?.container.querySelector(`#hsMsg-${index}`));
 }
 
+/** Another message among those where the element stands: in its dialog, or in the search in the history. */
+export function messageBeside(element: Element, index: number): DrawnMessage | undefined {
+  return describe(element.closest(".ov-frame")?.querySelector(`#hsMsg-${index}`));
+}
+
 /** The message in which something stands. */
 export function messageAround(element: Element): DrawnMessage | undefined {
   const node = element.closest(".messageMy, .messageUser");
