@@ -141,7 +141,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   function send(): void {
     const target = getTarget();
     if (!recording || !target) return;
-    void keepCopy(recording.file);
+    void keepCopy(recording.file, recordingName(encoding));
     root.sendPageFile(target.id, recording);
     close();
   }
@@ -216,10 +216,10 @@ function recordingName(extension: string): string {
   return `audio-record-${ClientType}-${UIN}-${ovService.formatDate(new Date(), "yyyymmdd-hhnnss")}.${extension}`;
 }
 
-/** Who wants so has a copy of all that he has said. */
-async function keepCopy(file: File): Promise<void> {
+/** Who wants so has a copy of all that he has said, named after the moment in which he has sent it. */
+async function keepCopy(file: File, name: string): Promise<void> {
   const folder = ovConst.ClientSettings.AudioMsgSavePath;
   if (!folder) return;
-  tellHost(CMD.ce_chunk_media, new Uint8Array(await file.arrayBuffer()), file.name, file.type, folder);
-  tellHost(CMD.ce_finish_media, file.name);
+  tellHost(CMD.ce_chunk_media, new Uint8Array(await file.arrayBuffer()), name, file.type, folder);
+  tellHost(CMD.ce_finish_media, name);
 }
