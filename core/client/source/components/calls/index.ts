@@ -358,7 +358,8 @@ export function createCalls(root: RootScope): CallUnit {
       // He may take a film as voice. That he turns on a camera here is not for him to say.
       connect(accepted, accepted.type === VIDEO && answer.CallType === VOICE ? VOICE : accepted.type, answer);
     },
-    sc_media_ready: (step) => callOf(step, outgoing_call_accepted)?.engine?.recvReady(),
+    // Who is ready needn't name the call.
+    sc_media_ready: ({ UIN }) => call && callOf({ UIN, MID: call.MID }, outgoing_call_accepted)?.engine?.recvReady(),
     sc_media_offer(offer) {
       const current = callOf(offer, incoming_call_try, incoming_call_started);
       if (!current?.engine) return;
