@@ -14,6 +14,7 @@ const page = (from: number, to: number) => Array.from({ length: to - from + 1 },
 
 let frame: number[];
 let asked: string[];
+let pageLength = 0;
 let timeline: Timeline;
 
 /** A dialog in view that holds the messages 51 to 100. */
@@ -29,7 +30,10 @@ function open(held = true): void {
     overlaps: true,
     isShown: () => true,
     askRange: (range) => asked.push(range),
-    askNewest: () => asked.push("newest"),
+    askNewest(count) {
+      asked.push("newest");
+      pageLength = count;
+    },
     receive: (message) => draw(message, true),
     place: draw,
     hide: (index) => timeline.add(index),
@@ -130,6 +134,16 @@ test("without history a dialog begins with what is unread, and goes further back
   timeline.take(page(11, 60));
   complete(11, 60);
   assert.deepEqual(asked, ["newest"]);
+});
+
+test("whoever wants short pages still sees all that is unread", () => {
+  ovConst.countHistoryMessagesLoad = 5;
+  for (const withHistory of [true, false]) {
+    open(false);
+    timeline.show(withHistory, 12);
+    assert.equal(pageLength, 12);
+  }
+  ovConst.countHistoryMessagesLoad = 50;
 });
 
 test("history behind a hole that the server has made is reached, and asked for in few steps", () => {

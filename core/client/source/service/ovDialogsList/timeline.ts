@@ -10,6 +10,8 @@ export const noIndex = 999_999_999;
 
 /** Whoever missed more than this reads on from the newest page. */
 const mostMissed = 200;
+/** So many messages fill the window: its reader sees that there are more above. */
+const fullWindow = 50;
 /** So many numbers a request spans at most where nothing is found. */
 const longestPage = 1600;
 /** Later than this an answer is not waited for; what waits for missed messages waits less. */
@@ -137,8 +139,11 @@ export class Timeline {
   /** The dialog comes into view: the first time with its newest page, or without history with what is unread. */
   show(withHistory: boolean, unread = 0): void {
     if (this.#isLoaded) return;
-    if (withHistory || this.#isTorn) this.loadNewest();
-    else if (unread > 0) this.loadNewest(Math.min(unread, ovConst.countHistoryMessagesLoad));
+    const page = ovConst.countHistoryMessagesLoad;
+    // From now on it counts as read, however short the page is that the user wants.
+    const unseen = Math.min(unread, Math.max(page, fullWindow));
+    if (withHistory || this.#isTorn) this.loadNewest(Math.max(unseen, page));
+    else if (unseen > 0) this.loadNewest(unseen);
   }
 
   loadNewest(count: number = ovConst.countHistoryMessagesLoad): void {
