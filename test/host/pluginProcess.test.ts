@@ -12,21 +12,21 @@ async function endOf({ host }: TestHost, id: string) {
 test("a plugin's process starts for the first message, answers, and ends when it is idle", async (t) => {
   const client = startPluginHost(t, { idleMs: 1500 });
   const id = await client.install(
-    backgroundPlugin("echo", `return { onMessage: ({ type, payload }) => send("heard", [type, payload]) }`),
+    backgroundPlugin("echo", `return { onMessage: ({ type, payload }) => send("pong", [type, payload]) }`),
   );
   assert.equal(client.host.processes.get(id), undefined);
   const date = new Date(0);
-  client.say(id, "hello", { date });
-  assert.deepEqual(await client.hears(id, "heard"), ["hello", { date }]);
+  client.say(id, "ping", { date });
+  assert.deepEqual(await client.hears(id, "pong"), ["ping", { date }]);
   assert.equal(client.host.health.get(id)?.state, "running");
   const { state, lastError } = (await endOf(client, id)) ?? {};
   assert.deepEqual([state, lastError], ["inactive", ""]);
 
   client.say(id, "again");
-  await client.hears(id, "heard");
+  await client.hears(id, "pong");
   void client.host.processes.stop(id, 5000);
   client.say(id, "just while it ends");
-  assert.deepEqual(await client.hears(id, "heard"), ["just while it ends", undefined]);
+  assert.deepEqual(await client.hears(id, "pong"), ["just while it ends", undefined]);
 
   const enable = (enabled: boolean) => client.ask("manager.enable", { id, enabled, lang: "en" });
   await Promise.all([enable(false), enable(true)]);

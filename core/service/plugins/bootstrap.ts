@@ -76,7 +76,8 @@ function post(message: PluginEnvelope): void {
 async function take(envelope: PluginEnvelope | undefined): Promise<void> {
   if (typeof envelope?.type !== "string") return;
   if (envelope.type === ack && requests.settle(envelope)) return;
-  if (envelope.type === "ping") post({ type: "pong" });
+  // The host's question names no plugin, nor does the answer: what a plugin itself says can have these names, too.
+  if (envelope.type === "ping" && !envelope.pluginId) process.parentPort.postMessage({ type: "pong" });
   else if (envelope.type === shutdown) await end();
   else if (envelope.type === diagnostics) await answerDiagnostics(envelope.reqId);
   else program.onMessage?.(envelope);

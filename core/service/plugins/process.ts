@@ -98,9 +98,9 @@ export class PluginProcess {
         this.#heard = 0;
       }, floodTime).unref();
     this.#heard++;
+    const { type, pluginId } = (message ?? {}) as Partial<PluginEnvelope>;
     if (this.#heard > floodLimit) this.end(`sent more than ${floodLimit} messages within ${floodTime / 1000} seconds`);
-    else if ((message as PluginEnvelope | undefined)?.type === "pong")
-      for (const heard of this.#pongs.splice(0)) heard();
+    else if (type === "pong" && !pluginId) for (const heard of this.#pongs.splice(0)) heard();
     else onMessage(message);
   }
 
