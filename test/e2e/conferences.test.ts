@@ -108,6 +108,16 @@ test("a line that breaks is made anew, and a microphone that was off stays off",
   assert.equal(await isHeard(), false);
   await boris.page.locator("#muteCall.active").click();
   await receives(ann, "audio");
+
+  // Without a microphone he is shown as silent, and a click doesn't change that.
+  const plugIn = await unplug(boris);
+  await boris.page.locator("#muteCall.active").click();
+  const mark = ann.page.locator(`#mediaMember-${server.uin("boris")} .fa-microphone-slash`);
+  await mark.waitFor();
+  await boris.page.locator("#muteCall.active").waitFor();
+  await plugIn();
+  await receives(ann, "audio");
+  await mark.waitFor({ state: "detached" });
 });
 
 test("whoever stands in the spotlight sends a large picture, as long as somebody looks at it", async () => {

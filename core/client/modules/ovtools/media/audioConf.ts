@@ -8,15 +8,15 @@ export interface AudioConfOptions extends ConferenceOptions {
   microphone: MediaStream;
   /** The user begins to speak, or stops. */
   speaks(isSpeaking: boolean): void;
-  /** He enters anew with his microphone off, which the others take for an open one. */
-  entersMuted(): void;
   /** It was pulled out, and there is no other. */
   microphoneLost(failure: unknown): void;
 }
 
 export class OvAudioConf extends OvConference {
+  /** The others begin to hear the user, or no longer do. */
+  microphoneChanged: () => void = () => {};
   readonly #microphone: MediaStream;
-  readonly #hooks: Pick<AudioConfOptions, "entersMuted" | "microphoneLost">;
+  readonly #lost: AudioConfOptions["microphoneLost"];
   readonly #detector;
   #isMuted = false;
   #wish = 0;
@@ -24,7 +24,7 @@ export class OvAudioConf extends OvConference {
   constructor(options: AudioConfOptions, kind: MediaKind = ovMediaSession.KIND.VOICE_CONF) {
     super(kind, options);
     this.#microphone = options.microphone;
-    this.#hooks = options;
+    this.#lost = options.microphoneLost;
     this.#watch();
     // One that was pulled out, and had no other beside it, may be back.
     const plugged = () => this.#track?.readyState === "ended" && this.switchMic("").catch(() => {}); // told already
@@ -33,8 +33,9 @@ export class OvAudioConf extends OvConference {
     this.#detector.start(this.#microphone);
   }
 
+  /** He has switched his microphone off, or has none. */
   get isMuted(): boolean {
-    return this.#isMuted;
+    return this.#isMuted || this.#track?.readyState !== "live";
   }
 
   muteMic(isMuted: boolean): void {
@@ -42,6 +43,8 @@ export class OvAudioConf extends OvConference {
     for (const track of this.#microphone.getAudioTracks()) track.enabled = !isMuted;
     if (isMuted) this.#detector.stop(true);
     else this.#detector.start(this.#microphone);
+    this.microphoneChanged();
+    if (!isMuted && this.isMuted) this.#replace();
   }
 
   /** Only the last wish counts: to open a device takes its time. */
@@ -66,13 +69,20 @@ export class OvAudioConf extends OvConference {
   }
 
   #watch(): void {
-    const replace = () => this.switchMic("").catch((failure) => this.#hooks.microphoneLost(failure));
-    this.#track?.addEventListener("ended", replace, { signal: this.over });
+    this.#track?.addEventListener("ended", () => this.#replace(), { signal: this.over });
+  }
+
+  #replace(): void {
+    this.switchMic("").catch((failure) => {
+      this.#lost(failure);
+      this.microphoneChanged();
+    });
   }
 
   protected override prepare(connection: RTCPeerConnection): void {
     for (const track of this.#microphone.getAudioTracks()) connection.addTrack(track, this.#microphone);
-    if (this.#isMuted) this.#hooks.entersMuted();
+    // The others take whoever enters anew for one with an open microphone.
+    if (this.isMuted) this.microphoneChanged();
   }
 
   protected override release(): void {

@@ -40,16 +40,18 @@ export function conferencePanel({
     state: { muted: conference.isMuted, title },
     handlers: {
       onHangup: leave,
-      onMuteToggle(isMuted) {
-        conference.muteMic(isMuted);
-        tell(isMuted ? MediaConfStateCode.microphoneOff : MediaConfStateCode.microphoneOn);
-      },
+      onMuteToggle: (isMuted) => conference.muteMic(isMuted),
       onMicSelect: (id) => conference.switchMic(id),
       onSpeakerMuteToggle: (isMuted) => conference.muteSpeaker(isMuted),
       onSpeakerSelect: (id) => conference.setSpeakerSink(id),
       ...more,
     },
   });
+  conference.microphoneChanged = () => {
+    const { isMuted } = conference;
+    panel.set({ muted: isMuted });
+    tell(isMuted ? MediaConfStateCode.microphoneOff : MediaConfStateCode.microphoneOn);
+  };
   conference.lineBroke = (isBroken) => panel.set({ title: isBroken ? text("call.lost") : title });
   const timer = new ovService.MyTimer((timer) => panel.set({ timer }));
   timer.Start();

@@ -171,7 +171,6 @@ export function createConferences(root: RootScope) {
     const options: AudioConfOptions = {
       ...{ root, uid, microphone, ended },
       speaks: (isSpeaking) => tell(isSpeaking ? MediaConfStateCode.speaking : MediaConfStateCode.silent),
-      entersMuted: () => tell(MediaConfStateCode.microphoneOff),
       microphoneLost: (failure) => tellFailure(ovService.micErrorReason(failure)),
     };
     let pictures: ReturnType<typeof showVideoWindow> | undefined;
