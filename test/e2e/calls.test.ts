@@ -36,8 +36,10 @@ test("two people talk to each other, and both find the call in their dialog", as
   await button(boris, "takeVoice").click();
   await receives(boris, "audio");
   await boris.page.getByText("There is no microphone").waitFor();
+  await boris.page.locator("#muteCall.active").waitFor();
   await plugIn();
   await receives(ann, "audio");
+  await boris.page.locator("#muteCall:not(.active)").waitFor();
   // Ann has called from another device, too.
   const busy = { UINFrom: server.uin("ann"), UINTo: server.uin("boris"), Duration: -1, State: 10, Type: 0 };
   server.say("ann", "boris", JSON.stringify(busy), CMD.msgType.MEDIA_CALL);

@@ -60,8 +60,8 @@ export async function loadDevicesList(): Promise<DeviceLists> {
 }
 
 /**
- * Tells "microphone" when another one was taken, "silent" when it has gone and there is no other, and "blurOff" when the
- * computer is too slow for the blur.
+ * Tells "microphone" and "camera" when another one was taken, "silent" and "unseen" when it has gone and there is no other,
+ * and "blurOff" when the computer is too slow for the blur.
  */
 export class CallMedia extends EventTarget {
   /** What is sent. */
@@ -109,7 +109,13 @@ export class CallMedia extends EventTarget {
     if (this.#wishes.mirror) this.#wishes.mirror.srcObject = null;
   }
 
-  /** Answers whether the microphone is on now. */
+  /** Whether the partner hears the user, or sees him. */
+  isOn(kind: Kind): boolean {
+    const device = kind === "audio" ? this.#trackOf(kind) : this.#camera;
+    return !this.#isOff[kind] && device?.readyState === "live";
+  }
+
+  /** Answers whether the microphone is on now. One that is missing is tried again. */
   switchMicrophone(): boolean {
     return this.#toggle("audio");
   }
@@ -135,6 +141,7 @@ export class CallMedia extends EventTarget {
     this.#camera = track;
     if (this.#isBlurred) await this.setBackgroundBlur(true);
     else await this.#send(track);
+    this.dispatchEvent(new Event("camera"));
     return true;
   }
 
@@ -258,19 +265,23 @@ export class CallMedia extends EventTarget {
   }
 
   #toggle(kind: Kind): boolean {
-    this.#isOff[kind] = !this.#isOff[kind];
+    this.#isOff[kind] = this.isOn(kind);
     const track = this.#trackOf(kind);
     if (track && track !== this.#black) track.enabled = !this.#isOff[kind];
-    return track !== undefined && !this.#isOff[kind];
+    const isOn = this.isOn(kind);
+    if (!isOn && !this.#isOff[kind]) void this.#replace(kind);
+    return isOn;
   }
 
   /** A device that was pulled out gives way to another one, if there is any. */
   #replaceWhenGone(track: MediaStreamTrack): void {
-    track.addEventListener("ended", async () => {
-      if (this.#isClosed) return;
-      if (track.kind === "video") await this.changeCameraDevice("");
-      else if (!(await this.changeMicrophoneDevice(""))) this.dispatchEvent(new Event("silent"));
-    });
+    track.addEventListener("ended", () => this.#isClosed || this.#replace(track.kind as Kind));
+  }
+
+  async #replace(kind: Kind): Promise<void> {
+    const isSound = kind === "audio";
+    const isReplaced = await (isSound ? this.changeMicrophoneDevice("") : this.changeCameraDevice(""));
+    if (!isReplaced) this.dispatchEvent(new Event(isSound ? "silent" : "unseen"));
   }
 
   /** False when the device can't be used; true when it is no longer wanted, because to open one takes its time. */

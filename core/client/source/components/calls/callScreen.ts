@@ -65,6 +65,7 @@ export class CallScreen {
     const { RecordMediaCalls, BackgroundBlur } = ovConst.ClientSettings;
     const recordsAll = Number(RecordMediaCalls) === 1;
     const hasCamera = engine.media.stream.getVideoTracks().length > 0;
+    const sent = () => ({ muted: !engine.media.isOn("audio"), cameraOff: !engine.media.isOn("video") });
     const detector = new ovService.VoiceDetection({ logPrefix: "ovCallManager", onChange: this.#hooks.speaks });
     const handlers = this.#handlers(engine, detector);
     const panel = new CPanel({
@@ -76,8 +77,8 @@ export class CallScreen {
         record: !recordsAll && ovService.checkRights(RS.QPrivAllowRecordMediaCalls),
       },
       state: {
+        ...sent(),
         blur: this.#type === VIDEO && Number(BackgroundBlur) === 1,
-        cameraOff: !hasCamera,
         title: this.#title,
       },
       handlers,
@@ -102,11 +103,16 @@ export class CallScreen {
     });
     if (recordsAll) this.#record(engine);
     const isSilent = () => void (signal.aborted || toast(text("call.noMicrophone"), "error"));
+    const isUnseen = () => void (signal.aborted || toast(text("conf.noCamera"), "error"));
     if (!engine.media.stream.getAudioTracks().length) isSilent();
     engine.media.addEventListener("silent", isSilent);
+    engine.media.addEventListener("unseen", isUnseen);
+    for (const news of ["microphone", "camera", "silent", "unseen"]) {
+      engine.media.addEventListener(news, () => panel.set(sent()));
+    }
     if (this.elements.mirror && !hasCamera) {
       this.elements.mirror.hidden = true;
-      toast(text("conf.noCamera"), "error");
+      isUnseen();
     }
 
     engine.media.addEventListener("microphone", () => {
