@@ -20,6 +20,8 @@ export class OVConferenceList {
   readonly #conferences = new Map<number, HeldConference>();
   /** The conference that opens once the user is in it. */
   #joining: { uid: number; time: number } | undefined;
+  /** Those that the user is leaving. A slow line still shows them, and the server refuses to let him out twice. */
+  readonly #leaving = new Set<HeldConference>();
 
   constructor(root: RootScope, route: RouteMessage) {
     this.root = root;
@@ -131,7 +133,7 @@ export class OVConferenceList {
     if (UID === this.#joining?.uid) {
       // At once: what the user types from now on is for it. If he went on without it meanwhile, it is not.
       const isLate = Date.now() - this.#joining.time > ovConst.lockPatience;
-      this.forgetJoining();
+      this.#joining = undefined;
       if (!isLate) {
         this.#select(UID);
         return;
@@ -188,8 +190,9 @@ export class OVConferenceList {
   }
 
   /** The server refuses something, maybe this: whoever puts the user into the conference later doesn't open it for him. */
-  forgetJoining(): void {
+  forgetOrders(): void {
     this.#joining = undefined;
+    this.#leaving.clear();
   }
 
   mediaStatus({ info }: HeldConference): MediaStatus {
@@ -216,8 +219,11 @@ export class OVConferenceList {
     const isMeant = await ask({ message, confirm: ovService.Lang(43), cancel: ovService.Lang(44), danger: true });
     if (!isMeant) return;
     sayForSure(this.root, () => {
+      const conference = this.get(uid);
       // After a lost connection he may be out already.
-      if (this.hasConf(uid)) this.root.SendCMDToServer([CMD.cs_leave_txt_channel, ovConst.SessionID, uid]);
+      if (!conference || this.#leaving.has(conference)) return;
+      this.#leaving.add(conference);
+      this.root.SendCMDToServer([CMD.cs_leave_txt_channel, ovConst.SessionID, uid]);
     });
   }
 
@@ -231,7 +237,7 @@ export class OVConferenceList {
 
   /** The connection was lost: the next login tells of every conference anew. The messages stay, and what was read. */
   clearUserList(): void {
-    this.forgetJoining();
+    this.forgetOrders();
     for (const conference of this.#conferences.values()) {
       conference.messages.restart(conference.info.IDMsgGot);
       conference.members.clear();
