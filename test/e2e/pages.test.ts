@@ -312,6 +312,11 @@ test("a notice on the board and a changed setting are there at the next start", 
     await openPage(client, "Settings");
     assert.equal(await page.locator("#rcitm_GeneralMessageGlueMinutes").inputValue(), "5");
     await page.locator("#rcitm_GeneralCtrlEnterSend").click();
+    // Whoever scrolls on after he has typed a number changes nothing.
+    const count = page.locator("#rcitm_SysEventsHistory_1_Num input");
+    await count.fill("77");
+    await count.hover();
+    await page.mouse.wheel(0, 100);
     await page.locator("#Settings").getByText("Dark", { exact: true }).click();
     // The server's own pages go by this.
     await page.waitForFunction(() => matchMedia("(prefers-color-scheme: dark)").matches);
@@ -320,6 +325,7 @@ test("a notice on the board and a changed setting are there at the next start", 
   const { page } = client;
   await logIn(client, "ann");
   assert.ok(Number(await page.evaluate(() => ovConst.ClientSettings.GeneralCtrlEnterSend)));
+  assert.equal(await page.evaluate(() => ovConst.ClientSettings.SysEventsHistory_1_Num), 77);
   await openPage(client, "BBS");
   await page.locator(".ov-notice-card", { hasText: "onerror" }).waitFor();
   assert.equal(await page.evaluate(() => "hit" in window), false);

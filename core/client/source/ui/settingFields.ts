@@ -57,10 +57,20 @@ export function countField(
     input.value = String(taken);
     change(taken);
   };
+  // The browser would count with the wheel, unseen by whoever scrolls on after he has typed.
+  const leave = ({ currentTarget }: Event) => (currentTarget as HTMLElement).blur();
   return html`<label id=${id} class="ov-setting">
     <span>${label}</span>
     <span class="ov-input ov-count">
-      <input type="number" min=${least} max=${most} step=${step} .value=${live(String(value))} @change=${take} />
+      <input
+        type="number"
+        min=${least}
+        max=${most}
+        step=${step}
+        .value=${live(String(value))}
+        @change=${take}
+        @wheel=${leave}
+      />
     </span>
   </label>`;
 }
