@@ -55,7 +55,9 @@ test("a newcomer changes the language, registers, and is logged in; the full log
   await page.locator("#regLoginField input").focus();
   await page.keyboard.type("Ni<n>a");
   await page.keyboard.press("Tab");
-  await page.keyboard.type("hush-hush");
+  await page.keyboard.type("hush-");
+  await page.locator("#regPasswordField .ov-eye").click();
+  await page.keyboard.type("hush");
   await page.keyboard.press("Enter");
   // The field also reads its message out, as a second text.
   const refusal = page.locator("#regEmailField [role=alert]");

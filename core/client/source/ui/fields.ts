@@ -46,7 +46,7 @@ export function textField(field: Field): TemplateResult {
   </div>`;
 }
 
-/** Shows the secret while it is pressed down, and hides it with the next click. */
+/** Shows the secret while it is pressed down, and hides it with the next click. Whoever looks at it goes on typing. */
 function eye(): TemplateResult {
   const toggle = ({ currentTarget }: Event) => {
     const button = currentTarget as HTMLElement;
@@ -56,6 +56,7 @@ function eye(): TemplateResult {
     input.type = isShown ? "text" : "password";
     button.ariaPressed = String(isShown);
     button.firstElementChild?.classList.toggle("fa-eye-slash", isShown);
+    input.focus();
   };
   return html`<button type="button" class="ov-eye" tabindex="-1" aria-hidden="true" @click=${toggle}>${icon("eye")}</button>`;
 }

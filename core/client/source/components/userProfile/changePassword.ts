@@ -48,6 +48,8 @@ export function changePassword(root: RootScope): void {
       typed.new = newPassword();
       isShown = true;
       draw();
+      // To be copied, or saved with Enter.
+      document.querySelector<HTMLInputElement>("#newPassword-input")?.select();
     };
     box.draw({
       title: ovService.Lang(662),
