@@ -7,7 +7,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { attachFiles, input, message, open, write } from "./fixtures/talk.ts";
+import { attachFiles, holds, input, message, open, write } from "./fixtures/talk.ts";
 
 const sha1 = (content: Buffer) => createHash("sha1").update(content).digest("hex");
 
@@ -122,6 +122,20 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
   await boris.page.getByRole("menuitem", { name: "Copy link" }).click();
   await input(boris).press("Control+V");
   assert.match(await input(boris).inputValue(), /^http:.*Screenshot.*\.png$/, "others get the link without it");
+  // Copied cells come with their picture. Whoever may not send that pastes their text.
+  await boris.page.evaluate(
+    async (rights) => {
+      for (const right of rights) ovConst.MyRightsSet[right - 1] = false;
+      const canvas = new OffscreenCanvas(8, 8);
+      canvas.getContext("2d");
+      const cells = { "text/plain": "Monday\t12", "image/png": await canvas.convertToBlob() };
+      await navigator.clipboard.write([new ClipboardItem(cells)]);
+    },
+    [CMD.RS.QPrivInsertFiles, CMD.RS.QImagesPrivates],
+  );
+  await input(boris).fill("");
+  await input(boris).press("Control+V");
+  await holds(boris, "Monday\t12");
   const opened = boris.page.context().waitForEvent("page");
   await boris.page.locator(".chatImage").first().click({ button: "right" });
   await boris.page.getByRole("menuitem", { name: "Open" }).click();

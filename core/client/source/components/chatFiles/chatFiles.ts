@@ -101,12 +101,13 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
   root.dropPageFile = (name) => unsent.remove(keptBatch(name));
   addMediaActions(root, (use) => withTransfers(({ files }) => use(files)));
 
-  /** The open dialog, if the user may send files there. */
-  function aim(): string | undefined {
+  /** The open dialog, if the user may send files there. Otherwise he is told so, unless their text will do. */
+  function aim(hasText = false): string | undefined {
     const dialog = readDialogId(root.GetChatTypeID());
     const isConference = dialog?.type === "UID";
     const needed = isConference ? [RS.QTxtConfSendFiles, RS.QSendImages] : [RS.QPrivInsertFiles, RS.QImagesPrivates];
     if (dialog && needed.some((right) => ovService.checkRights(right))) return `${dialog.type}-${dialog.id}`;
+    if (hasText) return undefined;
     const refusal = isConference ? 222 : 220;
     root.$broadcast("ErrorMsg", [refusal, ovService.Error(refusal)]);
     return undefined;
@@ -123,9 +124,12 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     const files = [...(event.clipboardData?.files ?? [])];
     const input = event.target;
     if (!files.length || !(input instanceof HTMLTextAreaElement) || input.id !== "enterChatTextChatFrame") return;
-    event.preventDefault();
-    const dialog = aim();
     const caption = event.clipboardData?.getData("text/plain") ?? "";
+    // Copied cells come with their picture, which always has this name; a copied file comes with its path.
+    const areCells = caption !== "" && files[0]?.name === "image.png";
+    const dialog = aim(areCells);
+    if (!dialog && areCells) return;
+    event.preventDefault();
     const insert = (text: string) => {
       ovService.insertAtCursor(input, text);
       input.dispatchEvent(new Event("input"));
