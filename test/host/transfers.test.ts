@@ -18,6 +18,7 @@ import type { HostMessage, HostMessages } from "../../core/client/modules/cmd/ch
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { SetLogLevel } from "../../core/service/quorlConsole.ts";
 import { Downloads } from "../../core/service/tools/downloadFile.ts";
+import { freeName } from "../../core/service/tools/freePlace.ts";
 import { BundleUploads } from "../../core/service/tools/sendBundle.ts";
 import type { GetSession } from "../../core/service/tools/sendFile.ts";
 import { Uploads } from "../../core/service/tools/uploadFile.ts";
@@ -228,6 +229,11 @@ test("a download replaces an older file only when it is whole, and leaves nothin
   assert.ok(!existsSync(join(folder, "gone")));
   await assert.rejects(downloads.download(url, join(folder, "gone/report.bin")));
   assert.equal(count(CMD.ec_file_download_complete), 2);
+
+  // A second file of the same name must not take the place of one that is still on its way.
+  const coming = downloads.download(url, join(folder, "film.bin"));
+  assert.equal(await freeName(folder, "film.bin"), "film (1).bin");
+  await coming;
 });
 
 test("a file of a folder that can't be read stays out, and the others go", async (t) => {

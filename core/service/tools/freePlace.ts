@@ -1,6 +1,7 @@
 /** Places for new files and folders beside those that are there already: nothing that somebody has is replaced. */
 import { mkdir, open, rename, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { isExpectedAt } from "./writeWhole.ts";
 
 /** The name of the nth copy: "report (2).pdf". The number stands before the endings, of which there may be several. */
 function copyName(name: string, n: number): string {
@@ -9,12 +10,16 @@ function copyName(name: string, n: number): string {
   return dot > 0 ? `${name.slice(0, dot)} (${n})${name.slice(dot)}` : `${name} (${n})`;
 }
 
-/** The name when no file of the folder has it, else that of the next copy. A folder of the same name does not count. */
+/**
+ * The name when no file of the folder has it, or is about to, else that of the next copy. A folder of the same name does
+ * not count.
+ */
 export async function freeName(folder: string, name: string): Promise<string> {
   for (let n = 0; ; n++) {
     const candidate = copyName(name, n);
-    const status = await stat(join(folder, candidate)).catch(() => undefined);
-    if (!status?.isFile()) return candidate;
+    const path = join(folder, candidate);
+    const isTaken = isExpectedAt(path) || (await stat(path).catch(() => undefined))?.isFile();
+    if (!isTaken) return candidate;
   }
 }
 

@@ -5,10 +5,10 @@ import { dirname, join } from "node:path";
 import { RandomHash } from "../crypto.ts";
 import { largeBuffer } from "./webRequest.ts";
 
-/** What the program's end breaks off would lie in the user's folders for ever. */
-const unfinished = new Set<string>();
+/** Each with its place. What the program's end breaks off would lie in the user's folders for ever. */
+const unfinished = new Map<string, string>();
 process.once("exit", () => {
-  for (const part of unfinished) {
+  for (const part of unfinished.keys()) {
     try {
       rmSync(part, { force: true });
     } catch {
@@ -16,6 +16,9 @@ process.once("exit", () => {
     }
   }
 });
+
+/** Whether a file is on its way to this place. */
+export const isExpectedAt = (path: string): boolean => [...unfinished.values()].includes(path);
 
 /**
  * Has a file written beside its place and moves it there once it is whole: whatever fails, a file that was there before
@@ -28,7 +31,7 @@ export async function writeWhole<Result>(
 ): Promise<Result> {
   // The name itself may be as long as the disk allows.
   const part = join(dirname(path), `${RandomHash(10)}.tmp`);
-  unfinished.add(part);
+  unfinished.set(part, path);
   const file = createWriteStream(part, { flags: "wx", highWaterMark: largeBuffer });
   try {
     await once(file, "open");
