@@ -30,20 +30,22 @@ test("a message is forwarded with what the user was writing, which is lost neith
         .waitFor({ state: "detached" });
       await picker.getByRole("option", { name }).click();
     }
+    // Whoever writes on after the choice adds to the comment, and changes nothing of the choice.
+    await ann.page.keyboard.type(", too");
     await picker.getByRole("button", { name: "Forward" }).click();
     await picker.waitFor({ state: "detached" });
   };
 
-  await input(ann).fill("For you too");
+  await input(ann).fill("For you");
   server.refuse(CMD.cs_make_forward, 412);
   await forward(BORIS, OLENA);
   await ann.page.getByText("Failed to forward").waitFor();
-  await holds(ann, "For you too");
+  await holds(ann, "For you, too");
 
   await forward(BORIS, OLENA);
   await ann.page.getByText("Forwarded to recipients: 2").waitFor();
   await holds(ann, "");
   await open(ann, OLENA);
-  await message(ann, "For you too").waitFor();
+  await message(ann, "For you, too, too").waitFor();
   assert.match(await messages(ann).nth(1).innerText(), /Forwarded from .*The key is under the mat/s);
 });
