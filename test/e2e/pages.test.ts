@@ -75,6 +75,7 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await page.keyboard.press("Escape");
   await page.locator("#broadcastKind:focus").waitFor();
   await page.locator("#broadcastKind").selectOption("2");
+  await page.locator("#broadcastKind > button", { hasText: "Reply required" }).waitFor();
   await page.locator("#broadcastText").fill(hostile);
   // Nor does a look into a dialog, once something is written.
   await page.evaluate((uin) => void ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("olena"));
@@ -95,7 +96,12 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   server.refuse(CMD.cs_send_broadcast, 279);
   await page.locator("#sendBroadcast").click();
   await page.getByRole("alertdialog").getByRole("button").click();
-  await page.locator("#sendBroadcast").click();
+  // Whoever has chosen somebody may write on at once, and send it from there.
+  await page.locator(".ov-recipient[aria-selected=true]").first().click();
+  await page.keyboard.type("I, too");
+  assert.equal(await page.locator("#broadcastText").inputValue(), `${hostile}I, too`);
+  await page.locator(".ov-recipient", { hasText: "Борис" }).first().click();
+  await page.keyboard.press("Control+Enter");
   await page.getByText("Broadcast sent").waitFor();
   assert.equal(await page.locator("#broadcastText").inputValue(), "");
   // The next time nobody is chosen, and the list that was open has its people again.

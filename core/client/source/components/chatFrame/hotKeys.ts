@@ -8,6 +8,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { lastOwnText, mayEdit } from "../../service/ovMessageRender/drawnMessages.ts";
 import type { Action, ContributionPoint } from "../../ui/contributions.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
+import { isPageCovered } from "../../ui/pageWindow.ts";
 import { changeLayout } from "./keyboardLayouts.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Quoting } from "./quoting.ts";
@@ -31,7 +32,9 @@ interface Parts {
 const keys = ovConst.keyCodes;
 /** Where letters have no other meaning. A menu or a question that has had its answer keeps the focus while it fades away. */
 const idlePlaces =
-  "body, :is(#ChatWrapper, #cPanel, .ov-media-window) :not(input, textarea), :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *";
+  "body, :is(#ChatWrapper, #cPanel, .ov-media-window) :not(input:not([type=checkbox]), textarea, option), :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *";
+/** What is written on a page that stands in place of the conversation, such as a broadcast. */
+const pageText = "main > :not([hidden]) > .ov-page textarea";
 /** Given by a handler that leaves the key to the browser. */
 const letPass = true;
 
@@ -143,7 +146,9 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     const isTyped = key.length === 1 && key !== " " && !ctrlKey;
     const isPaste = code === "KeyV" && ctrlKey;
     if (altKey || metaKey || !(isTyped || isPaste) || isFilledByPictures()) return;
-    if (document.activeElement?.matches(idlePlaces)) conversation.focus();
+    if (!document.activeElement?.matches(idlePlaces) || isPageCovered()) return;
+    conversation.focus();
+    document.querySelector<HTMLElement>(pageText)?.focus();
   });
   root.hotKeyDispatcher.addPreset("ChatFrame", inInput, input);
   root.hotKeyDispatcher.addPreset("ChatFrameglobal", anywhere, document);

@@ -184,7 +184,10 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       close: () => root.leavePage(),
       wide: true,
       body: html`${manager.strip.element}
-        <div class="ov-send-broadcast">
+        <div
+          class="ov-send-broadcast"
+          @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && send()}
+        >
           <div class="ov-card-form">${form()}</div>
           <div class="ov-recipients">
             ${field}${checkbox("onlyChosen", ovService.Lang(630), onlyChosen, (checked) => {
@@ -205,6 +208,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       value: String(kind),
       choose(value) {
         kind = Number(value);
+        draw();
       },
     })}
       ${momentField("actualTo", ovService.Lang(633), stillToCome(expires, ...lastMinute), (moment) => {
@@ -221,7 +225,6 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
         .value=${draft.text}
         @input=${({ target }: Event) => draft.keep((target as HTMLTextAreaElement).value)}
         @paste=${(event: ClipboardEvent) => void paste(event)}
-        @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && send()}
       ></textarea>
       ${files.length ? html`<h4>${ovService.Lang(622)} [${files.length}]</h4>` : nothing} ${files.map(fileRow)}
       <div class="ov-page-buttons">

@@ -170,6 +170,7 @@ export class Recipients {
   }
 
   #press(event: KeyboardEvent): void {
+    if (event.ctrlKey || event.altKey || event.metaKey) return;
     const row = this.#list.items[this.#active];
     const next = this.#list.step(event.key, this.#active);
     if (next !== undefined) {
