@@ -322,6 +322,11 @@ export const DbWork = {
           userPath.set(...row);
         } catch {}
       },
+      /** Forgets the folders that people have below this one because all files go there, and not by the user's choice. */
+      forgetUsual: (folder: string): void =>
+        void run("DELETE FROM users_path WHERE instr(replace(path, '\\', '/'), ? || uin || ' - ') = 1", [
+          folder.replace(/\/*$/, "/"),
+        ]),
     },
     /** Where a received file lies, by its hash. */
     userFiles: {

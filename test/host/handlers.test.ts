@@ -154,9 +154,14 @@ test("settings survive a restart, and the download folder with them", async () =
     await ask(CMD.ce_set_client_settings, { SendFilesInputFilesDir: typed });
     assert.equal(settings.download_folder, `${profile.home}/Files`, typed);
   }
+  // Files of people go there from now on, unless the user has chosen another folder for them.
+  const { userPath } = DbWork.do;
+  const places = { 12: `${profile.home}\\Files\\12 - Sales`, 13: `${profile.home}/Files/Plans` };
+  for (const [uin, path] of Object.entries(places)) userPath.set([1, 1, uin], { path });
   const folder = `${profile.home}\\Завантаження`;
   const saved = { SendFilesInputFilesDir: folder, ServID: 3, CRC32: 77 };
   assert.deepEqual(await ask(CMD.ce_set_client_settings, saved), undefined);
+  assert.deepEqual([userPath.get(1, 1, 12)?.path, userPath.get(1, 1, 13)?.path], [undefined, places[13]]);
   assert.match(run<{ client_settings: string }>("SELECT client_settings FROM system")[0]!.client_settings, /\\u0417/);
   await ask(CMD.ce_set_client_settings, { ServID: 4 });
   startHost();

@@ -24,7 +24,8 @@ export function settingsHandlers({ settings, setLanguage }: HostContext, changed
       const text = convertToEntities(JSON.stringify(record));
       const merged: WindowSettings = Object.assign(settings.client_settings, record);
       settings.settings_crc32 = merged.CRC32;
-      const folder = typedFolder(merged.SendFilesInputFilesDir || settings.download_folder);
+      const before = settings.download_folder;
+      const folder = typedFolder(merged.SendFilesInputFilesDir || before);
       settings.download_folder = folder.replaceAll("\\", "/");
       merged.SendFilesInputFilesDir = settings.download_folder;
       log("Save settings");
@@ -32,6 +33,7 @@ export function settingsHandlers({ settings, setLanguage }: HostContext, changed
         DbWork.do.system.setClientSettings(text);
         DbWork.do.system.downloadFolder.set(settings.download_folder);
         DbWork.do.system.setSettingsCRC32(settings.settings_crc32);
+        if (settings.download_folder !== before) DbWork.do.userPath.forgetUsual(before);
       });
       changed();
     },
