@@ -221,6 +221,8 @@ export function createConferences(root: RootScope) {
   // The connection to the server is gone, and with it the place in the conference.
   root.$on("stopCurrentCall", () => {
     stopTracks(takeStarting());
+    // Whoever looks elsewhere would go on talking.
+    if (stay) root.$broadcast("playSound", ["End"]);
     stay?.end();
   });
 
