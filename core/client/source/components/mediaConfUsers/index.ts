@@ -20,6 +20,7 @@ import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 import { nameOrNumber } from "../../ui/unknownName.ts";
 import { MemberList } from "../confUserList/memberList.ts";
+import { kindOf } from "../mediaConf/confButtons.ts";
 
 type Entry = EventArgs<"media_conf_user_joined">[0];
 interface Member extends Omit<Entry, "UID"> {
@@ -123,11 +124,13 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
 
   function row({ UIN, DisplayName, Video, Creator, Audio, speaking }: Member): TemplateResult {
     const state = stateNow();
+    // Whoever is not in a webinar can't know who speaks there.
+    const isWebinar = kindOf(root.$broadcast("getConfMediaStatus", [uid]) ?? {}) === ovConst.mediaConf.WEBINAR;
     return html`${personPicture(UIN, DisplayName, undefined, "small")}
       <span class="ov-cut">${DisplayName}</span>
       ${Video ? icon("video-camera") : nothing} ${Creator ? icon("star") : nothing}
       <span class="ov-space"></span>
-      ${state ? webinarMarks(UIN, state) : microphone(Audio, speaking)}`;
+      ${state ? webinarMarks(UIN, state) : isWebinar ? nothing : microphone(Audio, speaking)}`;
   }
 
   function microphone(isOn: boolean, isSpeaking = false): TemplateResult {
