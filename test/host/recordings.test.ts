@@ -61,4 +61,13 @@ test("pieces of recordings are written in order, each into its own file in its f
     assert.equal(readFileSync(join(folder, "new", name), "utf8"), expected);
   }
   assert.deepEqual(readdirSync(join(folder, "new")), ["call.mp3", "voice.mp3"]);
+
+  // Of a film only the head is changed, which gets the length.
+  const scenes = Buffer.alloc(200_000, "scene");
+  const film = Buffer.concat([head, bytes("18538067 01ffffffffffffff"), element("1549a966", half), scenes]);
+  await writer.write(film, "film.webm", "video", folder);
+  await writer.finish();
+  const fixed = readFileSync(join(folder, "film.webm"));
+  assert.equal(fixed.length, film.length + 11);
+  assert.ok(fixed.subarray(-scenes.length).equals(scenes));
 });

@@ -1,21 +1,37 @@
 /** Recordings that the page makes piece by piece come without their length; players then can't jump in them. */
-import { readFile } from "node:fs/promises";
-import { WriteFile } from "../files.ts";
+import { createReadStream } from "node:fs";
+import { open } from "node:fs/promises";
+import { pipeline } from "node:stream/promises";
 import { error, messageOf } from "../quorlConsole.ts";
+import { writeWhole } from "./writeWhole.ts";
 
 const ids = { Segment: 0x18538067, Info: 0x1549a966, Duration: 0x4489, TimecodeScale: 0x2ad7b1 };
 /** Nanoseconds per unit, where a file doesn't say. */
 const usualScale = 1_000_000;
 
+/** The head lies in the first few hundred bytes. What follows, hours of sound and picture, never has to be in memory. */
+const startLength = 65_536;
+
 /** Writes a duration, in milliseconds, into the head of a WebM file. A file of another form stays as it is. */
 export async function fixWebmDuration(path: string, duration: number): Promise<void> {
   try {
-    const fixed = withDuration(await readFile(path), duration);
-    if (typeof fixed === "string") error(`fixWebmDuration: ${fixed}`);
-    else if (!(await WriteFile(path, fixed))) error("fixWebmDuration write error");
+    const start = await readStart(path);
+    const { length } = start;
+    const fixed = withDuration(start, duration);
+    if (typeof fixed === "string") return error(`fixWebmDuration: ${fixed}`);
+    await writeWhole(path, (file) => {
+      file.write(fixed);
+      return pipeline(createReadStream(path, { start: length }), file);
+    });
   } catch (failure) {
     error(`fixWebmDuration exception: ${messageOf(failure)}`);
   }
+}
+
+async function readStart(path: string): Promise<Buffer> {
+  await using file = await open(path);
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(startLength));
+  return buffer.subarray(0, bytesRead);
 }
 
 /** A part of the file: its id and size come first, then its data. */
@@ -28,7 +44,7 @@ interface Element {
   end: number;
 }
 
-/** The file with the duration in it, or why there is no place for it. */
+/** The file, or its start, with the duration in it, or why there is no place for it. */
 export function withDuration(file: Buffer, duration: number): Buffer | string {
   const segment = find(file, ids.Segment, 0, file.length);
   if (!segment) return "Segment not found";
