@@ -226,7 +226,10 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await page.locator("#crtSearchField input").fill(BORIS);
   await page.locator("#findList .ov-item").dblclick();
   await page.locator("#crtConfUsersList").getByText(BORIS).waitFor();
-  await page.locator("#crtSearchField input").click();
+  // After a click he goes on with the next one.
+  await page.locator("#crtSearchField input").fill(OLENA);
+  await page.locator("#findList .ov-item").click();
+  await page.locator("#crtSearchField input:focus").waitFor();
   await reconnect(client, () => server.cut("ann"));
   assert.equal(await name.inputValue(), "Budget");
   assert.ok(await name.isVisible());

@@ -146,6 +146,12 @@ export function createView(root: RootScope): View<"CreateConf"> {
     clearSearch();
     add({ UIN: user.UIN, name: user.DISPLAYNAME, email: user.EMAIL });
     draw();
+    writeIn("crtSearchField");
+  }
+
+  /** Whoever has added somebody with the mouse writes on here. */
+  function writeIn(field: "crtConfName" | "crtSearchField"): void {
+    place?.querySelector<HTMLElement>(`#${field} input`)?.focus();
   }
 
   /** Somebody from the list of dialogs. */
@@ -228,6 +234,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
             if (!person) return;
             event.preventDefault();
             add(person);
+            writeIn(form.name ? "crtSearchField" : "crtConfName");
           }}
         >
           <h3>${ovService.Lang(694)}</h3>
