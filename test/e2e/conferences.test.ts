@@ -243,8 +243,11 @@ test("in a webinar people ask for the word and the stage, and those who lead it 
   await again.page.locator(".ov-rows .ov-item", { hasText: "Team" }).click();
   await again.page.locator("#joinMediaConf").click();
   await status(olena, "Listener");
+  await boris.page.locator("#webinarVoiceToggleBtn").click();
+  await rowOf(again, "boris").getByRole("button", { name: "Mute" }).waitFor();
   await rowOf(again, "boris").getByRole("button", { name: "Revoke" }).click();
   await status(boris, "Listener");
+  await boris.page.getByText("the others no longer hear you").waitFor();
   await olena.page.locator("#webinarMediaVideo").waitFor({ state: "detached" });
 
   await rowOf(again, "olena").getByRole("button", { name: "Invite to speak" }).click();

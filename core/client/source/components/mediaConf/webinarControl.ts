@@ -49,6 +49,13 @@ interface WebinarControlOptions {
   changed(): void;
 }
 
+const isHeard = ({ grant, micState }: WebinarParticipant) => grant !== "none" && micState === "unmuted";
+/** With these the user ends it himself. */
+const ownSilence: ReadonlySet<string> = new Set<WebinarActionName>([
+  "webinar.mic.stateChange",
+  "webinar.speaker.release",
+]);
+
 /** Milliseconds: when a webinar begins hundreds come at once, and everybody gets what is told to one of them. */
 const gathering = 300;
 
@@ -205,6 +212,8 @@ export class WebinarControl {
     if (next === this.#state) return;
     this.#state = next;
     this.#follow(before, this.me);
+    // Whoever is in the middle of a sentence would go on.
+    if (isHeard(before) && !isHeard(this.me) && !ownSilence.has(action.action)) toast(text("conf.silenced"), "error");
     if (next.state === "closed") {
       leave();
       return;
