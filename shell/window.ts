@@ -92,8 +92,10 @@ export class BrowserWindow extends EventEmitter {
       if (sessionId === session) this.#lose(page);
     });
     void browser.exited.then(() => this.#lose(page));
-    browser.onEvent(session, "Page.javascriptDialogOpening", ({ type }) => {
+    browser.onEvent(session, "Page.javascriptDialogOpening", ({ type, frameId }) => {
       if (type !== "beforeunload") return;
+      // A page within the page that holds something unsaved asks for itself: the browser shows its question to the user.
+      if (frameId !== target && !this.#isClosing) return;
       const accept = this.#isClosing || this.#mayClose();
       this.#isClosing ||= accept;
       browser.send("Page.handleJavaScriptDialog", { accept }, session).catch(() => {});

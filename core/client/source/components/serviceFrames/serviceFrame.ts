@@ -51,6 +51,8 @@ export class ServiceFrame {
         this.#retry();
       }
     });
+    // A logout has the window built anew, and doesn't wait for what a page says to that.
+    addEventListener("beforeunload", ({ defaultPrevented }) => defaultPrevented || this.close());
   }
 
   show(place: HTMLElement): void {
@@ -80,11 +82,7 @@ export class ServiceFrame {
   /** Keeps the page for a while: whoever comes back finds it as he left it. */
   hide(): void {
     clearTimeout(this.#closing);
-    this.#closing = window.setTimeout(() => {
-      this.close();
-      this.#frame?.remove();
-      this.#frame = undefined;
-    }, ovConst.serviceFrameCloseAfter);
+    this.#closing = window.setTimeout(() => this.close(), ovConst.serviceFrameCloseAfter);
   }
 
   open(url: string): void {
@@ -106,7 +104,7 @@ export class ServiceFrame {
     if (this.#frame) this.#frame.src = token === undefined ? url : withToken(url, token);
   }
 
-  /** The session is over. */
+  /** The session is over. A page that is taken out has no question to the user first, as one that is emptied may have. */
   close(): void {
     this.#order?.end.abort();
     clearTimeout(this.#loading);
@@ -116,7 +114,8 @@ export class ServiceFrame {
     this.#hasRetried = false;
     this.#hasFailed = false;
     this.#address = "";
-    this.#frame?.removeAttribute("src");
+    this.#frame?.remove();
+    this.#frame = undefined;
   }
 
   async #load(url: string): Promise<void> {
