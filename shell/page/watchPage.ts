@@ -15,8 +15,17 @@ export function watchPage(tell: Tell): void {
 /** A page within the page finds its own way, but it has no more of the browser's windows and keys. */
 export function watchFrame(tell: Tell): void {
   // As a browser has it: a page opens others only for somebody who has just clicked or pressed a key there.
+  const isAsked = () => navigator.userActivation.isActive;
   watchNewWindows((kind, ...data) => {
-    if (navigator.userActivation.isActive) tell(kind, ...data);
+    if (isAsked()) tell(kind, ...data);
+  });
+  // Pages of other hosts have no place in here: a link to them would leave the user without the page and without them.
+  navigation.addEventListener("navigate", (event) => {
+    const { url } = event.destination;
+    if (!event.cancelable || event.downloadRequest !== null || /^(?:blob|data|about):/.test(url)) return;
+    if (!isAsked() || URL.parse(url)?.hostname === location.hostname) return;
+    event.preventDefault();
+    tell("open", url, "");
   });
   silenceBrowserKeys();
   addEventListener("contextmenu", (event) => {

@@ -96,7 +96,8 @@ test("a page of the server within the page has its links opened, and none of the
   await using client = await start();
   const server = createServer((_request, response) => {
     response.setHeader("Content-Type", "text/html");
-    response.end('<a href="/rules" target="_blank">Rules</a><script>setTimeout(open, 100, "/advert")</script>');
+    response.end(`<a href="/rules" target="_blank">Rules</a> <a href="http://example.org/">Supplier</a> <a href="/next">Next</a>
+      <script>setTimeout(open, 100, "/advert"); onbeforeunload = () => "Not saved"</script>`);
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
@@ -107,6 +108,13 @@ test("a page of the server within the page has its links opened, and none of the
   await client.page.waitForTimeout(200);
   await link.click();
   await told(client, "open", `${address}rules`);
+  await client.page.frameLocator("iframe").getByText("Supplier").click();
+  await told(client, "open", "http://example.org/");
+  // The window has no part in what the page asks.
+  const asked = client.page.waitForEvent("dialog");
+  const leaving = client.page.frameLocator("iframe").getByText("Next").click();
+  await (await asked).dismiss();
+  await leaving;
   // Nobody has asked for that one.
   assert.doesNotMatch(await client.page.evaluate(() => JSON.stringify(news)), /advert/);
   const isLeftToBrowser = await link.evaluate((link) => {
