@@ -288,8 +288,9 @@ test("a password is changed without an end of the session, now or with the next 
       await page.keyboard.press("Enter");
     };
     await change("anna");
-    await page.getByText("incorrect user password").waitFor();
-    await page.keyboard.press("Escape");
+    const refusal = page.getByRole("alertdialog");
+    await refusal.getByText("incorrect user password").waitFor();
+    await refusal.getByRole("button").click();
     // The line is dead already.
     const lost = server.lose(CMD.cs_set_account_password);
     server.lose(CMD.cs_ping2, 9);
