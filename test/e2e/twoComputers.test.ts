@@ -40,7 +40,7 @@ test("what somebody does at one computer holds at his other one", async () => {
   // Each saves what he has changed there, and nothing of before.
   const field = ({ page }: Client, name: string) => page.locator(`#up${name} input`);
   const save = async ({ page }: Client) => {
-    await page.locator("#saveProfile").click();
+    await page.keyboard.press("Enter");
     await page.locator("#saveProfile").waitFor({ state: "detached" });
   };
   for (const { page } of [office, home]) {

@@ -228,6 +228,9 @@ export function createView(root: RootScope): View<"UserProfile"> {
           placeholder=${ovService.Lang(118)}
           spellcheck="false"
           @input=${({ target }: Event) => change(name, (target as HTMLInputElement).value)}
+          @keydown=${({ key, repeat, isComposing }: KeyboardEvent) => {
+            if (key === "Enter" && !repeat && !isComposing && shown?.changes) save();
+          }}
         />
       </span>
     </label>`;
