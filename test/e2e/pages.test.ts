@@ -125,12 +125,12 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];
   for (const text of ["Who?", "When?"]) broadcast(server.hub, ann, { people: [boris], type: 2, text });
   await box.getByRole("option").last().click();
-  await box.locator("textarea").fill("Tomorrow");
+  await colleague.page.keyboard.type("Tomorrow at ten");
   await colleague.page.reload();
   await logIn(colleague, "boris");
   await box.locator("textarea").fill("Me");
   await box.getByRole("option").last().click();
-  assert.equal(await box.locator("textarea").inputValue(), "Tomorrow");
+  assert.equal(await box.locator("textarea").inputValue(), "Tomorrow at ten");
 });
 
 test("pages get over refusals, doubled keys and broken connections", async () => {

@@ -72,4 +72,8 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
     event.stopImmediatePropagation();
   };
   box.addEventListener("keydown", passOn, { capture: true });
+  // Whoever has clicked into a window with a text writes there.
+  box.addEventListener("pointerdown", () => {
+    if (box.querySelector("textarea")) box.removeEventListener("keydown", passOn, { capture: true });
+  });
 }

@@ -32,8 +32,9 @@ interface Parts {
 const keys = ovConst.keyCodes;
 /** Where letters have no other meaning. A menu or a question that has had its answer keeps the focus while it fades away. */
 const idlePlaces =
-  "body, :is(#ChatWrapper, #cPanel, .ov-media-window) :not(input:not([type=checkbox]), textarea, option), :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *";
-/** What is written on a page that stands in place of the conversation, such as a broadcast. */
+  "body, .ov-window, :is(#ChatWrapper, #cPanel, .ov-media-window, .ov-window) :not(input:not([type=checkbox]), textarea, option), :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *";
+/** What is written in a window over the page, or on a page that stands in place of the conversation, such as a broadcast. */
+const windowText = ".ov-window textarea";
 const pageText = "main > :not([hidden]) > .ov-page textarea";
 /** Given by a handler that leaves the key to the browser. */
 const letPass = true;
@@ -146,9 +147,9 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     const isTyped = key.length === 1 && key !== " " && !ctrlKey;
     const isPaste = code === "KeyV" && ctrlKey;
     if (altKey || metaKey || !(isTyped || isPaste) || isFilledByPictures()) return;
-    if (!document.activeElement?.matches(idlePlaces) || isPageCovered()) return;
+    if (!document.activeElement?.matches(idlePlaces)) return;
     conversation.focus();
-    document.querySelector<HTMLElement>(pageText)?.focus();
+    document.querySelector<HTMLElement>(isPageCovered() ? windowText : pageText)?.focus();
   });
   root.hotKeyDispatcher.addPreset("ChatFrame", inInput, input);
   root.hotKeyDispatcher.addPreset("ChatFrameglobal", anywhere, document);

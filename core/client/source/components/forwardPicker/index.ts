@@ -136,9 +136,6 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   }
 
   function press(event: KeyboardEvent): void {
-    const { key, ctrlKey, altKey, metaKey } = event;
-    // Whoever has chosen begins to write. The letter itself arrives in the field.
-    if (key.length === 1 && key !== " " && !ctrlKey && !altKey && !metaKey) (chosen.size ? comment : search).focus();
     const next = list.step(event.key, active);
     const isChoice = event.key === " " || (event.key === "Enter" && !event.ctrlKey);
     if (next === undefined && !isChoice) return;
