@@ -211,6 +211,11 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await page.locator("#dialogsListDialogs .ov-badge").waitFor();
   await reconnect(client, () => server.cut("ann"));
   assert.ok(await written.isVisible());
+  await page.evaluate(() => Object.assign(ovConst, { serviceFrameCloseAfter: 0 }));
+  await openPage(client, "Settings");
+  await page.locator("#Settings h3").first().click();
+  await openPage(client, "Kanban");
+  await written.waitFor();
 
   // A page that is only read gives way to what was there before it.
   await openPage(client, "Settings");

@@ -22,6 +22,8 @@ export interface FrameModule {
 
 const tokenPatience = 10_000;
 const loadPatience = 15_000;
+/** A call or a long talk may lie between the beginning of a comment and its end. */
+const workPatience = 3_600_000;
 
 export class ServiceFrame {
   readonly #root: RootScope;
@@ -35,6 +37,9 @@ export class ServiceFrame {
   #pendingUrl = "";
   #hasRetried = false;
   #hasFailed = false;
+  #isLoggedIn = false;
+  /** The user has worked there. What he has typed the page alone knows. */
+  #isUsed = false;
   #closing: number | undefined;
 
   constructor(root: RootScope, module: FrameModule) {
@@ -46,10 +51,15 @@ export class ServiceFrame {
       if (data.ovLoggedIn === where || (legacySignal && data[legacySignal])) {
         this.#hasRetried = false;
         this.#hasFailed = false;
+        this.#isLoggedIn = true;
         this.#accept();
       } else if (data.ovTokenInvalid === where) {
         this.#retry();
       }
+    });
+    // The window loses the keyboard to the page.
+    addEventListener("blur", () => {
+      this.#isUsed ||= this.#isLoggedIn && document.activeElement === this.#frame;
     });
     // A logout has the window built anew, and doesn't wait for what a page says to that.
     addEventListener("beforeunload", ({ defaultPrevented }) => defaultPrevented || this.close());
@@ -82,7 +92,8 @@ export class ServiceFrame {
   /** Keeps the page for a while: whoever comes back finds it as he left it. */
   hide(): void {
     clearTimeout(this.#closing);
-    this.#closing = window.setTimeout(() => this.close(), ovConst.serviceFrameCloseAfter);
+    const patience = this.#isUsed ? workPatience : ovConst.serviceFrameCloseAfter;
+    this.#closing = window.setTimeout(() => this.close(), patience);
   }
 
   open(url: string): void {
@@ -113,6 +124,8 @@ export class ServiceFrame {
     this.#pendingUrl = "";
     this.#hasRetried = false;
     this.#hasFailed = false;
+    this.#isLoggedIn = false;
+    this.#isUsed = false;
     this.#address = "";
     this.#frame?.remove();
     this.#frame = undefined;
