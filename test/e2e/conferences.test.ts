@@ -213,6 +213,17 @@ test("in a webinar people ask for the word and the stage, and those who lead it 
   await receives(ann, "video");
   await boris.page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").click();
   await receives(ann, "audio");
+  for (const [line, shown] of [
+    ["disconnected", "The line broke"],
+    ["connected", "Presenter"],
+  ] as const) {
+    await boris.page.evaluate((value) => {
+      const [connection] = connections;
+      Object.defineProperty(connection, "iceConnectionState", { value, configurable: true });
+      connection?.dispatchEvent(new Event("iceconnectionstatechange"));
+    }, line);
+    await status(boris, shown);
+  }
 
   // Wherever he goes, he sees that he is on air, and can end it.
   const { page } = boris;

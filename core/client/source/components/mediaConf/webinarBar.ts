@@ -11,6 +11,7 @@ import { dialogName } from "../../service/dialogIds.ts";
 import { isFilledByPictures, isInView, seeAgain } from "../../service/looking.ts";
 import { followCover } from "../../ui/onTop.ts";
 import { toolButton } from "../../ui/pieces.ts";
+import { text } from "../../ui/texts.ts";
 import type { WebinarControl } from "./webinarControl.ts";
 
 type Role = "receiver" | "screen" | "camera";
@@ -146,7 +147,8 @@ function toggles(control: WebinarControl, isNamed = false) {
   ];
 }
 
-function status({ me, state, request }: WebinarControl): string {
+function status({ me, state, request, isCutOff }: WebinarControl): string {
+  if (isCutOff) return text("call.lost");
   if (state.state === "no_organizer") return ovService.Lang(950);
   if (me.grant === "voice") return ovService.Lang(me.micState === "unmuted" ? 905 : 906);
   if (me.grant === "media") return ovService.Lang(907);

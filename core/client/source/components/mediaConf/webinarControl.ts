@@ -68,6 +68,8 @@ async function openScreen(): Promise<MediaStream | undefined> {
 }
 
 export class WebinarControl {
+  /** The line to the others is being restored. */
+  isCutOff = false;
   readonly #options: WebinarControlOptions;
   readonly #self = String(ovConst.UserInfo.UIN);
   readonly #cid = String(ovConst.UserInfo.CID ?? "");
@@ -80,8 +82,12 @@ export class WebinarControl {
 
   constructor(options: WebinarControlOptions) {
     this.#options = options;
-    const { root, media, creator } = options;
+    const { root, media, creator, changed } = options;
     const { uid, over: signal } = media;
+    media.lineBroke = (isBroken) => {
+      this.isCutOff = isBroken;
+      changed();
+    };
     this.#state = createInitialState(uid, creator);
     this.#state.participants[this.#self] = { ...listener(this.#self), activeCIDs: [this.#cid] };
     root.$on("getWebinarState", (_event, [wanted]) => (wanted === uid ? this.#state : undefined), { signal });
