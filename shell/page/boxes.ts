@@ -12,7 +12,7 @@ const look = `
   .box { padding: 20px; width: min(480px, 80vw); overflow-wrap: anywhere; } .box p { white-space: pre-line; margin: 0 0 12px; }
   .box footer { display: flex; gap: 8px; justify-content: end; margin-top: 18px; }
   h2 { font-size: 16px; margin: 0 0 10px; } hr { border: 0; border-top: 1px solid #8884; margin: 5px; }
-  button { font: inherit; color: inherit; border: 0; border-radius: 6px; padding: 6px 14px; background: #8883; user-select: none; }
+  button { font: inherit; color: inherit; border: 0; border-radius: 6px; padding: 6px 14px; background: #8883; }
   button:disabled { opacity: .45; } button:focus-visible, input:focus { outline: 2px solid #3b7cff; }
   input { font: inherit; width: 100%; box-sizing: border-box; padding: 7px; border-radius: 6px; border: 1px solid #8888; }`;
 
@@ -75,6 +75,8 @@ function open(kind: string, fill: (dialog: HTMLDialogElement) => void) {
   dialog.style.colorScheme = isDark ? "dark" : "light";
   // The page's own keys would act behind it, and keep Esc from closing it.
   dialog.addEventListener("keydown", (event) => event.stopPropagation());
+  // The keyboard stays where it is, also when a click, or the second half of one that asked for the box, meets a text.
+  dialog.addEventListener("mousedown", (event) => event.target instanceof HTMLInputElement || event.preventDefault());
   fill(dialog);
   root.append(Object.assign(document.createElement("style"), { textContent: look }), dialog);
   document.documentElement.append(host);

@@ -209,7 +209,9 @@ test("a typed place to save at is found as people mean it, and nothing is replac
     const field = page.locator("orvane-box input");
     await field.waitFor();
     if (typed) await field.fill(typed);
-    await field.press("Enter");
+    // The second half of a double click may meet the box.
+    await page.locator("orvane-box h2").click();
+    await page.keyboard.press("Enter");
     if (typed === "mine.txt") {
       await page.getByRole("button", { name: "Cancel" }).and(page.locator(":focus")).click();
       await field.press("Enter");
