@@ -267,7 +267,7 @@ test("an automatic login whose connection breaks is repeated, however the news a
   }
 });
 
-test("a reconnect that can't succeed says why, and begins anew", (t) => {
+test("a reconnect that can't succeed says why, also to whoever has hidden the window, and begins anew", (t) => {
   const reload = t.mock.fn();
   Object.assign(globalThis, { location: { reload } });
   root.ErrorActions[CMD.Errors.WrongPassword] = () => {
@@ -275,7 +275,10 @@ test("a reconnect that can't succeed says why, and begins anew", (t) => {
     return undefined;
   };
   Object.assign(root, { restoreConnection: true, loginFormHidden: true });
+  ovConst.mainWindowSate.visible = false;
   push(CMD.sc_error, { ErrNum: CMD.Errors.WrongPassword, Params: [] });
+  ovConst.mainWindowSate.visible = true;
+  assert.ok(sent.some((message) => Array.isArray(message) && message[0] === CMD.ce_show_on_top));
   assert.equal(raised("hideAllErrors").length, 1);
   const boxes = raised("ErrorMsg") as [code: number, text: string, params: unknown, closed: () => void][];
   assert.deepEqual(

@@ -85,7 +85,11 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     const isTheEnd = act() || !inSession || fatalErrors.has(number);
     if (number !== NetworkError) doubt();
     if (isTheEnd) root.$broadcast("StopPingTimer");
-    const show = (closed: () => void) => root.$broadcast("ErrorMsg", [number, text, params, closed]);
+    const show = (closed: () => void) => {
+      // Whoever has hidden the window would go on believing that he is there for his colleagues.
+      if (isTheEnd && !ovConst.mainWindowSate.visible) tellHost(CMD.ce_show_on_top);
+      root.$broadcast("ErrorMsg", [number, text, params, closed]);
+    };
     const forgetLogin = () => {
       root.$broadcast("hidelockInterface", ["all"]);
       act();
