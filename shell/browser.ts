@@ -104,7 +104,7 @@ export class Browser extends EventEmitter {
 }
 
 function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings): string[] {
-  const { ORVANE_DEVTOOLS_PORT: port, ORVANE_HEADLESS: headless, ORVANE_SWITCHES: more = "" } = process.env;
+  const { DISPLAY, ORVANE_DEVTOOLS_PORT: port, ORVANE_HEADLESS: headless, ORVANE_SWITCHES: more = "" } = process.env;
   const { x, y, width, height } = bounds;
   return [
     "--remote-debugging-pipe",
@@ -134,6 +134,8 @@ function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings)
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
     ...(port ? [`--remote-debugging-port=${port}`] : []),
     ...(headless ? ["--headless", "--screen-info={1920x1080}", "--in-process-gpu"] : []),
+    // A window of Wayland can't come back by itself. One that is to hide may stay on the screen, and take no key.
+    ...(DISPLAY && !headless ? ["--ozone-platform=x11"] : []),
     ...switches,
     ...more.split(" ").filter(Boolean),
     `--app=${address}`,

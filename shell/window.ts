@@ -239,6 +239,12 @@ export class BrowserWindow extends EventEmitter {
     this.show();
   }
 
+  /** No browser's window flashes. Under Wayland the host has nothing else to draw attention with, so the window comes. */
+  flashFrame(isOn: boolean): void {
+    record("window.flashFrame", isOn);
+    if (isOn && process.platform === "linux") this.showInactive();
+  }
+
   hide(): void {
     if (this.#isHidden) return;
     this.#isHidden = true;
@@ -287,7 +293,7 @@ export class BrowserWindow extends EventEmitter {
 
 Object.assign(
   BrowserWindow.prototype,
-  recorded("window", ["flashFrame", "removeMenu", "setAlwaysOnTop", "setContentProtection", "setMenuBarVisibility"]),
+  recorded("window", ["removeMenu", "setAlwaysOnTop", "setContentProtection", "setMenuBarVisibility"]),
 );
 
 // Events that only a desktop brings about: `window` with the name of any event, `focus` with the new state.

@@ -27,13 +27,15 @@ async function told(client: Client, last: HostMessage[0], during: () => unknown)
 }
 
 test("once the page asks for it, the cross hides the window, and the tray, a key and a start bring it back", async () => {
-  await using client = await startClient();
+  await using client = await startClient({ env: { XDG_SESSION_TYPE: "wayland" } });
   await client.page.locator("#loginField").waitFor();
   await client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code, false]), CMD.ce_hide_or_close_by_x);
   const ways: (() => unknown)[] = [
     () => client.order("tray"),
     () => client.order("tray", "Change user"),
     () => client.order("shortcut", "Super+F12"),
+    // So does a call, also under Wayland.
+    () => client.page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code]), CMD.ce_show_on_top),
     async () => {
       await using second = await startHost({ home: client.home });
       await second.exited;
