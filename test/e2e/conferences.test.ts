@@ -207,7 +207,10 @@ test("in a webinar people ask for the word and the stage, and those who lead it 
   await boris.page.locator("#joinMediaConf").click();
 
   // Boris gets the stage, and shows his screen; nobody hears him before he turns his microphone on.
+  ann.order("focus", false);
   await boris.page.locator("#webinarRequestMediaBtn").click();
+  assert.match(JSON.stringify((await ann.called("Notification.show")).args), /Speak requests/);
+  ann.order("focus", true);
   await request.getByRole("button", { name: "Approve (video)" }).click();
   await boris.page.locator("#webinarScreenToggleBtn").click();
   await receives(ann, "video");

@@ -25,7 +25,10 @@ const layouts: Record<Role, PanelLayout> = {
 /** Shows both until the user leaves. Answers how they are drawn anew. */
 export function showWebinar(root: RootScope, control: WebinarControl, media: OvWebinar): () => void {
   const { uid, over: signal } = media;
-  const drawAfloat = floatWhenAway(root, control, media);
+  const drawAfloat = floatWhenAway(root, control, media, () => {
+    stage.maximize(false);
+    root.$broadcast("selectDialog", [`UID-${uid}`]);
+  });
   const stage = new WebinarStage(control, media, (isFull) => {
     drawAfloat();
     if (!isFull) seeAgain(root);
@@ -58,7 +61,12 @@ export function showWebinar(root: RootScope, control: WebinarControl, media: OvW
 }
 
 /** Whoever can be heard or seen knows it, and can end it, also in another dialog, on a page and behind a window. */
-function floatWhenAway(root: RootScope, control: WebinarControl, { uid, over: signal }: OvWebinar): () => void {
+function floatWhenAway(
+  root: RootScope,
+  control: WebinarControl,
+  { uid, over: signal }: OvWebinar,
+  comeBack: () => void,
+): () => void {
   const dialog = `UID-${uid}`;
   const content = document.createElement("div");
   content.className = "ov-webinar-afloat";
@@ -72,7 +80,11 @@ function floatWhenAway(root: RootScope, control: WebinarControl, { uid, over: si
       box = undefined;
       return;
     }
-    render(html`<b class="ov-cut">${status(control)}<br />${dialogName(root, dialog)}</b>${toggles(control)}`, content);
+    render(
+      html`<b class="ov-cut">${status(control)}<br />${dialogName(root, dialog)}</b>
+        ${requests(control, comeBack)} ${toggles(control)}`,
+      content,
+    );
     box ??= new ovService.FloatingCPanel({ panel, top: 60 }); // below the heads
   };
   root.$on("setChatViewAndTools", draw, { signal });
@@ -91,17 +103,8 @@ function bar(control: WebinarControl) {
   const button = (id: string, label: string, run: () => void) =>
     html`<vaadin-button id=${id} theme="small" @click=${run}>${label}</vaadin-button>`;
   const { Lang } = ovService;
-  // Whoever leads may have the list of participants closed.
-  const open = me.isOrganizer ? state.requests.length : 0;
   return html`<b id="webinarStatusLabel" class="ov-cut">${status(control)}</b>
-    ${
-      open
-        ? toolButton({
-            ...{ id: "webinarRequestsBtn", icon: "hand-paper-o", label: Lang(910), badge: open },
-            run: () => control.showRequests(),
-          })
-        : nothing
-    }
+    ${requests(control, () => control.showRequests(), "webinarRequestsBtn")}
     ${mayAsk ? button("webinarRequestVoiceBtn", Lang(900), () => control.ask("voice")) : nothing}
     ${mayAsk ? button("webinarRequestMediaBtn", Lang(901), () => control.ask("media")) : nothing}
     ${request ? button("webinarCancelRequestBtn", Lang(902), () => control.cancelRequest()) : nothing}
@@ -111,6 +114,14 @@ function bar(control: WebinarControl) {
         ? button("webinarReleaseBtn", Lang(903), () => control.releaseGrant())
         : nothing
     }`;
+}
+
+/** Whoever leads may have the list of participants closed. */
+function requests({ me, state }: WebinarControl, run: () => void, id?: string) {
+  const badge = me.isOrganizer ? state.requests.length : 0;
+  return badge
+    ? toolButton({ ...(id && { id }), icon: "hand-paper-o", label: ovService.Lang(910), badge, run })
+    : nothing;
 }
 
 /** He may be heard, and maybe seen. */

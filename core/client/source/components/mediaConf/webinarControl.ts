@@ -214,6 +214,7 @@ export class WebinarControl {
   #apply(action: WebinarAction): void {
     const { root, leave, changed } = this.#options;
     const before = this.me;
+    const { length: asked } = this.#state.requests;
     const next = reduceWebinarState(this.#state, action);
     if (next === this.#state) return;
     this.#state = next;
@@ -225,6 +226,11 @@ export class WebinarControl {
       return;
     }
     this.#askAboutInvitation();
+    // He may be presenting from another program.
+    if (this.me.isOrganizer && next.requests.length > asked) {
+      const name = root.getDisplayName(action.originUIN);
+      root.$broadcast("showNotifyMessage", [true, ovService.Lang(910), name, true, Number(next.confUID)]);
+    }
     root.$broadcast("webinar_state_changed", [next]);
     changed();
   }
