@@ -5,7 +5,8 @@ import { ovService } from "../ovtools/ovService/ovServices.ts";
 export function windowTitle(): string {
   const { ClientSettings, ClientSettingsData, ServerInfo, UserInfo } = ovConst;
   const version = ClientSettingsData?.ClientVersion ?? "";
-  if (!ovConst.LoggedIn) return `Orvane Client ${version}`;
+  const usual = `Orvane Client ${version}`;
+  if (!ovConst.LoggedIn) return usual;
   const values = {
     "%program%": "Orvane Client",
     "%ver%": version,
@@ -16,8 +17,10 @@ export function windowTitle(): string {
     "%server%": ServerInfo.Host,
     "%servname%": UserInfo.ServerName,
   };
-  return Object.entries(values).reduce(
+  const title = Object.entries(values).reduce(
     (title, [place, value]) => title.replaceAll(place, () => String(value ?? "")),
     String(ClientSettings.AdditionalProgramCaption),
   );
+  // A window without a title would be called after the page's file.
+  return title.trim() ? title : usual;
 }
