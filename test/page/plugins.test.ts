@@ -173,9 +173,12 @@ test("a plugin's screen is put together from its own files, and closes whatever 
   await page.evaluate((manifest) => {
     window.files["lib/words.json"] = `["updated"]`;
     window.activate(manifest);
+    document.body.appendChild(document.createElement("iframe")).focus();
   }, manifest);
   await open("settings");
   await screen.getByText("updated").waitFor();
+  // Somebody may be writing on a page of the server.
+  await page.locator("iframe:focus").evaluate((frame) => frame.remove());
 });
 
 test("a plugin's message leaves the keyboard to whoever is in the middle of a word", async () => {

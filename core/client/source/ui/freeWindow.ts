@@ -38,7 +38,7 @@ export class FreeWindow {
   show(takesFocus: boolean): void {
     const { id, leave } = this.#options;
     this.#before = document.activeElement;
-    const isWriting = this.#before?.matches("input, textarea") ?? false;
+    const isWriting = this.#before?.matches("input, textarea, iframe") ?? false;
     this.#dialog.noAutofocus = isWriting && !takesFocus;
     this.setFooter();
     document.body.append(this.#dialog);
