@@ -28,7 +28,9 @@ export async function updateClient(profile: string, args = process.argv.slice(1)
   if (end === "clear") {
     app.relaunch({ args: [...args.filter((argument) => argument !== ""), CMD.afterCopyArg] });
   } else if (end === "start" || (await isToRestart(end.problem))) {
-    app.relaunch({ args: nextStartArguments(args, CMD.normalStart) });
+    const next = nextStartArguments(args, CMD.normalStart);
+    // The server offers the same update at the next login. Whoever can't install it has to get in without.
+    app.relaunch({ args: isSecondPhase ? next : [...next, CMD.notUpdated] });
   }
   app.quit();
 }

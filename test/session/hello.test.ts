@@ -19,13 +19,22 @@ test("a machine is known by an address of its own, not by that of the loopback",
   for (const [interfaces, mac] of cases) assert.equal(macAddress(interfaces, "linux"), mac);
 });
 
-test("a server that carries a newer client starts the update", () => {
+test("a server that carries a newer client starts the update, unless it can't be installed", () => {
   const connection = new ClientConnect(makeLoginContext(CMD.Login, {}));
   const started: unknown[] = [];
   tryUpdateClient((server) => started.push(server));
-  for (const version of ["2026.11.15", "2026.11.16"]) {
+  const greet = (version: string): void => {
     const packets = { Win32NextUpdatePacketVer: version, MacUpdatePacketVer: version, LinuxUpdatePacketVer: version };
     receiveHello(connection, { PortNode: 8080, HTTPS: true, ...packets });
-  }
+  };
+  greet("2026.11.15");
+  process.argv.push(CMD.notUpdated);
+  greet("2026.11.16");
+  process.argv.pop();
+  Object.assign(process, { resourcesPath: import.meta.filename });
+  greet("2026.11.16");
+  assert.deepEqual(started, []);
+  Object.assign(process, { resourcesPath: undefined });
+  greet("2026.11.16");
   assert.deepEqual(started, [{ PortNode: 8080, HTTPS: true }]);
 });

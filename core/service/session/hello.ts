@@ -1,6 +1,9 @@
+import { mkdtempSync, rmdirSync } from "node:fs";
 import { hostname } from "node:os";
+import { join } from "node:path";
 import type { ClientInformation, Numeric } from "../../client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { updateSwitches } from "../../client/modules/cmd/updateSwitches.ts";
 import { hostState } from "../hostState.ts";
 import { macAddress, systemName } from "../machine.ts";
 import { info, log, logLevel } from "../quorlConsole.ts";
@@ -83,9 +86,28 @@ function offersUpdate(hello: ServerHello): boolean {
   return versionToInt(packets[process.platform], true) > versionToInt(OVServer.ClientVersion, true);
 }
 
-/** What runs from its sources would start as the same again, and a distribution's package manager replaces its programs itself. */
+/**
+ * What runs from its sources would start as the same again, and a distribution's package manager replaces its programs
+ * itself. What has just failed would fail again.
+ */
 export const canUpdate = (): boolean =>
-  !process.defaultApp && !(process.platform === "linux" && process.execPath.startsWith("/usr/lib/"));
+  !process.defaultApp &&
+  !process.argv.includes(updateSwitches.notUpdated) &&
+  !(process.platform === "linux" && process.execPath.startsWith("/usr/lib/")) &&
+  mayReplaceProgram();
+
+/** Not where an administrator has installed it for all users. Windows tells that only to those who try. */
+function mayReplaceProgram(): boolean {
+  const { resourcesPath } = process;
+  // Electron alone has such a folder.
+  if (!resourcesPath) return true;
+  try {
+    rmdirSync(mkdtempSync(join(resourcesPath, "update-")));
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 function helloLine({ UserInfo, protocolVersion }: ClientConnect): string {
   const { ClientType, Secured, NodeUserAgent, NodeReferral } = UserInfo;

@@ -3,4 +3,6 @@ export const updateSwitches = {
   updateConsoleCMD: "--updateClient",
   afterCopyArg: "--afterCopy",
   normalStart: "--start",
+  /** The start before this one could not install the update. */
+  notUpdated: "--notUpdated",
 } as const;
