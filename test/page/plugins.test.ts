@@ -178,7 +178,12 @@ test("a plugin's screen is put together from its own files, and closes whatever 
   await open("settings");
   await screen.getByText("updated").waitFor();
   // Somebody may be writing on a page of the server.
-  await page.locator("iframe:focus").evaluate((frame) => frame.remove());
+  const focused = await page.evaluate(() => {
+    const { activeElement } = document;
+    activeElement?.remove();
+    return activeElement?.localName;
+  });
+  assert.equal(focused, "iframe");
 });
 
 test("a plugin's message leaves the keyboard to whoever is in the middle of a word", async () => {
