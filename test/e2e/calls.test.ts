@@ -205,6 +205,18 @@ test("a film of both goes over the server, and comes back after the line was cut
   server.relay.isCut = false;
   await ann.page.getByText("The line is back").waitFor();
   await Promise.all([receives(ann, "video"), receives(boris, "audio")]);
+
+  // A headset that is pulled out gives way to the system's loudspeaker.
+  await ann.page.locator(".ov-call-combo:has(#speakerCall) .ov-call-devices").click();
+  await ann.page.getByRole("menuitem", { name: "Fake Audio Output 2" }).click();
+  const film = ann.page.locator("#videoStreamName");
+  const sink = () => film.evaluate((video: HTMLVideoElement) => video.sinkId);
+  while (!(await sink())) await ann.page.waitForTimeout(100);
+  await ann.page.evaluate(() => {
+    navigator.mediaDevices.enumerateDevices = async () => [];
+    navigator.mediaDevices.dispatchEvent(new Event("devicechange"));
+  });
+  while (await sink()) await ann.page.waitForTimeout(100);
 });
 
 test("the settings show the own camera with a blurred background", async () => {

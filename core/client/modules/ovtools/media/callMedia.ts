@@ -38,11 +38,20 @@ export const chosenDevices = (): Readonly<typeof chosen> => chosen;
 export function rememberDevice(device: keyof typeof chosen, id: string): void {
   chosen[device] = id;
 }
+/** Nothing when it has gone. */
+async function present(id: string): Promise<string> {
+  const devices = id ? await navigator.mediaDevices.enumerateDevices() : [];
+  return devices.some(({ deviceId }) => deviceId === id) ? id : "";
+}
 /** Asks for the chosen one, or for any when it has gone. Browsers don't care for one that is merely preferred. */
 export async function chosenOrAny(device: "mic" | "camera"): Promise<MediaTrackConstraints> {
-  const id = chosen[device];
-  const present = id ? await navigator.mediaDevices.enumerateDevices() : [];
-  return present.some(({ deviceId }) => deviceId === id) ? { deviceId: { exact: id } } : {};
+  const id = await present(chosen[device]);
+  return id ? { deviceId: { exact: id } } : {};
+}
+/** To be called again when devices come and go: on a speaker that was pulled out the browser plays silence. */
+export async function playOn(element: HTMLMediaElement, speaker: string): Promise<void> {
+  const sink = await present(speaker);
+  if (element.sinkId !== sink) await element.setSinkId(sink);
 }
 
 /** How long the old device goes on after the new one took its place, in milliseconds. */

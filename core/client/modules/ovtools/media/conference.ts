@@ -8,7 +8,7 @@ import { CMD } from "../../cmd/cmd.ts";
 import { askServer } from "../other/askServer.ts";
 import type { EventArgs, RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { chosenDevices } from "./callMedia.ts";
+import { chosenDevices, playOn } from "./callMedia.ts";
 import { isSameConnection, MediaConfCmd, type MediaConfCmdCode } from "./confSignals.ts";
 import { type MediaKind, ovMediaSession } from "./mediaSession.ts";
 
@@ -82,6 +82,7 @@ export abstract class OvConference {
     const { signal } = this.#closing;
     this.root.$on("sc_media_conf", (_event, [message]) => this.#hear(message), { signal });
     this.root.$on("media_conf_leave", (_event, [who]) => this.#hearLeave(who), { signal });
+    navigator.mediaDevices.addEventListener("devicechange", () => this.#applySinks(), { signal });
     // The page is loaded anew, with nothing of this.
     addEventListener("pagehide", () => this.leave(), { signal });
     return this.#join();
@@ -115,7 +116,7 @@ export abstract class OvConference {
 
   setSpeakerSink(device: string): void {
     this.#speaker.device = device;
-    for (const element of this.#speakers.values()) this.#applySink(element);
+    this.#applySinks();
   }
 
   protected say(cmd: MediaConfCmdCode, data: object): void {
@@ -309,10 +310,12 @@ export abstract class OvConference {
     element.srcObject = null;
   }
 
+  #applySinks(): void {
+    for (const element of this.#speakers.values()) this.#applySink(element);
+  }
+
   #applySink(element: HTMLAudioElement): void {
-    const { device } = this.#speaker;
-    if (!device && !element.sinkId) return;
-    element.setSinkId(device).catch((failure) => this.log(`the speaker can't be used: ${failure}`));
+    playOn(element, this.#speaker.device).catch((failure) => this.log(`the speaker can't be used: ${failure}`));
   }
 }
 

@@ -1,6 +1,6 @@
 /** What is seen and recorded of a running call: its panel of controls, its pictures, its time. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { chosenDevices, loadDevicesList } from "../../../modules/ovtools/media/callMedia.ts";
+import { chosenDevices, loadDevicesList, playOn } from "../../../modules/ovtools/media/callMedia.ts";
 import { type RunningRecording, recordCall, recordOwnVoice } from "../../../modules/ovtools/media/callRecorder.ts";
 import {
   CPanel,
@@ -127,6 +127,7 @@ export class CallScreen {
     const listDevices = async () => {
       panel.setSelected(chosenDevices());
       panel.setDevices(await loadDevicesList());
+      await playOn(this.elements.callee, chosenDevices().speaker);
     };
     navigator.mediaDevices.addEventListener("devicechange", listDevices, { signal });
     void listDevices();
