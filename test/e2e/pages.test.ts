@@ -22,6 +22,11 @@ test("every page of the main menu opens", async () => {
   const faults: string[] = [];
   page.on("pageerror", (fault) => faults.push(String(fault)));
   await logIn(client, "ann");
+  // The second half of a double click is not for the button that lay behind the page.
+  await page.locator("#CommonContacts:visible").waitFor();
+  await openPage(client, "Settings");
+  await page.locator("#Settings #closePage").dblclick();
+  assert.ok(await page.locator("#CommonContacts").isVisible());
   const frames: FrameName[] = ["UserProfile", "ViewLogs", "Settings", "Terminal", "PluginManager", "HistoryBroadcast"];
   frames.push("CreateConf", "Important", "BBS", "SendBroadcast", "Kanban", "Forum", "Admin");
   for (const frame of frames) {

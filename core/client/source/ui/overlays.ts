@@ -203,13 +203,6 @@ export async function ask(question: Question): Promise<boolean> {
     const before = document.activeElement as HTMLElement | null;
     const releaseKeys = holdKeys();
     passTyping(box, question.isUnasked);
-    // The second half of a double click, on the entry of a menu that asks this, is no answer.
-    let isAnswer = false;
-    const take = (event: MouseEvent) => {
-      isAnswer ||= event.detail < 2;
-      if (!isAnswer) event.stopImmediatePropagation();
-    };
-    box.addEventListener("click", take, { capture: true });
     let confirmed = false;
     box.addEventListener("confirm", () => {
       confirmed = true;

@@ -54,14 +54,6 @@ export function createView(root: RootScope): View<"CreateConf"> {
   let found: FoundUser[] | undefined;
   let current = 0;
   let typing: ReturnType<typeof setTimeout> | undefined;
-  /** The click that has added somebody may be the first half of a double one, which must take nobody out. */
-  let isAdding = false;
-  const beginClick = {
-    capture: true,
-    handleEvent({ detail }: MouseEvent) {
-      if (detail < 2) isAdding = false;
-    },
-  };
 
   function clear(): void {
     form = { ...empty };
@@ -142,7 +134,6 @@ export function createView(root: RootScope): View<"CreateConf"> {
 
   function addFound(user: FoundUser | undefined): void {
     if (!user) return;
-    isAdding = true;
     clearSearch();
     add({ UIN: user.UIN, name: user.DISPLAYNAME, email: user.EMAIL });
     draw();
@@ -247,7 +238,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
             key: searchKeys,
           })}
           ${found ? html`<div id="findList" class="ov-found">${found.length ? found.map(foundRow) : ovService.Lang(696)}</div>` : nothing}
-          <div id="crtConfUsersList" @click=${beginClick}>
+          <div id="crtConfUsersList">
             ${members.length ? members.map(memberRow) : emptyState("user-plus", text("members.empty"))}
           </div>
         </section>
@@ -267,7 +258,6 @@ export function createView(root: RootScope): View<"CreateConf"> {
 
   function memberRow({ UIN, name, email }: Member): TemplateResult {
     const remove = () => {
-      if (isAdding) return;
       members = members.filter((member) => member.UIN !== UIN);
       draw();
     };

@@ -49,10 +49,9 @@ export function addMediaConferences(root: RootScope): void {
     });
   }
 
-  // Where one enters by a double click, its second half meets the button to leave.
   const button = (id: string, label: string, right: number, run: () => void, theme = "small") =>
     ovService.checkRights(right)
-      ? html`<vaadin-button id=${id} theme=${theme} @click=${({ detail }: MouseEvent) => detail > 1 || run()}>
+      ? html`<vaadin-button id=${id} theme=${theme} @click=${run}>
           ${label}
         </vaadin-button>`
       : nothing;

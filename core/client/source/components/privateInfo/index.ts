@@ -42,17 +42,6 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
   let isTyping: ReturnType<typeof setTimeout> | undefined;
   /** Seconds until a signal may be sent again. */
   let pause = 0;
-  /** Many people double-click somebody in a list: the second half must not press what comes up there, such as a signal. */
-  let isHalfClick = false;
-  const press = {
-    capture: true,
-    handleEvent(event: MouseEvent) {
-      if (event.detail < 2) isHalfClick = false;
-      if (!isHalfClick) return;
-      event.preventDefault();
-      event.stopPropagation();
-    },
-  };
 
   const draw = drawSoon(() => place?.hidden === false && card && render(view(card), place));
   const isShown = (uin: number) => place?.hidden === false && card?.uin === uin;
@@ -60,7 +49,6 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
   function open(uin: number): void {
     const shown: Card = { uin, isIgnored: false, time: "" };
     card = shown;
-    isHalfClick = true;
     clearTimeout(isTyping);
     isTyping = undefined;
     draw();
@@ -132,7 +120,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     const isGuest = Boolean(ovConst.UserInfo.hasInvite);
     const name = String(profile?.DISPLAYNAME ?? root.getDisplayName(uin)).trim();
     const state = root.$broadcast("getUserState", [uin]) ?? ovConst.states.offline;
-    return html`<div class="ov-panel ov-person" @mousedown=${press} @click=${press}>
+    return html`<div class="ov-panel ov-person">
       <header>
         ${profile?.Photo?.CRC32 ? html`<img src="data:image/jpeg;base64,${profile.Photo.Foto}" alt="" />` : personPicture(uin, name, state, "large")}
         <button
