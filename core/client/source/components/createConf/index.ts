@@ -261,7 +261,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
       members = members.filter((member) => member.UIN !== UIN);
       draw();
     };
-    return html`<div class="ov-item" @dblclick=${remove}>
+    return html`<div class="ov-item" @dblclick=${({ target }: Event) => (target as Element).closest("button") || remove()}>
       ${personItem({ UIN, name, line: about(UIN, email) })}
       ${toolButton({ icon: "trash-o", label: words.delete, run: remove })}
     </div>`;
