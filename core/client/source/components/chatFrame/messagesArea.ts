@@ -93,7 +93,8 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     );
   };
   root.$on("clearPrivateMessages", (_event, [uin, , all]) => cleared(`UIN-${uin}`, all));
-  root.$on("clearConfMessages", (_event, [uid, , all]) => cleared(`UID-${uid}`, all));
+  // Without history there is no way back in a conference.
+  root.$on("clearConfMessages", (_event, [uid, , all]) => cleared(`UID-${uid}`, all && isHistoryWanted("UID")));
 
   return {
     output,
