@@ -25,8 +25,9 @@ export function saveBounds(name: BoundsName, value: number[]): void {
 }
 
 /**
- * Where the window opens: at its last place when a display reaches up to there from its upper left corner, and then in
- * its last size when that fits the display in one direction at least. Without a saved place only the size counts.
+ * Where the window opens: at its last place when its upper left corner is still on a display, which may have been unplugged
+ * meanwhile, and then in its last size when that fits the display in one direction at least. Without a saved place only the
+ * size counts.
  */
 export function choosePlace(
   { position, size }: SavedBounds,
@@ -36,10 +37,12 @@ export function choosePlace(
   if (!position) return saved ?? {};
   const [x, y] = position;
   const display = displayAt({ x, y, ...defaultSize, ...saved });
-  if (!display || display.x > x || display.y > y) return {};
+  if (!display || !isWithin(x, display.x, display.width) || !isWithin(y, display.y, display.height)) return {};
   const fits = saved && (display.height >= saved.height || display.width >= saved.width);
   return { x, y, ...(fits ? saved : {}) };
 }
+
+const isWithin = (at: number, start: number, length: number): boolean => at >= start && at < start + length;
 
 function load(name: BoundsName): Pair | undefined {
   const { userStorage } = DbWork.do;

@@ -1,8 +1,4 @@
-let bounds = { x: 0, y: 0, width: 1920, height: 1080 };
-
-/** The displays are known only once a page is there to tell; until then a common one is assumed. */
-export function setDisplay(width: number, height: number): void {
-  bounds = { x: 0, y: 0, width, height };
-}
+/** Only a page could tell of the displays, and there is none yet. The desktop itself keeps the window on them. */
+const bounds = { x: 0, y: 0, width: 100_000, height: 100_000 };
 
 export const screen = { getDisplayMatching: () => ({ bounds }) };

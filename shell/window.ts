@@ -3,7 +3,6 @@ import { pathToFileURL } from "node:url";
 import { onOrder, record, recorded } from "./calls.ts";
 import { RefusableEvent, WebContents } from "./contents.ts";
 import { type OpenPage, openPage } from "./pages.ts";
-import { setDisplay } from "./screen.ts";
 
 interface Bounds {
   x: number;
@@ -111,7 +110,6 @@ export class BrowserWindow extends EventEmitter {
   #followPage(): void {
     const page = this.webContents;
     page.on("shell:look", () => void this.#look().catch(() => {}));
-    page.on("shell:screen", setDisplay);
     page.on("shell:focus", (focused: boolean) => {
       if (this.#isFocused === focused) return;
       this.#isFocused = focused;

@@ -6,7 +6,6 @@ export interface FromPage {
   /** Something changed about the window: its place, its size, whether it is seen. */
   look: [];
   focus: [focused: boolean];
-  screen: [width: number, height: number];
   navigate: [address: string];
   open: [address: string, frameName: string];
   contextMenu: [target: MenuTarget];

@@ -5,7 +5,6 @@ type Tell = <K extends keyof FromPage>(kind: K, ...data: FromPage[K]) => void;
 /** Tells the host what a desktop window would tell it: focus, place, links that lead away, the context menu. */
 export function watchPage(tell: Tell): void {
   keepForeignKeysOut();
-  tell("screen", screen.availWidth, screen.availHeight);
   watchWindow(tell);
   watchLinks(tell);
   watchContextMenu(tell);

@@ -45,6 +45,8 @@ test("the window opens where it was, as long as a display reaches there", () => 
       { x: 50, y: 60 },
     ],
     [{ position: [-50, 60], size: [800, 500] }, {}],
+    // The display on which it lay is gone.
+    [{ position: [1920, 60], size: [800, 500] }, {}],
   ];
   for (const [saved, place] of cases)
     assert.deepEqual(
