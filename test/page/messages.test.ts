@@ -495,6 +495,7 @@ test("the user hears of what others write, as the settings have it", async () =>
     [{ ...other, noUpdateCounter: true }, {}, []],
     [other, { EventsTrayChMsg: 0 }, ["ConfMsg"]],
     [priv, { EventsPopupOnPrivateMessage: 1 }, ["open UIN-2", [CMD.ce_show_on_top], "Private", note("UIN-2", "Hi ")]],
+    [{ UINFrom: 1, UINTo: 2 }, { EventsPopupOnPrivateMessage: 1 }, []],
     [{ ...priv, MsgType: types.BEEP }, {}, ["BEEP", [CMD.ce_show_on_top]]],
   ];
   const heard = await page.evaluate((cases) => {

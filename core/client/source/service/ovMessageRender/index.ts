@@ -122,7 +122,8 @@ export class OvMessageRender {
   #draw(frame: MessageFrame, message: ChatMessageRecord, isLive: boolean): void {
     const { UID, Idx, Mod, Nick, MsgType } = message;
     const isConference = UID !== undefined;
-    if (isLive) popUp(this.#root, frame.id, isConference);
+    // Who has written goes on elsewhere while it is on its way: his next words belong there.
+    if (isLive && !ovService.IM(authorOf(message))) popUp(this.#root, frame.id, isConference);
     if (Mod === CMD.msgMods.DELETED || this.#deleted.delete(`${frame.id}-${Idx}`)) return;
     effects[MsgType]?.(this.#root, message);
 
