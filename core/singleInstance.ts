@@ -65,7 +65,10 @@ export async function listenForStarts(pidPath: string, id: string, show: () => v
       if (isOurs) show();
     });
   });
-  if (!(await listenFrom(server, startLocalPort, 10, "127.0.0.1"))) return undefined;
+  // On a computer that many people share, each with a client of his own, these are soon taken.
+  const isListening =
+    (await listenFrom(server, startLocalPort, 10, "127.0.0.1")) || (await listenFrom(server, 0, 0, "127.0.0.1"));
+  if (!isListening) return undefined;
   server.on("error", (failure) => warn(`localSRV: ${failure.message}`));
   const { port } = server.address() as AddressInfo;
   await WriteFile(pidPath, `${id}\r\n${port}`);

@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -12,6 +14,10 @@ test("a start finds the running client of its own profile, and no other", async 
   const pid = `${folder}/pid`;
   assert.ok(!(await callRunningInstance(pid)), "no file");
 
+  // Eleven other people work on this computer.
+  const others = Array.from({ length: 11 }, (_, index) => createServer().listen(32_019 + index, "127.0.0.1"));
+  await Promise.all(others.map((other) => once(other, "listening")));
+  t.after(() => others.map((other) => other.close()));
   let shown = 0;
   const listener = await listenForStarts(pid, "machine.one", () => shown++);
   while (!existsSync(pid)) await new Promise(setImmediate);
