@@ -46,8 +46,9 @@ test("two people talk to each other, and both find the call in their dialog", as
   await messages(ann).getByText("busy").waitFor();
   await button(ann, "recordCall").click();
   // Another microphone in the middle; what was muted stays muted until it is wanted again.
+  await ann.page.keyboard.type("Better");
   await button(ann, "muteCall").click();
-  await write(ann, "Better in writing");
+  await write(ann, " in writing");
   await messages(ann).getByText("Better in writing").waitFor();
   await ann.page.locator(".ov-call-devices").first().click();
   await ann.page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();

@@ -151,6 +151,11 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     conversation.focus();
     document.querySelector<HTMLElement>(isPageCovered() ? windowText : pageText)?.focus();
   });
+  // A click on a button of the window leaves the keyboard to whoever writes: his next blank would press it once more.
+  document.addEventListener("mousedown", (event) => {
+    const isButton = (event.target as Element).closest(".ov-tool, .ov-call-control");
+    if (isButton && document.activeElement === input) event.preventDefault();
+  });
   root.hotKeyDispatcher.addPreset("ChatFrame", inInput, input);
   root.hotKeyDispatcher.addPreset("ChatFrameglobal", anywhere, document);
   bindActions(conversation);
