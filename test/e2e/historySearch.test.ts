@@ -4,7 +4,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
-import { BORIS, choose, holds, input, message, open } from "./fixtures/talk.ts";
+import { BORIS, holds, input, message, open } from "./fixtures/talk.ts";
 
 /** The browser lays them out for minutes, wherever they are shown whole. */
 const marks = `a${"\u0301".repeat(100_000)}`;
@@ -44,7 +44,10 @@ test("what was said long ago is found, and stands among its neighbours", async (
   // What is found can be dealt with, though the dialog doesn't show it.
   const context = page.locator(".ov-history-context .msgWrap");
   await page.getByRole("option", { name: "apples 20" }).click();
-  await choose(ann, context.filter({ hasText: "pears 19" }), "Delete");
+  // A sentence that meets the menu can ask to delete it, but not answer.
+  await context.filter({ hasText: "pears 19" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).waitFor();
+  await page.keyboard.type("do you know what it was? ", { delay: 30 });
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await context.filter({ hasText: "pears 19" }).waitFor({ state: "detached" });
 

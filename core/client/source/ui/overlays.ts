@@ -54,11 +54,12 @@ export function openMenu(
   menu.openOn = "ov-menu-place";
   menu.items = entries.flatMap(menuItem);
   const before = document.activeElement;
-  menu.addEventListener("item-selected", (event) => {
+  const run = (event: CustomEvent<{ value: ContextMenuItem }>) => {
     // A window that the entry opens gives the keyboard back to where it was, and the entry is gone by then.
     if (before instanceof HTMLElement && before !== document.body) before.focus({ preventScroll: true });
     (event.detail.value as RunnableItem).run?.();
-  });
+  };
+  menu.addEventListener("item-selected", run, { once: true }); // while it fades away it still has the keyboard
   menu.addEventListener("keydown", toButtons, { capture: true });
   const releaseKeys = holdKeys();
   let wasOpen = false; // it also tells that it begins closed

@@ -5,11 +5,24 @@ const typingPause = 700;
 const answerTime = 2000;
 /** When the mouse was pressed, unless a key came after that. */
 let lastClick = Number.NEGATIVE_INFINITY;
+let lastLetter = Number.NEGATIVE_INFINITY;
 for (const type of ["pointerdown", "keydown"]) {
-  const note = () => {
+  const note = (event: Event) => {
     lastClick = type === "pointerdown" ? performance.now() : Number.NEGATIVE_INFINITY;
+    if (event instanceof KeyboardEvent && isLetter(event)) lastLetter = performance.now();
   };
   globalThis.addEventListener?.(type, note, { capture: true });
+}
+
+function isLetter({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  return key.length === 1 && key !== " " && !ctrlKey && !altKey && !metaKey;
+}
+
+/** The blanks and the end of a sentence answer nothing: it was meant for another place, and one of its blanks has asked. */
+function refuseWords(event: KeyboardEvent): void {
+  if (!["Enter", " "].includes(event.key) || performance.now() - lastLetter > typingPause) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }
 
 /**
@@ -22,7 +35,10 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
   if (!(before instanceof HTMLElement)) return;
   const isField = before.matches("input, textarea");
   // Whoever has pressed a button for it may press the next one at once.
-  if (!isField && !isUnasked) return;
+  if (!isField && !isUnasked) {
+    box.addEventListener("keydown", refuseWords, { capture: true });
+    return;
+  }
   // A password is begun anew.
   const goesOn = isUnasked && isField && !before.matches("[type=password]");
   let lastKey = Number.NEGATIVE_INFINITY;
