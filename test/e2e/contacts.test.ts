@@ -59,6 +59,8 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   await page.locator("#treeContactsCommonContacts input").press("Escape");
   await row(page, "Hanna Weber").waitFor();
   assert.equal(await row(page, "Noah Fischer").count(), 0);
+  await page.locator("#treeContactsCommonContacts input").fill("noah");
+  await row(page, "Noah Fischer").waitFor();
 
   // Enter never means somebody who was found for an earlier text.
   const found = (name: string) => page.locator("#Search .ov-item").filter({ hasText: name });

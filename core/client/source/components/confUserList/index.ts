@@ -50,9 +50,9 @@ export function createView(root: RootScope): View<"ConfUserList"> {
     const mayLeave = ovService.checkRights(CMD.RS.QAllowExitTextConfs);
     const onlyPresent = Boolean(Number(ovConst.ClientSettings.GeneralOnlyOnlineInCommonContacts));
     /** Those who are there come first. */
-    const hasFound = people.draw((found) => [
+    const hasFound = people.draw((found, isSearch) => [
       ...found.filter(({ UIN }) => present.has(UIN)),
-      ...(onlyPresent ? [] : found.filter(({ UIN }) => !present.has(UIN))),
+      ...(onlyPresent && !isSearch ? [] : found.filter(({ UIN }) => !present.has(UIN))),
     ]);
     render(
       html`<div class="ov-panel">

@@ -109,12 +109,12 @@ export class MemberList<M extends Member> {
   }
 
   /** Shows those whose names hold what was typed. Answers whether there are any. */
-  draw(arrange = (members: M[]) => members): boolean {
+  draw(arrange = (members: M[], _isSearch: boolean) => members): boolean {
     this.#byName ??= [...this.#members.values()]
       .map(({ UIN, DisplayName }) => ({ name: DisplayName.toLowerCase(), uin: UIN }))
       .sort((a, b) => ovService.sortAB(a.name, b.name));
     const found = this.#byName.flatMap(({ name, uin }) => (name.includes(this.#wanted) && this.get(uin)) || []);
-    this.#list.items = arrange(found);
+    this.#list.items = arrange(found, this.#wanted !== "");
     return this.#list.items.length > 0 || !this.#wanted;
   }
 

@@ -20,7 +20,7 @@ interface TreeOptions {
   id: string;
   label: string;
   stateOf(uin: number): number;
-  /** Leaves out who is not there. */
+  /** Leaves out who is not there, until somebody is looked for. */
   onlyOnline?(): boolean;
   openPrivate(uin: number): void;
   /** For the row that was just selected. */
@@ -113,8 +113,9 @@ export class ContactTree {
   refresh(): void {
     const { onlyOnline, stateOf, nobody } = this.#options;
     const isOnline = (user: ContactUser) => stateOf(user.UIN ?? 0) >= 0;
-    const isShown = onlyOnline?.() ? isOnline : () => true;
     const words = this.#words;
+    // Whoever looks for somebody finds him also when he is away.
+    const isShown = words.length ? () => true : isOnline;
     this.#filtered = words.length || onlyOnline?.() ? filterContacts(this.#roots, { words, isShown }) : undefined;
     this.#openFound = new Set(this.#filtered?.open.map(idOf));
     this.#listRows();
