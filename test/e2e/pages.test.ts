@@ -200,6 +200,14 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await page.locator("#BBS #closePage").click();
   await input(client).waitFor();
 
+  // A page that could not be reached is there with the next click on its button.
+  await page.route("**/admin/**", (route) => route.abort(), { times: 1 });
+  const hasFailed = page.waitForEvent("requestfailed");
+  await openPage(client, "Admin");
+  await hasFailed;
+  await openPage(client, "Admin");
+  await page.frameLocator("#Admin iframe").getByText("Here now").waitFor();
+
   // The connection may take along what the page needs to open.
   const isOpening = server.lose(CMD.cs_create_token);
   await openPage(client, "Kanban");

@@ -19,8 +19,9 @@ function serviceView(root: RootScope, { alias, ...module }: Module) {
   root.registerRightsCheck(`setRights_${module.where}`, () => shownIn && frame.show(shownIn));
   const view = {
     show(place: HTMLElement) {
+      const isAgain = shownIn !== undefined;
       shownIn = place;
-      frame.show(place);
+      frame.show(place, isAgain);
     },
     hide() {
       shownIn = undefined;

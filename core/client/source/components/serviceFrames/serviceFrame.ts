@@ -65,7 +65,8 @@ export class ServiceFrame {
     addEventListener("beforeunload", ({ defaultPrevented }) => defaultPrevented || this.close());
   }
 
-  show(place: HTMLElement): void {
+  /** Who asks for it again while it is before him gets another try, unless the page has come as far as his login. */
+  show(place: HTMLElement, isAgain = false): void {
     clearTimeout(this.#closing);
     const frame = this.#frame ?? document.createElement("iframe");
     if (!this.#frame) {
@@ -80,7 +81,7 @@ export class ServiceFrame {
       place.append(frame);
       this.#frame = frame;
     }
-    if (this.#hasFailed) {
+    if (this.#hasFailed || (isAgain && !this.#isLoggedIn)) {
       this.#hasFailed = false;
       this.#hasRetried = false;
       void this.#load(this.#address || this.#module.baseUrl());
