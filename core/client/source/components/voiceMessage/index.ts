@@ -4,7 +4,7 @@ import { html, nothing, render, type TemplateResult } from "lit";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { PageFile } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
-import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import { askHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { buildMediaPlayer, playerTime } from "../../../modules/ovtools/ovMediaPlayer/index.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -220,6 +220,10 @@ function recordingName(extension: string): string {
 async function keepCopy(file: File, name: string): Promise<void> {
   const folder = ovConst.ClientSettings.AudioMsgSavePath;
   if (!folder) return;
-  tellHost(CMD.ce_chunk_media, new Uint8Array(await file.arrayBuffer()), name, file.type, folder);
-  tellHost(CMD.ce_finish_media, name);
+  try {
+    await askHost(CMD.ce_chunk_media, new Uint8Array(await file.arrayBuffer()), name, file.type, folder);
+    await askHost(CMD.ce_finish_media, name);
+  } catch (failure) {
+    toast(text("voice.notKept", (failure as Error).message), "error");
+  }
 }
