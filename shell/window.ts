@@ -29,6 +29,9 @@ export const windowEvents = new EventEmitter<{ closed: [left: number]; lost: [] 
 const closeTarget = ({ browser, target }: OpenPage): void =>
   void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
 
+/** A busy desktop takes so long to minimise a window. */
+const hidingTime = 1000;
+
 const windows = new Set<BrowserWindow>();
 
 /**
@@ -143,12 +146,24 @@ export class BrowserWindow extends EventEmitter {
     if (this.#state === "minimized") {
       if (!this.#isHidden) this.emit("minimize");
     } else if (before === "minimized") {
-      const event = this.#isHidden ? "show" : "restore";
-      this.#isHidden = false;
-      this.emit(event);
-      // The page may have told already that it has the keyboard: whoever heard that saw a hidden window.
-      if (this.#isFocused) this.emit("focus");
+      this.#tellSeen();
     }
+  }
+
+  #tellSeen(): void {
+    const event = this.#isHidden ? "show" : "restore";
+    this.#isHidden = false;
+    this.emit(event);
+    // The page may have told already that it has the keyboard: whoever heard that saw a hidden window.
+    if (this.#isFocused) this.emit("focus");
+  }
+
+  /** Desktops that lay windows side by side minimise none: one that was to hide is still seen, and written in. */
+  async #noticeStay(): Promise<void> {
+    await this.#look();
+    if (!this.#isHidden || this.#state === "minimized") return;
+    this.#isFocused = Boolean(await this.webContents.executeJavaScript("document.hasFocus()"));
+    this.#tellSeen();
   }
 
   async #change(
@@ -162,6 +177,8 @@ export class BrowserWindow extends EventEmitter {
     const windowId = id ?? (await page.browser.send("Browser.getWindowForTarget", { targetId: page.target })).windowId;
     await page.browser.send("Browser.setWindowBounds", { windowId, bounds });
     await this.#look();
+    if ("windowState" in bounds && bounds.windowState === "minimized")
+      setTimeout(() => void this.#noticeStay().catch(() => {}), hidingTime).unref();
   }
 
   #setState(state: State): void {
