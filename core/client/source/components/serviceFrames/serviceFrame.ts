@@ -84,10 +84,11 @@ export class ServiceFrame {
     if (this.#hasFailed || (isAgain && !this.#isLoggedIn)) {
       this.#hasFailed = false;
       this.#hasRetried = false;
-      void this.#load(this.#address || this.#module.baseUrl());
-    } else if (!this.#address && !this.#order) {
-      void this.#load(this.#pendingUrl || this.#module.baseUrl());
+    } else if (this.#address) {
+      return;
     }
+    // A link that was followed just before is on its way.
+    if (!this.#order) void this.#load(this.#pendingUrl || this.#address || this.#module.baseUrl());
   }
 
   /** Keeps the page for a while: whoever comes back finds it as he left it. */
