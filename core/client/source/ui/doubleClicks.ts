@@ -1,9 +1,10 @@
 /**
  * Many people double-click whatever they press. The second half is not meant for what the first has brought under the
- * pointer. Quick clicks on a counter, or on each "Delete" of a list that moves up, are all meant.
+ * pointer, nor does it put a switch back. Quick clicks on a counter, or on each "Delete" of a list that moves up, are all
+ * meant.
  */
-const controls =
-  "button, a, label, vaadin-button, .ov-item, [role=option], [role=treeitem], [role=menuitem], [role=tab]";
+const switches = "[aria-pressed], [aria-expanded], .ov-call-control, .emjClick";
+const controls = `${switches}, button, a, label, vaadin-button, .ov-item, [role=option], [role=treeitem], [role=menuitem], [role=tab]`;
 
 /** What the first half has pressed, as it was then: the same element may have become another button. */
 let pressed: { control: Element; id: string; name: string } | null | undefined;
@@ -18,8 +19,9 @@ function guard(event: MouseEvent): void {
     if (event.type === "mousedown") pressed = control && { control, id: control.id, name: nameOf(control) };
     return;
   }
-  const isSame = control && pressed && control.id === pressed.id;
-  if (!pressed || (isSame && (control === pressed.control || nameOf(control) === pressed.name))) return;
+  if (!pressed) return;
+  const isSame = control?.id === pressed.id && (control === pressed.control || nameOf(control) === pressed.name);
+  if (isSame && !control.matches(switches)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }

@@ -67,8 +67,7 @@ export class ContactTree {
     tree.classList.add("ov-contact-rows");
     tree.role = "tree";
     tree.ariaLabel = options.label;
-    // Many people open a group with a double click, which must not close it again.
-    tree.addEventListener("click", (event) => event.detail < 2 && this.#activate(this.#nodeAt(event)));
+    tree.addEventListener("click", (event) => this.#activate(this.#nodeAt(event)));
     tree.addEventListener("contextmenu", (event) => this.#openMenu(event));
     tree.addEventListener("keydown", (event) => this.#press(event));
     this.element.className = "ov-contacts";
