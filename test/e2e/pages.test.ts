@@ -202,7 +202,7 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
 
   // A page that could not be reached is there with the next click on its button.
   await page.route("**/admin/**", (route) => route.abort(), { times: 1 });
-  const hasFailed = page.waitForEvent("requestfailed");
+  const hasFailed = page.waitForEvent("framenavigated", (frame) => frame.url().startsWith("chrome-error:"));
   await openPage(client, "Admin");
   await hasFailed;
   await openPage(client, "Admin");
