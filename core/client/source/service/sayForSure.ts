@@ -6,6 +6,18 @@ import { ovConst } from "./ovConst.ts";
 /** A line is known to be lost by then. */
 const patience = 120_000;
 
+/** The server has answered an order by then, or won't. In milliseconds. */
+const answerTime = 20_000;
+let last = { order: "", time: 0 };
+
+/** Whether this is what was ordered last. On a slow line nothing happens at first, and people click again. */
+export function isRepeated(...parts: (string | number)[]): boolean {
+  const order = parts.join();
+  if (order === last.order && Date.now() - last.time < answerTime) return true;
+  last = { order, time: Date.now() };
+  return false;
+}
+
 /**
  * Sends what has no answer of its own, and sends it again after the next login if the connection was lost before the server
  * had it. So it is for what may arrive twice: a state, a reaction, a deletion.

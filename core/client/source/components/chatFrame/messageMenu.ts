@@ -4,7 +4,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { type DrawnMessage, drawnMessage, messageAround } from "../../service/ovMessageRender/drawnMessages.ts";
-import { sayForSure } from "../../service/sayForSure.ts";
+import { isRepeated, sayForSure } from "../../service/sayForSure.ts";
 import { menuEntries } from "../../ui/contributions.ts";
 import { markup } from "../../ui/markup.ts";
 import { type MenuPlace, openMenu } from "../../ui/overlays.ts";
@@ -12,9 +12,6 @@ import { gridKeys } from "../../ui/rowKeys.ts";
 import type { Conversation } from "./openDialog.ts";
 
 const { RS } = CMD;
-
-/** The server has answered a reaction by then, or won't. In milliseconds. */
-const patience = 20_000;
 
 export interface MessageMenu {
   /** Opens the menu of the message in which the element stands; false when it has none. */
@@ -26,8 +23,6 @@ export interface MessageMenu {
 /** The menu of a message: reactions, and below them what units can do with it. */
 export function messageMenu(conversation: Conversation): MessageMenu {
   const { root, renderer } = conversation;
-  /** The last reaction, as it was given to which message. */
-  let last = { order: "", time: 0 };
 
   function open(element: Element, place: MenuPlace): boolean {
     const { dialog } = conversation;
@@ -76,11 +71,7 @@ export function messageMenu(conversation: Conversation): MessageMenu {
 
   function react({ index, reaction }: DrawnMessage, code: string): void {
     const { dialog } = conversation;
-    if (!dialog) return;
-    // On a slow line nothing happens at first, and people click again.
-    const order = [dialog.id, index, reaction, code].join();
-    if (order === last.order && Date.now() - last.time < patience) return;
-    last = { order, time: Date.now() };
+    if (!dialog || isRepeated(dialog.id, index, reaction, code)) return;
     const place = dialog.isConference ? 2 : 1;
     let codes = [code];
     sayForSure(root, () => {

@@ -6,7 +6,7 @@ import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovServ
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ButtonsListWithContext } from "../../../modules/ovtools/widgets/buttonsListWithContext/index.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { sayForSure } from "../../service/sayForSure.ts";
+import { isRepeated, sayForSure } from "../../service/sayForSure.ts";
 import { openMenu, toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
@@ -58,7 +58,7 @@ export function personalContactsController(root: RootScope): void {
           confirm(name) {
             if (!name) return true;
             // Said twice, it would be there twice.
-            change(CMD.cs_add_personal_contact_group, name);
+            if (!isRepeated(ovConst.SessionID, "group", name)) change(CMD.cs_add_personal_contact_group, name);
             return;
           },
         },
@@ -104,7 +104,10 @@ export function personalContactsController(root: RootScope): void {
           showedInList: false,
           title: ovService.Lang(565),
           nameOf: ({ DisplayName }) => DisplayName,
-          confirm: ([node]) => sayForSure(root, () => change(CMD.cs_delete_id_from_personal_contacts, node?.id ?? 0)),
+          confirm([{ id = 0 } = {}]) {
+            if (isRepeated("delete", id)) return;
+            sayForSure(root, () => change(CMD.cs_delete_id_from_personal_contacts, id));
+          },
         },
       ],
       () => (tool.tree?.selected ? [tool.tree.selected] : []),

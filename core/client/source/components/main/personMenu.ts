@@ -4,7 +4,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Person, personActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { sayForSure } from "../../service/sayForSure.ts";
+import { isRepeated, sayForSure } from "../../service/sayForSure.ts";
 import { menuEntries } from "../../ui/contributions.ts";
 import { type MenuEntry, type MenuPlace, openMenu } from "../../ui/overlays.ts";
 import { isWebVisitor } from "../../ui/person.ts";
@@ -52,6 +52,7 @@ export function addPersonActions(root: RootScope): void {
       conferences(root).map(({ Name, UID, userCount }) => ({
         label: userCount ? `(${userCount}) ${Name}` : Name,
         run: () =>
+          isRepeated("invite", uin, UID) ||
           sayForSure(root, () =>
             root.SendCMDToServer([CMD.cs_forcibly_join_to_text_channel, ovConst.SessionID, uin, UID]),
           ),
