@@ -339,7 +339,7 @@ test("a notice on the board and a changed setting are there at the next start", 
     await page.locator(".ov-notice-card", { hasText: "onerror" }).waitFor();
     await openPage(client, "Settings");
     assert.equal(await page.locator("#rcitm_GeneralMessageGlueMinutes").inputValue(), "5");
-    await page.locator("#rcitm_GeneralCtrlEnterSend").click();
+    await page.locator("#rcitm_GeneralCtrlEnterSend").dblclick();
     // Whoever scrolls on after he has typed a number changes nothing.
     const count = page.locator("#rcitm_SysEventsHistory_1_Num input");
     await count.fill("77");
