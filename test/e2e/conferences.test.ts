@@ -205,6 +205,15 @@ test("in a webinar people ask for the word and the stage, and those who lead it 
   const status = ({ page }: Client, text: string) => page.locator("#webinarStatusLabel").getByText(text).waitFor();
   await begin(ann, "Webinar");
   await boris.page.locator("#joinMediaConf").click();
+  await status(boris, "Listener");
+  // While she is away nobody who comes asks for the word in vain.
+  await ann.page.locator("#leaveMediaConf").click();
+  await olena.page.locator("#joinMediaConf").click();
+  await status(olena, "No organizer");
+  await olena.page.locator("#leaveMediaConf").click();
+  await olena.page.evaluate(() => void connections.splice(0));
+  await ann.page.locator("#joinMediaConf").click();
+  await status(boris, "Listener");
 
   // Boris gets the stage, and shows his screen; nobody hears him before he turns his microphone on.
   ann.order("focus", false);

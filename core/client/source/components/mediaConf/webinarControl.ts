@@ -104,9 +104,17 @@ export class WebinarControl {
 
   /** Whoever has started the webinar leads it. */
   start(): void {
-    const { root, creator } = this.#options;
-    if (ovService.IM(creator)) this.act("webinar.organizer.joined", { uin: this.#self, cid: this.#cid });
+    const { root, creator, media } = this.#options;
+    const leads = ovService.IM(creator);
+    if (leads) this.act("webinar.organizer.joined", { uin: this.#self, cid: this.#cid });
     else root.$broadcast("webinar_state_changed", [this.#state]);
+    const learn = ({ Users }: { Users?: { UIN: number; CID: string }[] }) => {
+      if (media.over.aborted || !Users) return;
+      for (const { UIN, CID } of Users) this.#connections.set(UIN, CID);
+      // While he is away there may be nobody else who could tell that.
+      if (!leads && !this.#connections.has(creator)) this.#notice("webinar.organizer.left", creator, "", {});
+    };
+    root.SendCMDToServer([CMD.cs_get_media_conf_user_list, ovConst.SessionID, media.uid, learn]);
   }
 
   get state(): WebinarState {
