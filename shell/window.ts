@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { setTimeout as wait } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { onOrder, record, recorded } from "./calls.ts";
 import { RefusableEvent, WebContents } from "./contents.ts";
@@ -31,6 +32,8 @@ const closeTarget = ({ browser, target }: OpenPage): void =>
 
 /** A busy desktop takes so long to minimise a window. */
 const hidingTime = 1000;
+/** A page that takes longer to answer, in milliseconds, is not waited for: somebody may be calling. */
+const longestWait = 2000;
 
 const windows = new Set<BrowserWindow>();
 
@@ -248,10 +251,12 @@ export class BrowserWindow extends EventEmitter {
     if (wasHidden) this.emit("show");
   }
 
-  /** The browser brings a window forward with the keyboard alone. So the page lets pass what is being typed. */
+  /** The browser brings a window forward with the keyboard alone. So the page first learns to let pass what is being typed. */
   showInactive(): void {
-    if (!this.isFocused()) this.webContents.ask("passOverTyping").catch(() => {});
-    this.show();
+    const learnt = this.isFocused() || this.webContents.ask("passOverTyping").catch(() => {});
+    void Promise.race([learnt, wait(longestWait, undefined, { ref: false })]).then(() => {
+      if (!this.#isDestroyed) this.show();
+    });
   }
 
   /** No browser's window flashes. Under Wayland the host has nothing else to draw attention with, so the window comes. */
