@@ -1,6 +1,5 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isWriting } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
 import { text } from "../../ui/texts.ts";
@@ -28,9 +27,9 @@ function serviceView(root: RootScope, { alias, ...module }: Module) {
       frame.hide();
     },
   };
-  /** The connection is lost. What somebody writes just then would be gone with the page. */
+  /** The connection is lost. What somebody has begun to write would be gone with the page. */
   const close = () => {
-    if (!shownIn || !isWriting()) frame.close();
+    if (!shownIn || !frame.isUsed) frame.close();
   };
   return { frame, view, close };
 }
