@@ -39,11 +39,15 @@ export class Pictures {
   }
 
   async displayImage(link: string): Promise<void> {
-    const { shell, cache, downloads, freshLink } = this.#around;
+    const { shell, mainWindow, cache, downloads, freshLink } = this.#around;
     const url = freshLink(link);
     if (!url) return downloads.tellFailure("Download session is not ready");
     const name = imageFileName(url);
+    // On the display where the picture was clicked.
+    const [x, y] = mainWindow.getPosition();
     const window = new shell.BrowserWindow({
+      x,
+      y,
       title: name,
       icon: `${OVPathes.Images}256x256.png`,
       frame: false,
