@@ -39,7 +39,7 @@ test("a voice message is recorded while its author reads on, and can be heard by
   server.disturb("files", { status: 500 });
   await received.locator(".ovPlayer__play").click();
   await boris.page.waitForFunction(() => document.querySelector("audio")?.error);
-  await received.locator(".ovPlayer__play").click();
+  await received.locator(".ovPlayer__play").dblclick();
   await boris.page.waitForFunction(() => (document.querySelector("audio")?.currentTime ?? 0) > 0.5);
   const length = await received.locator("audio").evaluate((media: HTMLAudioElement) => media.duration);
   assert.ok(length > 2 && length < 60, `${length} seconds`);

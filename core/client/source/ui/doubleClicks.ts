@@ -3,7 +3,8 @@
  * pointer, nor does it put a switch back. Quick clicks on a counter, or on each "Delete" of a list that moves up, are all
  * meant.
  */
-const switches = "[aria-pressed], [aria-expanded], label:has([type=checkbox]), .ov-call-control, .emjClick";
+const switches = `[aria-pressed], [aria-expanded]:not(input), summary, label:has([type=checkbox]), #displayNameChatFrame,
+  .ov-call-control, .emjClick, [data-act=play]:not(:fullscreen), [data-act=mute]`;
 const controls = `${switches}, button, a, label, vaadin-button, .ov-item, [role=option], [role=treeitem], [role=menuitem], [role=tab]`;
 
 /** What the first half has pressed, as it was then: the same element may have become another button. */
