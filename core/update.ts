@@ -1,12 +1,14 @@
 import { dirname, join } from "node:path";
 import { app, dialog, shell } from "electron";
 import { CMD } from "./client/modules/cmd/cmd.ts";
+import { RandomHash } from "./service/crypto.ts";
 import { nextStartArguments } from "./service/host/program.ts";
 import { clearUp, installUpdate, type UpdatePlaces } from "./service/installUpdate.ts";
 import { LogFiles } from "./service/logFiles.ts";
 import { immediately } from "./service/quorlConsole.ts";
 import { OVPathes } from "./service/records.ts";
 import { getUpdateFilePath } from "./service/text.ts";
+import { callRunningInstance, listenForStarts } from "./singleInstance.ts";
 
 /**
  * Installs the update that the page has fetched, in two starts of the program: the first puts the new code into its place,
@@ -15,6 +17,10 @@ import { getUpdateFilePath } from "./service/text.ts";
 export async function updateClient(profile: string, args = process.argv.slice(1)): Promise<void> {
   immediately("================= UPDATING ===========================");
   immediately("======================================================");
+  // Whoever is impatient and starts the client once more must neither run code that is just being replaced, nor replace it.
+  const pidPath = `${profile}/logs/pid`;
+  if (await callRunningInstance(pidPath)) return app.quit();
+  const listener = await listenForStarts(pidPath, RandomHash(20), () => {});
   // Packed code is moved and removed here like any other file.
   process.noAsar = true;
   const places: UpdatePlaces = {
@@ -25,6 +31,7 @@ export async function updateClient(profile: string, args = process.argv.slice(1)
   const isSecondPhase = args.includes(CMD.afterCopyArg);
   if (isSecondPhase) immediately("Phase 2: clear after start");
   const end = await (isSecondPhase ? clearUp(places) : installUpdate(places));
+  listener?.close();
   if (end === "clear") {
     app.relaunch({ args: [...args.filter((argument) => argument !== ""), CMD.afterCopyArg] });
   } else if (end === "start" || (await isToRestart(end.problem))) {

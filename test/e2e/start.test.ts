@@ -39,6 +39,10 @@ test("a second start brings the window forward and ends", async () => {
     second.calls.some(({ call }) => call === "new BrowserWindow"),
     false,
   );
+  // Nor is a program replaced that runs.
+  await using update = await startHost({ home: client.home, args: ["--updateClient"] });
+  assert.equal(await update.exited, 0);
+  assert.ok(!update.calls.some(({ call }) => call === "app.relaunch"));
 });
 
 test("of two starts at the same moment, also the very first ones, one shows the window and the other ends", async (t) => {
