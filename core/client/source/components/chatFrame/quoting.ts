@@ -1,7 +1,8 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readDeletion } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
-import type { Change, Drafts } from "../../service/outbox/drafts.ts";
+import type { Change } from "../../service/outbox/drafts.ts";
+import type { Outbox } from "../../service/outbox/outbox.ts";
 import type { Manner } from "../../service/outbox/sentMessages.ts";
 import {
   type DrawnMessage,
@@ -39,7 +40,7 @@ export interface Quoting {
 }
 
 /** What is written answers a message, or takes its place, until it is sent or given up. */
-export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
+export function quoting(conversation: Conversation, { drafts, changeOnTheWay }: Outbox): Quoting {
   const { root, input, focus, draw } = conversation;
   let quoted: Quoted | undefined;
 
@@ -107,8 +108,9 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
       focus();
     },
     edit(message) {
+      const { dialog } = conversation;
       open("edit", message);
-      input.value = textOf(message);
+      input.value = (dialog && changeOnTheWay(dialog.id, message.index)) ?? textOf(message);
       focus(input.value.length);
     },
     resumeReply: (message) => open("reply", message),
