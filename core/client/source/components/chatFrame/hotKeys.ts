@@ -36,6 +36,12 @@ const idlePlaces =
 /** What is written in a window over the page, or on a page that stands in place of the conversation, such as a broadcast. */
 const windowText = ".ov-window textarea";
 const pageText = "main > :not([hidden]) > .ov-page textarea";
+/**
+ * Those that have no use for the keyboard. In lists the arrows go on from them, a blank halts what is played, and nobody
+ * writes behind pictures that fill the window.
+ */
+const buttons =
+  ":is(#ChatWrapper, #cPanel, .ov-media-window) :is(button, vaadin-button):not(.ov-long-list *, .ov-frames *, select *, #minMaxScreen)";
 /** Given by a handler that leaves the key to the browser. */
 const letPass = true;
 
@@ -153,8 +159,8 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   });
   // A click on a button of the window leaves the keyboard to whoever writes: his next blank would press it once more.
   document.addEventListener("mousedown", (event) => {
-    const isButton = (event.target as Element).closest(".ov-tool, .ov-call-control");
-    if (isButton && document.activeElement === input) event.preventDefault();
+    if (document.activeElement !== input || isFilledByPictures()) return;
+    if ((event.target as Element).closest(buttons)) event.preventDefault();
   });
   root.hotKeyDispatcher.addPreset("ChatFrame", inInput, input);
   root.hotKeyDispatcher.addPreset("ChatFrameglobal", anywhere, document);
