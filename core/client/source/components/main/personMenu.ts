@@ -52,7 +52,8 @@ export function addPersonActions(root: RootScope): void {
       conferences(root).map(({ Name, UID, userCount }) => ({
         label: userCount ? `(${userCount}) ${Name}` : Name,
         run: () =>
-          isRepeated("invite", uin, UID) ||
+          // The invitation itself is a message there: whoever has left again can be invited anew.
+          isRepeated("invite", uin, UID, root.$broadcast("getFirstLastMsg", [UID, false, "UID"]) ?? 0) ||
           sayForSure(root, () =>
             root.SendCMDToServer([CMD.cs_forcibly_join_to_text_channel, ovConst.SessionID, uin, UID]),
           ),
