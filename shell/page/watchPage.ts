@@ -9,6 +9,7 @@ export function watchPage(tell: Tell): void {
   watchLinks(tell);
   watchContextMenu(tell);
   silenceBrowserKeys();
+  silenceHistory();
 }
 
 /** A page within the page finds its own way, but it has no more of the browser's windows and keys. */
@@ -166,6 +167,16 @@ function silenceBrowserKeys(): void {
     // A menu or a question over the page keeps its keys to itself.
     { capture: true },
   );
+}
+
+/** Back and forward would move the server's pages within this one, also a hidden one where somebody has begun to write. */
+function silenceHistory(): void {
+  // On a Mac these keys go from word to word.
+  const arrows = navigator.platform.startsWith("Mac") ? [] : ["ArrowLeft", "ArrowRight"];
+  const silence = (event: Event, isHistory: boolean) => isHistory && event.preventDefault();
+  const options = { capture: true };
+  addEventListener("keydown", (event) => silence(event, event.altKey && arrows.includes(event.key)), options);
+  addEventListener("mouseup", (event) => silence(event, event.button > 2), options);
 }
 
 /** Latin letters may lie elsewhere on a keyboard. Where there are others, the place of the key counts. */

@@ -238,12 +238,13 @@ test("the browser's own keys do nothing, and the page hears them", async () => {
     "Control+KeyG",
     "Control+KeyT",
     "Control+KeyH",
+    "Alt+ArrowLeft",
   ];
   for (const key of [...silent, "KeyN", "Control+Alt+KeyN", "Control+KeyC"]) await page.keyboard.press(key);
   // To copy on a Dvorak keyboard.
   const copy = { key: "c", code: "KeyI", ctrlKey: true, bubbles: true, cancelable: true };
   await page.evaluate((copy) => document.body.dispatchEvent(new KeyboardEvent("keydown", copy)), copy);
   const heard = await page.evaluate(() => news.filter(([code]) => !/Control|Alt/.test(`${code}`)));
-  const expected = [...silent.map((key) => [key.replace("Control+", ""), true]), ["KeyN", false], ["KeyN", false]];
+  const expected = [...silent.map((key) => [key.replace(/^\w+\+/, ""), true]), ["KeyN", false], ["KeyN", false]];
   assert.deepEqual(heard, [...expected, ["KeyC", false], ["KeyI", false]]);
 });
