@@ -32,7 +32,7 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
   const { root, input, draw } = conversation;
   const { drafts } = outbox;
   const recalled = new RecalledTexts();
-  const quotes = quoting(conversation, outbox);
+  const quotes = quoting(conversation, drafts);
   const sendText = sender(conversation, outbox, emojiList);
   const height = inputHeight(root, draw);
   /** Which message is answered by what waits in the input of a dialog out of view. */

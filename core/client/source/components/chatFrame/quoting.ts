@@ -1,8 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readDeletion } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
-import type { Change } from "../../service/outbox/drafts.ts";
-import type { Outbox } from "../../service/outbox/outbox.ts";
+import type { Change, Drafts } from "../../service/outbox/drafts.ts";
 import type { Manner } from "../../service/outbox/sentMessages.ts";
 import {
   type DrawnMessage,
@@ -40,7 +39,7 @@ export interface Quoting {
 }
 
 /** What is written answers a message, or takes its place, until it is sent or given up. */
-export function quoting(conversation: Conversation, { drafts, changeOnTheWay }: Outbox): Quoting {
+export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
   const { root, input, focus, draw } = conversation;
   let quoted: Quoted | undefined;
 
@@ -108,9 +107,8 @@ export function quoting(conversation: Conversation, { drafts, changeOnTheWay }: 
       focus();
     },
     edit(message) {
-      const { dialog } = conversation;
       open("edit", message);
-      input.value = (dialog && changeOnTheWay(dialog.id, message.index)) ?? textOf(message);
+      input.value = textOf(message);
       focus(input.value.length);
     },
     resumeReply: (message) => open("reply", message),

@@ -53,8 +53,6 @@ export interface Outbox {
   forward(from: string, index: number, dialogs: readonly string[], comment: string, arrived: () => void): void;
   /** The newest words of the user are not in the dialog yet. */
   isSending(dialog: string): boolean;
-  /** What the user has made of a message, as long as the dialog still shows the old text. */
-  changeOnTheWay(dialog: string, index: number): string | undefined;
   /** The origins of the newest messages that had one. */
   sentLast(): Promise<readonly string[]>;
   /** The user sees what stands in the input of the dialog. */
@@ -354,7 +352,6 @@ export function outbox(root: RootScope): Outbox {
       if (ovConst.LoggedIn) transmitForwarded(root, forwarded, messages);
     },
     isSending: (dialog) => sent.onTheWay(dialog).some(({ text }) => text !== undefined),
-    changeOnTheWay: (dialog, index) => sent.onTheWay(dialog).findLast(({ edit }) => edit === index)?.text,
     async sentLast() {
       await loading;
       return origins;
