@@ -72,6 +72,16 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await message(ann, "Still for Boris").waitFor();
   assert.equal(await title(ann), BORIS);
 
+  // A click beside the conversation interrupts no sentence, and its blanks press nothing there.
+  const person = ann.page.locator("#PrivateInfo");
+  await ann.page.keyboard.type("He");
+  await person.getByText("Actions").click();
+  await ann.page.keyboard.type(" is");
+  await person.getByText("Accept files automatically").click();
+  await write(ann, " back");
+  await message(ann, "He is back").waitFor();
+  assert.ok(await person.locator("#autoReceive input").isChecked());
+
   // Nor does undoing bring back in one dialog what was deleted in another.
   await ann.page.keyboard.type("Only for Boris");
   for (const key of ["Control+a", "Delete"]) await ann.page.keyboard.press(key);

@@ -160,7 +160,11 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   // A click on a button of the window leaves the keyboard to whoever writes: his next blank would press it once more.
   document.addEventListener("mousedown", (event) => {
     if (document.activeElement !== input || isFilledByPictures()) return;
-    if ((event.target as Element).closest(buttons)) event.preventDefault();
+    const target = event.target as Element;
+    if (target.closest(buttons)) event.preventDefault();
+    if (!target.closest("#ChatWrapper label:has([type=checkbox])")) return;
+    // A switch takes it with the click.
+    target.addEventListener("click", () => setTimeout(() => conversation.focus()), { once: true });
   });
   root.hotKeyDispatcher.addPreset("ChatFrame", inInput, input);
   root.hotKeyDispatcher.addPreset("ChatFrameglobal", anywhere, document);
