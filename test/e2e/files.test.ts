@@ -236,6 +236,13 @@ test("what was on its way when the program ended is offered again at the next lo
     );
     await ann.page.locator("#chatTransfers", { hasText: "voice.mp3" }).getByText("5.72 MB").waitFor();
     await ann.page.locator("#chatTransfers").getByText("/ 976").waitFor();
+    // Another one waits for its turn, and is given up.
+    await ann.page.evaluate((Type) => {
+      ovComponents.root.sendPageFile(ovComponents.root.GetChatTypeID(), { file: new File(["-"], "note.txt"), Type });
+    }, CMD.msgType.FILE_NEW);
+    const note = ann.page.locator(".ov-transfer", { hasText: "note.txt" });
+    await note.getByRole("button", { name: "Cancel" }).click();
+    await note.waitFor({ state: "detached" });
   }
   await using ann = await startClient({ home });
   await logIn(ann, "ann");

@@ -97,8 +97,10 @@ export class OvUploaderViaServer {
       return message;
     });
     this.#road = ready.catch(() => {});
+    // Its turn, or the server's answer, may be long in coming.
+    const stopped = new Promise<never>((_resolve, reject) => stop.signal.addEventListener("abort", reject));
     try {
-      const taken = this.#owner.done(target, await ready, originOf({ batch, name }));
+      const taken = this.#owner.done(target, await Promise.race([ready, stopped]), originOf({ batch, name }));
       view.end();
       await taken;
       drop();
