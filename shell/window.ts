@@ -149,6 +149,8 @@ export class BrowserWindow extends EventEmitter {
     if (this.#state === "minimized") {
       if (!this.#isHidden) this.emit("minimize");
     } else if (before === "minimized") {
+      // Fetched from the task bar. Some desktops show it so early that the browser misses the keyboard.
+      if (this.#isHidden) this.focus();
       this.#tellSeen();
     }
   }
