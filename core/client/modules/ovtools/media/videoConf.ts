@@ -26,7 +26,7 @@ export class OvVideoConf extends OvAudioConf {
   readonly #choices: CameraChoices = { isMuted: false, blur: undefined };
   readonly #small: CameraPicture;
   readonly #large: CameraPicture;
-  /** On which line a member sends his large picture, as he has told. */
+  /** On which line a member sends his large picture, as he has told. One may still come when it is wanted no longer. */
   readonly #largeMids = new Map<number, string>();
   #lines: Lines | undefined;
   /** Stands on the lines until the service has answered. */
@@ -117,7 +117,6 @@ export class OvVideoConf extends OvAudioConf {
   }
 
   sendBigUnsub(uin: number): void {
-    this.#largeMids.delete(uin);
     this.#control("unsub", { source_uin: uin, requester_uin: this.#self });
   }
 
