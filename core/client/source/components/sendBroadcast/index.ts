@@ -186,7 +186,12 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       body: html`${manager.strip.element}
         <div
           class="ov-send-broadcast"
-          @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && send()}
+          @keydown=${(event: KeyboardEvent) => {
+            if (event.key !== "Enter" || !event.ctrlKey) return;
+            // A time that was typed counts when its field is left.
+            place?.querySelector("textarea")?.focus();
+            send();
+          }}
         >
           <div class="ov-card-form">${form()}</div>
           <div class="ov-recipients">
