@@ -67,7 +67,8 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
     const { key, timeStamp, target } = event;
     // AltGr, which some letters need, may count as both.
     const isText = key === "Backspace" || (key.length === 1 && !event.metaKey && event.ctrlKey === event.altKey);
-    const isUseless = goesOn && isText && (target === box || key !== " ") && !box.querySelector("input, textarea");
+    const hasFields = box.querySelector("input:not([type=checkbox]), textarea") !== null;
+    const isUseless = goesOn && isText && (target === box || key !== " ") && !hasFields;
     const isTyped = isUseless || timeStamp - lastKey < typingPause;
     lastKey = timeStamp;
     if (!isTyped) {
