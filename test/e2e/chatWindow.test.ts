@@ -6,6 +6,7 @@ import { startOrganisation } from "../../demo/organisation/start.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn, stored } from "./fixtures/session.ts";
+import { choose, message, write } from "./fixtures/talk.ts";
 
 /** No colleague puts in a word while a test counts and steps. */
 const quiet = { pace: 1000 };
@@ -71,7 +72,11 @@ test("a conference that others end takes nobody to other people in the middle of
 
   await row(page, "Alder").click();
   await openRow(page, "Alder").waitFor();
+  await write(client, "Hello");
+  await message(client, "Hello").waitFor();
   await page.keyboard.type("Between ");
+  await choose(client, message(client, "Hello"), "Modify message");
+  await page.keyboard.type(" all");
   const ended = await page.locator(".ov-rows .ov-item", { hasText: "Alder" }).getAttribute("id");
   end(Number(ended?.match(/\d+/)));
   await row(page, "Alder").waitFor({ state: "detached" });
@@ -82,7 +87,7 @@ test("a conference that others end takes nobody to other people in the middle of
   await page.getByRole("alertdialog").getByRole("button", { name: "Copy" }).click();
   await row(page, "Maya Lindqvist").click();
   await page.locator("#enterChatTextChatFrame").press("Control+V");
-  assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "Between");
+  assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "Between \nHello all");
 });
 
 test("the window's columns, lists and tools are found as they were left", async (t) => {

@@ -2,7 +2,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { dialogName } from "../../service/dialogIds.ts";
 import { pauseInTyping } from "../../service/looking.ts";
-import type { Drafts } from "../../service/outbox/drafts.ts";
+import { type Drafts, joined } from "../../service/outbox/drafts.ts";
 import { shortened } from "../../ui/markup.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
@@ -22,7 +22,8 @@ export function tellOfClosed(root: RootScope, drafts: Drafts): void {
     if (!name) return;
     const title = text("conf.closed", name);
     await drafts.loaded(dialog);
-    const written = drafts.text(dialog).trim();
+    const changes = drafts.changes(dialog);
+    const written = joined(drafts.text(dialog), ...changes.map(({ text }) => text)).trim();
     if (!written) return toast(title);
     await pauseInTyping();
     const message = `${text("conf.unsent")}\n${shortened(written, 300)}`;
@@ -30,5 +31,6 @@ export function tellOfClosed(root: RootScope, drafts: Drafts): void {
     const isWanted = await ask({ title, message, ...answers, isUnasked: true });
     if (isWanted) void ovService.copyTextToClipboard(written);
     drafts.keep(dialog, "");
+    for (const change of changes) drafts.keepChange(dialog, change);
   });
 }
