@@ -31,6 +31,8 @@ export function createView(root: RootScope): View<"Settings"> {
   const testBlur = late(async () => (await import("./blurTest.ts")).openBlurTest);
   /** Ends what belongs to the page while it is seen. */
   let shown = new AbortController();
+  /** What people's cards tell of them. */
+  let facts = ovConst.ClientSettings.AdditionalPrivateInfoFields;
 
   const draw = () => {
     if (place?.hidden !== false) return;
@@ -51,7 +53,6 @@ export function createView(root: RootScope): View<"Settings"> {
     settings[key] = value;
     if (key === "GeneralUITheme") setTheme(String(value));
     save();
-    if (key === "AdditionalPrivateInfoFields") tellOfFields();
     draw();
   }
 
@@ -59,6 +60,11 @@ export function createView(root: RootScope): View<"Settings"> {
     clearTimeout(saving);
     saving = undefined;
     root.$broadcast("saveClientSettings");
+    const { AdditionalPrivateInfoFields: wanted } = ovConst.ClientSettings;
+    if (wanted === facts) return;
+    facts = wanted;
+    root.$broadcast("invalidateProfilesFields");
+    root.$broadcast("refreshInfoFields");
   }
 
   /** What is typed holds from the first key, and is stored when it has become a word. */
@@ -66,15 +72,7 @@ export function createView(root: RootScope): View<"Settings"> {
     if (isSame(settings[key], value)) return;
     settings[key] = value;
     clearTimeout(saving);
-    saving = setTimeout(() => {
-      save();
-      if (key === "AdditionalPrivateInfoFields") tellOfFields();
-    }, typingPause);
-  }
-
-  function tellOfFields(): void {
-    root.$broadcast("invalidateProfilesFields");
-    root.$broadcast("refreshInfoFields");
+    saving = setTimeout(save, typingPause);
   }
 
   function drawItem(item: Item): TemplateResult {
@@ -138,12 +136,10 @@ export function createView(root: RootScope): View<"Settings"> {
     events: {
       /** The administrators have settings for everybody. */
       changeUserProfile(pushed) {
-        const { AdditionalPrivateInfoFields: before } = ovConst.ClientSettings;
         mergeSettings(pushed);
         if ("GeneralUITheme" in pushed) setTheme(ovConst.ClientSettings.GeneralUITheme);
         save();
         draw();
-        if (ovConst.ClientSettings.AdditionalPrivateInfoFields !== before) tellOfFields();
       },
     },
   };
