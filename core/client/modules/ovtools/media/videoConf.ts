@@ -28,6 +28,8 @@ export class OvVideoConf extends OvAudioConf {
   readonly #large: CameraPicture;
   /** On which line a member sends his large picture, as he has told. One may still come when it is wanted no longer. */
   readonly #largeMids = new Map<number, string>();
+  /** On which line his small one comes. */
+  readonly #smallMids = new Map<number, string | undefined>();
   #lines: Lines | undefined;
   /** Stands on the lines until the service has answered. */
   #black: MediaStreamTrack | undefined;
@@ -154,7 +156,13 @@ export class OvVideoConf extends OvAudioConf {
   }
 
   protected override videoCame(track: MediaStreamTrack, { owner, mid }: PictureSource, ended: AbortSignal): void {
-    const isLarge = mid !== undefined && mid === this.#largeMids.get(owner);
+    // Whoever comes back may still get the large one that he wanted before, beside the small one.
+    const isSecond = this.#smallMids.has(owner) && this.#smallMids.get(owner) !== mid;
+    const isLarge = mid !== undefined && (isSecond || mid === this.#largeMids.get(owner));
+    if (!isLarge) {
+      this.#smallMids.set(owner, mid);
+      ended.addEventListener("abort", () => this.#smallMids.delete(owner));
+    }
     this.#options.pictureCame(owner, track, isLarge, ended);
   }
 
