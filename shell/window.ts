@@ -1,5 +1,4 @@
 import { EventEmitter } from "node:events";
-import { setTimeout as wait } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { onOrder, record, recorded } from "./calls.ts";
 import { RefusableEvent, WebContents } from "./contents.ts";
@@ -32,8 +31,6 @@ const closeTarget = ({ browser, target }: OpenPage): void =>
 
 /** A busy desktop takes so long to minimise a window. */
 const hidingTime = 1000;
-/** A page that takes longer to answer, in milliseconds, is not waited for: somebody may be calling. */
-const longestWait = 2000;
 
 const windows = new Set<BrowserWindow>();
 
@@ -255,8 +252,8 @@ export class BrowserWindow extends EventEmitter {
 
   /** The browser brings a window forward with the keyboard alone. So the page first learns to let pass what is being typed. */
   showInactive(): void {
-    const learnt = this.isFocused() || this.webContents.ask("passOverTyping").catch(() => {});
-    void Promise.race([learnt, wait(longestWait, undefined, { ref: false })]).then(() => {
+    const learnt = this.isFocused() ? Promise.resolve() : this.webContents.ask("passOverTyping").catch(() => {});
+    void learnt.then(() => {
       if (!this.#isDestroyed) this.show();
     });
   }

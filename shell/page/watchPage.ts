@@ -46,22 +46,32 @@ export function watchFrame(tell: Tell): void {
 
 /** Whoever writes in another program sees after a moment that this window has come before it. */
 const noticing = 1000;
+/** A busy computer takes so long to bring the window forward. */
+const longestWay = 5000;
+let lastCall = Number.NEGATIVE_INFINITY;
 /** When a key came that was meant for that program. */
 let lastForeignKey = Number.NEGATIVE_INFINITY;
 
 export function passOverTyping(): void {
-  lastForeignKey = performance.now();
+  lastCall = performance.now();
+  lastForeignKey = lastCall;
 }
 
 /** Until the hands rest, or take the mouse, they don't write in here. */
 function keepForeignKeysOut(): void {
+  // Keys that were pressed while the page was busy come late.
   const passOver = (event: Event): void => {
-    if (performance.now() - lastForeignKey > noticing) return;
-    passOverTyping();
+    if (event.timeStamp - lastForeignKey > noticing) return;
+    lastForeignKey = performance.now();
     event.preventDefault();
     event.stopImmediatePropagation();
   };
   for (const event of ["keydown", "beforeinput"]) addEventListener(event, passOver, { capture: true });
+  addEventListener("focus", ({ timeStamp }) => {
+    if (timeStamp - lastCall < longestWay) lastForeignKey = timeStamp;
+    // The next time, its user has chosen it.
+    lastCall = Number.NEGATIVE_INFINITY;
+  });
   addEventListener("pointerdown", () => (lastForeignKey = Number.NEGATIVE_INFINITY), { capture: true });
 }
 

@@ -214,7 +214,12 @@ test("a colleague's signal brings the window forward, but not what its user is t
   await client.called("window.setAlwaysOnTop", 2);
   // The page has heard of it, too.
   await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
-  await write(client, "My password is hunter2");
+  // What is pressed while the page is busy comes late.
+  const busy = client.page.evaluate(() => {
+    for (const begin = performance.now(); performance.now() - begin < 1500; );
+  });
+  await client.page.keyboard.type("My password is hunter2\n");
+  await busy;
   await input(client).click();
   await client.page.keyboard.type("For you");
   await holds(client, "For you");
