@@ -227,7 +227,7 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await page.evaluate(() => Object.assign(ovConst, { serviceFrameCloseAfter: 0 }));
   await openPage(client, "Settings");
   await page.locator("#Settings h3").first().click();
-  await openPage(client, "Kanban");
+  await reconnect(client, () => server.cut("ann"));
   await written.waitFor();
 
   // A page that is only read gives way to what was there before it.

@@ -27,22 +27,18 @@ function serviceView(root: RootScope, { alias, ...module }: Module) {
       frame.hide();
     },
   };
-  /** The connection is lost. What somebody has begun to write would be gone with the page. */
-  const close = () => {
-    if (!shownIn || !frame.isUsed) frame.close();
-  };
-  return { frame, view, close };
+  return { frame, view };
 }
 
 export function kanban(root: RootScope): View<"Kanban"> {
-  const { frame, view, close } = serviceView(root, { where: "kanban", alias: "AliasKanban" });
-  root.$on("closeKanban", close);
+  const { frame, view } = serviceView(root, { where: "kanban", alias: "AliasKanban" });
+  root.$on("closeKanban", () => frame.loseSession());
   return { ...view, events: { openKanbanUrl: (url) => frame.open(url) } };
 }
 
 export function admin(root: RootScope): View<"Admin"> {
-  const { view, close } = serviceView(root, { where: "admin", alias: "AliasAdmin" });
-  root.$on("closeAdmin", close);
+  const { frame, view } = serviceView(root, { where: "admin", alias: "AliasAdmin" });
+  root.$on("closeAdmin", () => frame.loseSession());
   return view;
 }
 
@@ -52,7 +48,7 @@ export function forum(root: RootScope): View<"Forum"> {
   ovService.reconnectToken.drop("forum");
   for (const name of [forumToken, forumTokenUIN]) ovService.storage.remove(name);
   const signals = { watchdog: true, legacySignal: "ovForumLoggedIn" };
-  const { frame, view, close } = serviceView(root, { where: "forum", alias: "AliasForum", ...signals });
-  root.$on("closeForum", close);
+  const { frame, view } = serviceView(root, { where: "forum", alias: "AliasForum", ...signals });
+  root.$on("closeForum", () => frame.loseSession());
   return { ...view, events: { openForumUrl: (url) => frame.open(url) } };
 }

@@ -26,8 +26,6 @@ const loadPatience = 15_000;
 const workPatience = 3_600_000;
 
 export class ServiceFrame {
-  /** The user has worked there. What he has typed the page alone knows. */
-  isUsed = false;
   readonly #root: RootScope;
   readonly #module: FrameModule;
   #frame: HTMLIFrameElement | undefined;
@@ -40,6 +38,8 @@ export class ServiceFrame {
   #hasRetried = false;
   #hasFailed = false;
   #isLoggedIn = false;
+  /** The user has worked there. What he has typed the page alone knows. */
+  #isUsed = false;
   #closing: number | undefined;
 
   constructor(root: RootScope, module: FrameModule) {
@@ -59,7 +59,7 @@ export class ServiceFrame {
     });
     // The window loses the keyboard to the page.
     addEventListener("blur", () => {
-      this.isUsed ||= document.activeElement === this.#frame;
+      this.#isUsed ||= document.activeElement === this.#frame;
     });
     // A logout has the window built anew, and doesn't wait for what a page says to that.
     addEventListener("beforeunload", ({ defaultPrevented }) => defaultPrevented || this.close());
@@ -94,7 +94,7 @@ export class ServiceFrame {
   /** Keeps the page for a while: whoever comes back finds it as he left it. */
   hide(): void {
     clearTimeout(this.#closing);
-    const patience = this.isUsed && this.#isLoggedIn ? workPatience : ovConst.serviceFrameCloseAfter;
+    const patience = this.#isUsed ? workPatience : ovConst.serviceFrameCloseAfter;
     this.#closing = window.setTimeout(() => this.close(), patience);
   }
 
@@ -117,6 +117,12 @@ export class ServiceFrame {
     if (this.#frame) this.#frame.src = token === undefined ? url : withToken(url, token);
   }
 
+  /** The connection is lost. Where the user has worked the page stays, until he asks for it again while it is before him. */
+  loseSession(): void {
+    if (this.#isUsed) this.#isLoggedIn = false;
+    else this.close();
+  }
+
   /** The session is over. A page that is taken out has no question to the user first, as one that is emptied may have. */
   close(): void {
     this.#order?.end.abort();
@@ -127,7 +133,7 @@ export class ServiceFrame {
     this.#hasRetried = false;
     this.#hasFailed = false;
     this.#isLoggedIn = false;
-    this.isUsed = false;
+    this.#isUsed = false;
     this.#address = "";
     this.#frame?.remove();
     this.#frame = undefined;
