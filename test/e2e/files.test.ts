@@ -241,7 +241,7 @@ test("what was on its way when the program ended is offered again at the next lo
       ovComponents.root.sendPageFile(ovComponents.root.GetChatTypeID(), { file: new File(["-"], "note.txt"), Type });
     }, CMD.msgType.FILE_NEW);
     const note = ann.page.locator(".ov-transfer", { hasText: "note.txt" });
-    await note.getByRole("button", { name: "Cancel" }).click();
+    await note.getByRole("button", { name: "Cancel" }).dblclick();
     await note.waitFor({ state: "detached" });
   }
   await using ann = await startClient({ home });
