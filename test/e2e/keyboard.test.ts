@@ -218,6 +218,14 @@ test("a double click closes an open dialog, and opens one that was not", async (
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await open(ann, BORIS);
+  // A message that moves the rows under a pressed button doesn't take the click away.
+  await row(ann, OLENA).hover();
+  await ann.page.mouse.down();
+  server.say("boris", "ann", "One more thing");
+  await message(ann, "One more thing").waitFor();
+  await ann.page.mouse.up();
+  assert.equal(await title(ann), OLENA);
+  await open(ann, BORIS);
   await row(ann, OLENA).dblclick();
   assert.equal(await title(ann), OLENA);
   await message(ann, "Hello!").waitFor();

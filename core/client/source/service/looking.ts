@@ -67,6 +67,7 @@ for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] 
     isHeld = buttons === 1;
   });
 }
+export const isMouseDown = (): boolean => isHeld;
 watch("dragover", () => {
   lastDragged = Date.now();
 });

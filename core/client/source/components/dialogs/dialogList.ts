@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { isMouseDown } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { LongList } from "../../ui/longList.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
@@ -41,6 +42,7 @@ export class DialogList<T extends DialogItem> {
   /** The row to which the keys have gone, and the one where they stand: at first that of the open dialog. */
   #wanted = "";
   #active = "";
+  #waiting: ReturnType<typeof setTimeout> | undefined;
 
   constructor(options: ListOptions<T>) {
     this.#options = options;
@@ -84,7 +86,10 @@ export class DialogList<T extends DialogItem> {
     const isThere = (wanted: string) => items.some(({ id }) => id === wanted);
     this.#active = [this.#wanted, selected].find(isThere) ?? items[0]?.id ?? "";
     this.#state = state;
-    this.#list.items = items;
+    clearTimeout(this.#waiting);
+    // A row that moves while it is pressed would not be opened, and the next words would go to others.
+    if (isMouseDown() && this.element.matches(":hover")) this.#waiting = setTimeout(() => this.draw(this.#state), 50);
+    else this.#list.items = items;
   }
 
   /** Brings the row into view. */
