@@ -137,10 +137,11 @@ function openWindow(): BrowserWindow {
   else if (!needsOneInstance) showWindow();
   if (mode === "maximized") window.maximize();
   watchWindow(window, sendToPage);
+  // From here on, whoever starts the client again gets a new one: this one takes a moment to end.
+  window.on("close", (event) => void (event.defaultPrevented || listener?.close()));
   restorePage(window, takeLeave);
   quitWhenClosed(window, () => {
     mainWindow = undefined;
-    listener?.close();
     DbWork.close();
   });
   // Windows tells its shutdown to the window alone.

@@ -41,6 +41,17 @@ test("a page that hangs keeps nobody from ending the program", async () => {
   assert.equal(await client.exited, 0);
 });
 
+test("whoever starts the client again while it still ends gets a new one", async () => {
+  await using client = await startClient();
+  await client.logged("Later starts call");
+  // A page that hangs is waited for.
+  await client.page.evaluate("void setTimeout(() => { for (;;); })");
+  const ended = client.quit();
+  await using next = await startClient({ home: client.home });
+  await next.page.locator("#loginField").waitFor();
+  assert.equal(await ended, 0);
+});
+
 test("a page that breaks down comes back, and its session with the server has ended meanwhile", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
