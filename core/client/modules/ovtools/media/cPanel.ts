@@ -1,5 +1,6 @@
 /** The row of round controls that every call, conference and webinar has. It knows nothing of calls: it shows what it is told. */
 import { html, nothing, render, type TemplateResult } from "lit";
+import { ifDefined } from "lit/directives/if-defined.js";
 import { type MenuEntry, openMenu, toast } from "../../../source/ui/overlays.ts";
 import { icon } from "../../../source/ui/pieces.ts";
 import { type TextKey, text } from "../../../source/ui/texts.ts";
@@ -158,12 +159,15 @@ interface Control {
   run(): void;
   /** It stands out: something is switched off, or goes on. */
   isActive?: boolean;
+  /** The same for a switch whose label stays. */
+  isPressed?: boolean;
   isSpeaking?: boolean;
   isAllowed?: boolean | undefined;
   more?: string;
 }
 
-function control({ id, icon: name, label, run, isActive, isSpeaking, isAllowed, more = "" }: Control): TemplateResult {
+function control(of: Control): TemplateResult {
+  const { id, icon: name, label, run, isPressed, isActive = isPressed, isSpeaking, isAllowed, more = "" } = of;
   const classes = `ov-call-control ${more} ${isActive ? "active" : ""} ${isSpeaking ? "speaking" : ""}`;
   return html`<button
     type="button"
@@ -171,6 +175,7 @@ function control({ id, icon: name, label, run, isActive, isSpeaking, isAllowed, 
     class=${classes}
     title=${text(label)}
     aria-label=${text(label)}
+    aria-pressed=${ifDefined(isPressed)}
     ?disabled=${isAllowed === false}
     @click=${run}
   >
@@ -311,7 +316,7 @@ const controls = {
       id: "minMaxScreen",
       icon: "arrows-alt",
       label: "call.maximize",
-      isActive: panel.state.maximized,
+      isPressed: panel.state.maximized,
       run: flip(panel, "maximized", panel.handlers.onMaxToggle),
     }),
 
@@ -329,7 +334,7 @@ const controls = {
       id: "mirrorScreen",
       icon: "exchange",
       label: "call.mirror",
-      isActive: panel.state.mirrored,
+      isPressed: panel.state.mirrored,
       run: flip(panel, "mirrored", panel.handlers.onMirrorToggle),
     }),
 

@@ -26,10 +26,11 @@ export function ovPlayerInit(root: Element): void {
   }
 
   root.addEventListener("click", (event) => {
-    const { target, clientX } = event as MouseEvent;
+    const { target, clientX, detail } = event as MouseEvent;
     const control = (target as Element).closest<HTMLElement>("[data-act]");
     const media = control && mediaOf(control);
-    if (!media) return;
+    // A double click means it once; the speed grows with each.
+    if (!media || (detail > 1 && control.dataset.act !== "speed")) return;
     // A film that fills the screen has controls of the browser's own.
     if (control.dataset.act === "play" && document.fullscreenElement !== media) play(media);
     if (control.dataset.act === "speed") speedUp(control, media);

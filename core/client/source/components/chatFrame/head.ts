@@ -48,6 +48,7 @@ export function conversationHead(conversation: Conversation): () => Content {
       <button
         type="button"
         id="displayNameChatFrame"
+        aria-controls="rightSide"
         title=${tooltip(dialog)}
         @click=${() => void root.$broadcast("toggleTool")}
       >
