@@ -229,12 +229,16 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await page.locator("#Settings h3").first().click();
   await reconnect(client, () => server.cut("ann"));
   await written.waitFor();
+  await openPage(client, "Settings");
+  await page.getByRole("button", { name: "Tools" }).click();
+  await page.locator("#Kanban-tool").dblclick();
 
   // A page that is only read gives way to what was there before it.
   await openPage(client, "Settings");
   await page.locator("#Settings h3").first().click();
   await reconnect(client, () => server.cut("ann"));
   assert.ok(await page.locator("#Settings").isHidden());
+  assert.equal(await written.count(), 1);
 
   // Forms stay, also where nobody has typed for a while.
   await openPage(client, "CreateConf");

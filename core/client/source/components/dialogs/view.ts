@@ -195,6 +195,8 @@ function conferenceTools({ state, actions }: Drawing): TemplateResult {
 /** Pages that the user's rights open. */
 function pageGroup(drawing: Drawing): TemplateResult {
   const { state, actions } = drawing;
+  // A page that is asked for again may load anew, which nobody means who opens it with a double click.
+  const open = (frame: FrameName) => (event: MouseEvent) => event.detail > 1 || actions.openPage(frame);
   return html`<section id="arcToolsListDialogs">
     ${groupHead(drawing, "tool", ovService.Lang(541))}
     ${
@@ -208,7 +210,7 @@ function pageGroup(drawing: Drawing): TemplateResult {
                   id="${frame}-tool"
                   tabindex=${index ? -1 : 0}
                   aria-selected=${frame === state.openPage}
-                  @click=${() => actions.openPage(frame)}
+                  @click=${open(frame)}
                 >
                   ${icon(sign)} ${label}
                 </div>`,
