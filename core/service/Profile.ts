@@ -1,8 +1,9 @@
-import { existsSync, linkSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, linkSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { homedir } from "node:os";
 import { dirname } from "node:path";
 import type AdmZip from "adm-zip";
+import { moveSync } from "./move.ts";
 import { error, immediately, messageOf } from "./quorlConsole.ts";
 
 const database = "db/main.db";
@@ -61,7 +62,7 @@ function extract(entry: AdmZip.IZipEntry | undefined): void {
   try {
     writeFileSync(part, entry.getData());
     if (entry.entryName === database) addDatabase(part, path);
-    else renameSync(part, path);
+    else moveSync(part, path);
   } finally {
     rmSync(part, { force: true });
   }
@@ -73,7 +74,7 @@ function addDatabase(part: string, path: string): void {
     linkSync(part, path);
   } catch {
     // Some file systems know no links.
-    if (!existsSync(path)) renameSync(part, path);
+    if (!existsSync(path)) moveSync(part, path);
   }
 }
 

@@ -1,8 +1,9 @@
 import type { Stats } from "node:fs";
 import { mkdirSync } from "node:fs";
-import { readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { isAbsolute, join } from "node:path";
+import { move } from "./move.ts";
 import { error, info, logLevel, messageOf, reason } from "./quorlConsole.ts";
 import { ExtractPath } from "./text.ts";
 
@@ -34,7 +35,7 @@ export async function LoadFile(path: string, charset: "utf8" | "win1251" = "utf8
 export async function WriteFile(path: string, data: string | Uint8Array): Promise<boolean> {
   try {
     await writeFile(`${path}.tmp`, data);
-    await rename(`${path}.tmp`, path);
+    await move(`${path}.tmp`, path);
     return true;
   } catch (failure) {
     error(`Service.WriteFile ${reason(failure)}`);

@@ -1,4 +1,5 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { moveSync } from "../move.ts";
 
 /** The text of a file, without the mark that some editors put before it. */
 export const readText = (path: string): string => new TextDecoder().decode(readFileSync(path));
@@ -18,7 +19,7 @@ export function replaceJson(path: string, content: unknown): void {
   const part = `${path}.tmp`;
   try {
     writeFileSync(part, JSON.stringify(content, null, 2), { flush: true });
-    renameSync(part, path);
+    moveSync(part, path);
   } catch (failure) {
     try {
       rmSync(part, { force: true });

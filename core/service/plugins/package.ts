@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { PluginManifest } from "../../client/modules/cmd/pluginRecords.ts";
 import { Archive, EscapingEntry } from "../archive.ts";
+import { move } from "../move.ts";
 import { error, info, messageOf, warn } from "../quorlConsole.ts";
 import { readManifest } from "./manifest.ts";
 import type { PluginHost } from "./PluginHost.ts";
@@ -60,7 +61,7 @@ export class PluginPackage {
         await rename(code, `${code}.backup-${token}`);
         backup = `${code}.backup-${token}`;
       }
-      await rename(unpacked, code);
+      await move(unpacked, code);
       isSwapped = true;
       registry.upsert(id, { version: manifest.version, checksum, installedAt: Date.now() });
       info(`[plugin:${id}] installed v${manifest.version} ${checksum}`);

@@ -1,6 +1,7 @@
 /** Places for new files and folders beside those that are there already: nothing that somebody has is replaced. */
-import { mkdir, open, rename, stat } from "node:fs/promises";
+import { mkdir, open, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { move } from "../move.ts";
 import { isExpectedAt } from "./writeWhole.ts";
 
 /** The name of the nth copy: "report (2).pdf". The number stands before the endings, of which there may be several. */
@@ -27,7 +28,7 @@ export async function freeName(folder: string, name: string): Promise<string> {
 export async function moveToFreePlace(file: string, folder: string, name: string): Promise<string> {
   // Taken first, then replaced: nobody else can come between.
   const path = await makeFreeFile(folder, name);
-  await rename(file, path);
+  await move(file, path);
   return path;
 }
 

@@ -1,8 +1,9 @@
 import { once } from "node:events";
 import { createWriteStream, rmSync, type WriteStream } from "node:fs";
-import { rename, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { RandomHash } from "../crypto.ts";
+import { move } from "../move.ts";
 import { largeBuffer } from "./webRequest.ts";
 
 /** Each with its place. What the program's end breaks off would lie in the user's folders for ever. */
@@ -27,7 +28,7 @@ export const isExpectedAt = (path: string): boolean => [...unfinished.values()].
 export async function writeWhole<Result>(
   path: string,
   write: (file: WriteStream) => Promise<Result>,
-  move: (part: string, path: string) => Promise<unknown> = rename,
+  toPlace: (part: string, path: string) => Promise<unknown> = move,
 ): Promise<Result> {
   // The name itself may be as long as the disk allows.
   const part = join(dirname(path), `${RandomHash(10)}.tmp`);
@@ -37,7 +38,7 @@ export async function writeWhole<Result>(
     await once(file, "open");
     const result = await write(file);
     await closed(file);
-    await move(part, path);
+    await toPlace(part, path);
     return result;
   } catch (failure) {
     // Some systems delete no file that is open.
