@@ -1,7 +1,9 @@
 import { existsSync } from "node:fs";
-import { cp, readFile, rename, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { cp, readdir, readFile, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { Archive } from "./archive.ts";
+import { RandomHash } from "./crypto.ts";
+import { move } from "./move.ts";
 import { immediately, messageOf } from "./quorlConsole.ts";
 
 /** Where an update finds what it needs. */
@@ -61,12 +63,14 @@ export async function installUpdate(places: UpdatePlaces): Promise<UpdateEnd> {
 
 /** Removes what the update and the code before it have left. The next start is an ordinary one, whatever stays. */
 export async function clearUp({ resources, archive, temp }: UpdatePlaces, withArchive = false): Promise<"start"> {
-  const code = join(resources, codeFolder);
+  // Looked up first: what another user's update takes away after that is still there for him to put back.
+  const present = await readdir(resources).catch(() => []);
+  const names = present.filter((name) => packedCode.includes(name) || leftover.test(name));
   // Without a folder that starts, the packed code is the only program there is.
-  const old = (await isProgram(code)) ? [...packedCode.map((name) => join(resources, name)), ...leftovers(code)] : [];
-  const removals = old.filter(existsSync).map(async (path) => {
+  const old = (await isProgram(join(resources, codeFolder))) ? names.map((name) => join(resources, name)) : [];
+  const removals = old.map(async (path) => {
     immediately(`Removing ${path}`);
-    await tell(remove(path), `Removed ${path}`, `Error removing ${path}: `);
+    await tell(removeAtOnce(path), `Removed ${path}`, `Error removing ${path}: `);
   });
   removals.push(tell(remove(temp), "temp removed", "Error removing folder temp: "));
   if (withArchive) removals.push(tell(remove(archive), `ZIP deleted: ${archive}`, "Error deleting ZIP: "));
@@ -75,20 +79,27 @@ export async function clearUp({ resources, archive, temp }: UpdatePlaces, withAr
   return "start";
 }
 
-const leftovers = (code: string): [next: string, old: string] => [`${code}.next`, `${code}.old`];
+/** What lies beside the code during an update. */
+const leftover = /^app\.(.+\.)?(next|old)$/;
+const beside = (code: string, kind: "next" | "old"): string => `${code}.${RandomHash(10)}.${kind}`;
 
-/** Copying takes a while and may end anywhere, so it is done beside the present code. */
+/**
+ * Copying takes a while and may end anywhere, so it is done beside the present code. Where people share the program's
+ * folder, several of them may do that at the same time.
+ */
 async function swapIn(fresh: string, code: string): Promise<void> {
-  const [next, old] = leftovers(code);
-  await Promise.all([remove(next), remove(old)]);
-  await cp(fresh, next, { recursive: true });
-  const isReplaced = existsSync(code);
-  if (isReplaced) await rename(code, old);
+  const next = beside(code, "next");
+  const old = beside(code, "old");
   try {
-    await rename(next, code);
-  } catch (failure) {
-    if (isReplaced) await rename(old, code);
-    throw failure;
+    await cp(fresh, next, { recursive: true });
+    const isReplaced = existsSync(code);
+    if (isReplaced) await move(code, old);
+    await move(next, code).catch(async (failure) => {
+      if (isReplaced) await move(old, code);
+      throw failure;
+    });
+  } finally {
+    await remove(next).catch(() => {});
   }
 }
 
@@ -106,6 +117,13 @@ async function refuse(archive: string, problem: string): Promise<UpdateEnd> {
   immediately(problem);
   await remove(archive).catch(() => {});
   return { problem };
+}
+
+/** Whoever is still copying into the folder has to notice that: half a program must never pass for a whole one. */
+async function removeAtOnce(path: string): Promise<void> {
+  const rest = beside(join(dirname(path), codeFolder), "old");
+  await move(path, rest);
+  await remove(rest);
 }
 
 const remove = (path: string): Promise<void> => rm(path, { recursive: true, force: true, maxRetries: 3 });

@@ -47,6 +47,19 @@ test("an update replaces the program as a whole, and the second start removes wh
   assert.ok(!existsSync(places.temp));
 });
 
+test("people who share the program's folder and update at the same time are left with a whole program", async (t) => {
+  const files = Object.fromEntries(Array.from({ length: 300 }, (_, index) => [`app/core/${index}.js`, "new"]));
+  const archive = packed({ ...program("new"), ...files });
+  const one = installation(t, program("old"), archive);
+  const other = { ...installation(t, {}, archive), resources: one.resources };
+  const update = async (places: UpdatePlaces) => {
+    if ((await installUpdate(places)) === "clear") await clearUp(places);
+  };
+  await Promise.all([update(one), update(other)]);
+  assert.deepEqual(readdirSync(one.resources), ["app"]);
+  assert.equal(readdirSync(join(one.resources, "app/core")).length, 301);
+});
+
 test("without a sound package the program stays as it is", async (t) => {
   const whole = packed(program("new"));
   const bad: Record<string, Buffer> = {
