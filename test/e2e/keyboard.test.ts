@@ -234,6 +234,16 @@ test("a double click closes an open dialog, and opens one that was not", async (
   await row(ann, OLENA).waitFor({ state: "detached" });
   assert.equal(await title(ann), BORIS);
   assert.equal(listed(server, "olena"), false);
+  // Its second half doesn't close the next message, which nobody has read yet.
+  const { page } = ann;
+  await page.evaluate(() => {
+    for (const text of ["One", "Two"]) ovComponents.root.$broadcast("ErrorMsg", [5, text]);
+  });
+  await page.getByRole("alertdialog").getByRole("button").click();
+  await page.getByRole("alertdialog").getByText("Two").waitFor();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  assert.equal(await page.locator("vaadin-confirm-dialog[opened]").count(), 1);
 });
 
 test("the keyboard reacts to a message, and a screen reader hears the answer and the size of the input", async () => {

@@ -7,21 +7,26 @@ const switches =
   "[aria-pressed], :is([aria-expanded], [aria-controls]):not(input), summary, label:has([type=checkbox]), .emjClick";
 const controls = `${switches}, button, a, label, vaadin-button, .ov-item, [role=option], [role=treeitem], [role=menuitem], [role=tab]`;
 
-/** What the first half has pressed, as it was named then. */
-let pressed: string | undefined;
+/** What the first half has pressed, as it was named then, and the window over the page in which it stood. */
+let pressed: { name: string; place: Element | null } | undefined;
 
-function nameOf({ localName, id, ariaLabel, title, textContent }: HTMLElement): string {
-  return `${localName}#${id} ${`${ariaLabel || title || textContent}`.replace(/\d+/g, "")}`;
+function describe(control: HTMLElement): NonNullable<typeof pressed> {
+  const { localName, id, ariaLabel, title, textContent } = control;
+  const name = `${localName}#${id} ${`${ariaLabel || title || textContent}`.replace(/\d+/g, "")}`;
+  return { name, place: control.closest("vaadin-confirm-dialog, vaadin-dialog") };
 }
 
 function guard(event: MouseEvent): void {
   const control = (event.target as Partial<Element>).closest?.<HTMLElement>(controls);
-  const name = control ? nameOf(control) : undefined;
+  const met = control ? describe(control) : undefined;
   if (event.detail !== 2) {
-    if (event.type === "mousedown") pressed = name;
+    if (event.type === "mousedown") pressed = met;
     return;
   }
-  if (!pressed || (name === pressed && !control?.matches(switches))) return;
+  if (!pressed) return;
+  // One message may follow another, with the same button.
+  const isSame = met?.name === pressed.name && met.place === pressed.place;
+  if (isSame && !control?.matches(switches)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }
