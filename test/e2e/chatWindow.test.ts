@@ -5,7 +5,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startOrganisation } from "../../demo/organisation/start.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
-import { logIn, stored } from "./fixtures/session.ts";
+import { logIn, reconnect, stored } from "./fixtures/session.ts";
 import { choose, message, write } from "./fixtures/talk.ts";
 
 /** No colleague puts in a word while a test counts and steps. */
@@ -55,7 +55,19 @@ test("unread counters rise with messages and fall when the dialog is opened", as
   await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 100)));
   await page.keyboard.press("Control+PageUp");
   await openRow(page, "Everyone").waitFor();
-  await page.locator("#arcChannelsListDialogs .ov-badge").waitFor({ state: "detached" });
+  const badge = page.locator("#arcChannelsListDialogs .ov-badge");
+  await badge.first().waitFor({ state: "detached" });
+
+  // What comes while the user is elsewhere waits to be read, also after a lost connection.
+  client.order("focus", false);
+  await page.waitForFunction(() => !ovConst.isWindowFocused);
+  server.say("maya", EVERYONE, "Where are you?");
+  await badge.first().waitFor();
+  await reconnect(client, () => server.cut("ann"));
+  server.say("maya", EVERYONE, "Hello?");
+  await badge.getByText("2", { exact: true }).first().waitFor();
+  client.order("focus", true);
+  await badge.first().waitFor({ state: "detached" });
 });
 
 test("a conference that others end takes nobody to other people in the middle of writing", async () => {

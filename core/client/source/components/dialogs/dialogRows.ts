@@ -84,9 +84,11 @@ export class DialogRows {
     return { conf: waiting(this.conferences), priv: waiting(this.privates) };
   }
 
-  /** Marks the dialog as the open one, whose messages are read. */
+  /** Marks the dialog as the open one. Its messages are read, unless it was open already and nobody sees it. */
   select(id: string): void {
+    const isRead = id !== this.selected || this.#isSeen();
     this.selected = id;
+    if (!isRead) return;
     this.#conferences.change(id, { Badge: 0 });
     this.#privates.change(id, { Badge: 0 });
   }

@@ -77,7 +77,7 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
   root.$on("on_mainWindowFocused", () => {
     if (!ovConst.LoggedIn) return;
     // What came into the open dialog meanwhile is seen now.
-    if (rows.isRead(rows.selected)) rows.select(rows.selected);
+    rows.select(rows.selected);
     checkBadges();
     // A new day may have begun: a time of yesterday would read as one of today.
     changed();
