@@ -5,7 +5,7 @@ import type { OpenDialog } from "../../service/dialogIds.ts";
 import { actionButtons } from "../../ui/actionButtons.ts";
 import { menuEntries } from "../../ui/contributions.ts";
 import { openMenu } from "../../ui/overlays.ts";
-import { conferencePicture, personPicture } from "../../ui/person.ts";
+import { conferencePicture, nameWithoutMark, personPicture } from "../../ui/person.ts";
 import { type Content, toolButton } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 import type { Conversation } from "./openDialog.ts";
@@ -35,6 +35,7 @@ export function conversationHead(conversation: Conversation): () => Content {
   return () => {
     const { dialog } = conversation;
     if (!dialog) return nothing;
+    const title = nameWithoutMark(dialog.title);
     const presence = (!dialog.isConference && root.$broadcast("getUserState", [dialog.number])) || 0;
     const menu = `${ovService.Lang(isLeftHidden ? 699 : 698)} ${ovService.Lang(706).toLowerCase()}`;
     return html`<header class="ov-panel-head">
@@ -52,9 +53,9 @@ export function conversationHead(conversation: Conversation): () => Content {
         title=${tooltip(dialog)}
         @click=${() => void root.$broadcast("toggleTool")}
       >
-        ${picture(dialog, presence)}
+        ${picture({ ...dialog, title }, presence)}
         <span class="ov-item-text">
-          <b class="ov-cut" title=${dialog.title}>${dialog.title}</b>
+          <b class="ov-cut" title=${title}>${title}</b>
           ${line(dialog, presence)}
         </span>
       </button>

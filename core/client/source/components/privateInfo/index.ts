@@ -9,7 +9,7 @@ import { sayForSure } from "../../service/sayForSure.ts";
 import type { View } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { tabs } from "../../ui/fields.ts";
-import { personPicture } from "../../ui/person.ts";
+import { nameWithoutMark, personPicture } from "../../ui/person.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
 import { switchField } from "../../ui/settingFields.ts";
 import { text } from "../../ui/texts.ts";
@@ -118,7 +118,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
   function view(shown: Card): TemplateResult {
     const { uin, profile } = shown;
     const isGuest = Boolean(ovConst.UserInfo.hasInvite);
-    const name = String(profile?.DISPLAYNAME ?? root.getDisplayName(uin)).trim();
+    const name = nameWithoutMark(String(profile?.DISPLAYNAME ?? root.getDisplayName(uin)).trim());
     const state = root.$broadcast("getUserState", [uin]) ?? ovConst.states.offline;
     return html`<div class="ov-panel ov-person">
       <header>
