@@ -18,7 +18,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
      * without one (-1, or "client" for what went wrong here) the box has no title. `closed` runs when the user has closed the box.
      */
     ErrorMsg(code: ErrorCode, text: string | undefined, params?: TextItems, closed?: () => void, button?: string): void;
-    /** Drops all boxes as if they had never been there, except those without an error's code: they are somebody's messages. */
+    /** Closes the open box as if it had never been there, unless it has no error's code: then it is somebody's message. */
     hideAllErrors(): void;
     /** So many boxes wait that only one which decides something may join them. */
     areErrorsTooMany(): boolean;
@@ -43,7 +43,7 @@ const mostWaiting = 5;
 
 /** Every failure that the user has to know of, and the question before the program ends. */
 export function errorBoxes(root: RootScope): void {
-  let queue: ErrorBox[] = [];
+  const queue: ErrorBox[] = [];
   let open: { box: ErrorBox; closing: AbortController } | undefined;
   const hideLock = interfaceLock(root, () => open !== undefined);
 
@@ -86,11 +86,9 @@ export function errorBoxes(root: RootScope): void {
   });
   root.$on("areErrorsTooMany", () => queue.length >= mostWaiting);
   root.$on("hideAllErrors", () => {
-    queue = queue.filter(isMessage);
-    if (open && isMessage(open.box)) return;
+    if (open?.box.code === -1) return;
     open?.closing.abort();
     open = undefined;
-    setTimeout(showNext, 20);
   });
   root.$on("shortErrorMsg", (_event, [text]) => toast(text, "error", ovConst.errMessageExpire));
   root.$on("confirmExit", async (_event, [confirmed]) => {
@@ -101,8 +99,6 @@ export function errorBoxes(root: RootScope): void {
     if (leave) confirmed();
   });
 }
-
-const isMessage = ({ code }: ErrorBox) => code === -1;
 
 function isConnectionLost({ code }: ErrorBox): boolean {
   return Number(code) === CMD.Errors.Disconnected;
