@@ -204,3 +204,25 @@ test("of hundreds of errors at once a few are seen, and of short messages then t
   assert.equal(await seen.count(), 5);
   await seen.getByText("Trouble 300").waitFor();
 });
+
+test("a new message moves no dialog away from the mouse that is on its way to it", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  await logIn(client, "ann");
+  const { page } = client;
+  server.say("olena", "ann", "First");
+  server.say("boris", "ann", "Second");
+  const row = (at: number, hasText: string) =>
+    page.locator(`#dialogsListDialogs [role=option]:nth-child(${at + 1})`, { hasText });
+  await row(0, "Second").waitFor();
+  const hand = await page.evaluate(() => {
+    const move = () => document.getElementById("dialogsListDialogs")?.dispatchEvent(new PointerEvent("pointermove"));
+    move();
+    return setInterval(move, 50) as unknown as number;
+  });
+  server.say("olena", "ann", "Third");
+  await row(1, "Third").waitFor();
+  await row(0, "Second").waitFor();
+  await page.evaluate((hand) => clearInterval(hand), hand);
+  await row(0, "Third").waitFor();
+});

@@ -33,6 +33,9 @@ interface ListState<T> {
   canDrag?: boolean;
 }
 
+/** Whoever goes to a row with the mouse presses the button so soon, in milliseconds. */
+const aiming = 500;
+
 /** A list of dialogs. The arrows go through it without opening any, Enter or the space bar opens one. */
 export class DialogList<T extends DialogItem> {
   readonly element: HTMLElement;
@@ -42,7 +45,9 @@ export class DialogList<T extends DialogItem> {
   /** The row to which the keys have gone, and the one where they stand: at first that of the open dialog. */
   #wanted = "";
   #active = "";
-  #waiting: ReturnType<typeof setTimeout> | undefined;
+  /** When the mouse was last moved here. */
+  #lastAim = Number.NEGATIVE_INFINITY;
+  #settling: ReturnType<typeof setTimeout> | undefined;
 
   constructor(options: ListOptions<T>) {
     this.#options = options;
@@ -62,6 +67,7 @@ export class DialogList<T extends DialogItem> {
         const item = this.#itemAt(event);
         if (item) act(item);
       });
+    element.addEventListener("pointermove", () => (this.#lastAim = performance.now()));
     let wasOpen = false;
     element.addEventListener("click", (event) => {
       if (event.detail < 2) wasOpen = this.#itemAt(event)?.id === this.#state.selected;
@@ -86,15 +92,23 @@ export class DialogList<T extends DialogItem> {
     const isThere = (wanted: string) => items.some(({ id }) => id === wanted);
     this.#active = [this.#wanted, selected].find(isThere) ?? items[0]?.id ?? "";
     this.#state = state;
-    clearTimeout(this.#waiting);
-    // A row that moves while it is pressed would not be opened, and the next words would go to others.
-    if (isMouseDown() && this.element.matches(":hover")) this.#waiting = setTimeout(() => this.draw(this.#state), 50);
-    else this.#list.items = items;
+    clearTimeout(this.#settling);
+    const isPressed = isMouseDown() && this.element.matches(":hover");
+    const rest = isPressed ? aiming : this.#lastAim + aiming - performance.now();
+    if (rest > 0) this.#settling = setTimeout(() => this.draw(this.#state), rest);
+    this.#list.items = rest > 0 ? this.#inPlace(items) : items;
+  }
+
+  /** A message moves no other dialog under a hand that is about to press: what is written next would go to other people. */
+  #inPlace(items: readonly T[]): readonly T[] {
+    const places = new Map(this.#list.items.map(({ id }, place) => [id, place]));
+    const placeOf = ({ id }: T) => places.get(id) ?? places.size;
+    return items.toSorted((a, b) => placeOf(a) - placeOf(b));
   }
 
   /** Brings the row into view. */
   reveal(id: string): void {
-    const index = this.#state.items.findIndex((item) => item.id === id);
+    const index = this.#list.items.findIndex((item) => item.id === id);
     if (index >= 0) this.#list.reveal(index);
   }
 
@@ -113,7 +127,7 @@ export class DialogList<T extends DialogItem> {
 
   #press(event: KeyboardEvent): void {
     if (event.ctrlKey || event.altKey || event.metaKey) return;
-    const { items } = this.#state;
+    const { items } = this.#list;
     const at = items.findIndex(({ id }) => id === this.#active);
     const to = this.#list.step(event.key, at);
     const item = items[to ?? at];
