@@ -114,7 +114,6 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
   }
 
   root.$on("on_file_drop", (_event, [data]) => {
-    if (root.visibleFrame() !== "ChatFrame") return;
     const dialog = aim();
     const items = filesIn(data);
     if (dialog && items.length) withTransfers((transfers) => void transfers.drop(items, dialog));

@@ -10,7 +10,7 @@ import { ovConst } from "../../service/ovConst.ts";
 export function guardDrops(root: RootScope): void {
   const isFile = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes("Files") === true;
   const takesFile = ({ target }: Event) =>
-    (target as Element).closest?.(`#${ovConst.containers.center}`) && root.$isAnswered("on_file_drop");
+    (target as Element).closest?.("#ChatFrame") && root.$isAnswered("on_file_drop");
   // Of a mere address, such as a file in a folder of the network, a field makes nothing, and the browser a window.
   const hasText = ({ dataTransfer }: DragEvent) =>
     dataTransfer?.types.some((type) => /^text\/(plain|html)$/.test(type));
