@@ -52,7 +52,7 @@ const inUse = 5;
 const damaged = "Put back a copy of the file, or move it away to start with an empty profile.";
 const locked = "Allow this user to write there.";
 const adviceFor: Partial<Record<number | string, string>> = {
-  [inUse]: "Another program is using it: close that program and start again.",
+  [inUse]: "Another program is using it, such as Orvane on another computer: close that program and start again.",
   1: damaged, // no such table
   11: damaged, // corrupt
   26: damaged, // not a database
