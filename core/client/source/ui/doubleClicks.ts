@@ -1,7 +1,7 @@
 /**
  * Many people double-click whatever they press. The second half is not meant for what the first has brought under the
- * pointer, nor does it put a switch back: a control that shows its state, or whose name has changed with it. Quick clicks on
- * a counter, or on each "Delete" of a list that moves up, are all meant.
+ * pointer, be it only the next row of a list that moves up, nor does it put a switch back: a control that shows its state, or
+ * whose name has changed with it. Quick clicks on a counter are all meant.
  */
 const switches =
   "[aria-pressed], :is([aria-expanded], [aria-controls]):not(input), summary, label:has([type=checkbox]), .emjClick";
@@ -12,7 +12,8 @@ let pressed: { name: string; place: Element | null } | undefined;
 
 function describe(control: HTMLElement): NonNullable<typeof pressed> {
   const { localName, id, ariaLabel, title, textContent } = control;
-  const name = `${localName}#${id} ${`${ariaLabel || title || textContent}`.replace(/\d+/g, "")}`;
+  const row = control.parentElement?.closest(".ov-item, .ov-transfer, .ov-writing-on")?.textContent ?? "";
+  const name = `${localName}#${id} ${`${ariaLabel || title || textContent}`.replace(/\d+/g, "")} ${row}`;
   return { name, place: control.closest("vaadin-confirm-dialog, vaadin-dialog") };
 }
 

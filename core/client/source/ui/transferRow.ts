@@ -15,12 +15,10 @@ export function transferRow(row: {
   button: Button | Button[];
 }): TemplateResult {
   const { icon: sign, title, note, percent, button } = row;
-  // The second half of a double click meets the row that has moved up, and would give up another file.
-  const once = (one: Button): Button => ({ ...one, run: (event) => event.detail > 1 || one.run(event) });
   return html`<div class="ov-transfer">
     ${sign ? icon(sign) : nothing}<span class="ov-cut" title=${title}>${title}</span>
     <small>${note}</small>
-    ${[button].flat().map(once).map(toolButton)}
+    ${[button].flat().map(toolButton)}
     ${percent === undefined ? nothing : html`<progress max="100" value=${percent ?? nothing} aria-label=${title}></progress>`}
   </div>`;
 }
