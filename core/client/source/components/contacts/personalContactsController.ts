@@ -92,7 +92,9 @@ export function personalContactsController(root: RootScope): void {
           confirm(name, group) {
             if (!name) return true;
             const id = group?.IsGroup && group.GroupID;
-            if (id) sayForSure(root, () => change(CMD.cs_rename_contacts_group, id, name));
+            // From then on the old name can be that of a new group.
+            if (!id || isRepeated("rename", id, name)) return;
+            sayForSure(root, () => change(CMD.cs_rename_contacts_group, id, name));
             return;
           },
         },
