@@ -75,7 +75,7 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await page.keyboard.press("Tab");
   await page.locator("#actualTo .ov-input input:focus").waitFor();
   // Esc puts the open choices away, and not the window.
-  await page.locator("#broadcastKind").press("Enter");
+  await page.locator("#broadcastKind").dblclick();
   await page.locator("#broadcastKind option:focus").waitFor();
   await page.keyboard.press("Escape");
   await page.locator("#broadcastKind:focus").waitFor();

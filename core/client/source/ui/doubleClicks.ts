@@ -3,8 +3,8 @@
  * pointer, be it only the next row of a list that moves up, nor does it put a switch back: a control that shows its state, or
  * whose name has changed with it. Quick clicks on a counter are all meant.
  */
-const switches =
-  "[aria-pressed], :is([aria-expanded], [aria-controls]):not(input), summary, label:has([type=checkbox]), .emjClick";
+const switches = `[aria-pressed], :is([aria-expanded], [aria-controls]):not(input), summary, select, .emjClick,
+  label:has([type=checkbox]), vaadin-date-picker:not(:has(input:hover))`;
 const controls = `${switches}, button, a, label, vaadin-button, .ov-item, [role=option], [role=treeitem], [role=menuitem], [role=tab]`;
 
 /** What the first half has pressed, as it was named then, and the window over the page in which it stood. */
