@@ -154,6 +154,16 @@ test("older messages come in above what is read, each once", async () => {
   server.say("boris", "ann", "Hello?");
   await message(ann, "Hello?").waitFor();
   await page.waitForFunction(atEnd);
+  // What is being marked stays under the mouse.
+  const place = () => message(ann, "Hello?").boundingBox();
+  await message(ann, "Hello?").hover();
+  await page.mouse.down();
+  const before = await place();
+  await server.flood("boris", "ann", 30, 12);
+  await message(ann, "message 12").waitFor();
+  assert.deepEqual(await place(), before);
+  await page.mouse.up();
+  await page.waitForFunction(atEnd);
   // Whoever turns back is not thrown to the end by what comes in just then.
   await page.locator(".ov-frame:not([data-away])").hover();
   const talk = server.flood("boris", "ann", 30, 12);

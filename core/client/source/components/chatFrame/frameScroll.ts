@@ -1,3 +1,4 @@
+import { isMouseDown } from "../../service/looking.ts";
 import type { MessageFrame } from "../../service/ovFramesList.ts";
 import type { Conversation } from "./openDialog.ts";
 
@@ -30,7 +31,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   /** What is read while the end is out of view: the first message that is seen, and its place. */
   let anchor: { message: Element; top: number } | undefined;
   let snap: ReturnType<typeof setTimeout> | undefined;
-  /** Runs while the reader turns back: a message that comes in then would throw him to the end again. */
+  /** Runs while the reader turns back or holds the mouse button down: a message that comes in then would carry him to the end. */
   let turning: ReturnType<typeof setTimeout> | undefined;
   let hasNews = false;
   /** Moves to its end, smoothly. */
@@ -65,10 +66,18 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     riding = undefined;
     clearTimeout(turning);
     turning = setTimeout(() => {
+      if (isMouseDown()) return turnBack();
       turning = undefined;
       if (hasNews && isFollowing) toEnd(true);
       hasNews = false;
     }, turnTime);
+  }
+
+  /** What is being clicked or marked stays under the mouse. The end comes into view after that. */
+  function holdStill(): void {
+    const wasRiding = riding !== undefined;
+    turnBack();
+    hasNews ||= wasRiding;
   }
 
   /** The frame was scrolled, or its reader has tried to. */
@@ -139,6 +148,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
       rememberPlace(frame);
       // The wheel and the mouse button don't tell of keys, nor of what the browser scrolls by itself.
       frame.element.onscroll ??= () => look(frame);
+      frame.element.onmousedown = holdStill;
     },
     toEnd,
     wantOlder: () => conversation.frame && look(conversation.frame, true),
