@@ -13,11 +13,17 @@ test("Alt+X asks, takes leave of the server and ends the program, even when the 
   await page.waitForFunction(() => /^Orvane Client [\d.]+ - Ann Miller .*\(Online\)$/.test(document.title));
   await page.evaluate((save) => {
     const { invoke } = orvaneHost;
-    orvaneHost.invoke = (question, ...args) =>
-      [args[0]].flat()[0] === save ? new Promise(() => {}) : invoke(question, ...args);
+    orvaneHost.invoke = async (question, ...args) => {
+      if ([args[0]].flat()[0] !== save) return invoke(question, ...args);
+      if (JSON.stringify(args).includes("Some words")) throw new Error("The disk is full");
+      return new Promise(() => {});
+    };
+    ovComponents.root.stored.change("draft", "Some words");
   }, CMD.ce_storage_save);
 
+  await page.waitForFunction(() => ovComponents.root.stored.isRefused);
   await page.keyboard.press("Alt+KeyX");
+  await page.getByText("not sent yet will be lost").waitFor();
   await page.getByText("Exit from chat?").waitFor();
   assert.equal(server.clients("ann").length, 1);
   await page.keyboard.press("Enter");

@@ -66,7 +66,8 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   root.$on("saveClientSettings", saveSettings);
   root.$on("quitFromProgram", (_, [withoutAsking]) => {
     const quit = () => void quitProgram(root, statistics);
-    if (ovConst.ClientSettings.GeneralConfirmExit && !withoutAsking) root.$broadcast("confirmExit", [quit]);
+    const isToAsk = ovConst.ClientSettings.GeneralConfirmExit || root.stored?.isRefused;
+    if (isToAsk && !withoutAsking) root.$broadcast("confirmExit", [quit]);
     else quit();
   });
   root.$on("getSystemInfo", async (_, [callback]) => {

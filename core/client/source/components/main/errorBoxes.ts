@@ -93,7 +93,8 @@ export function errorBoxes(root: RootScope): void {
   root.$on("shortErrorMsg", (_event, [text]) => toast(text, "error", ovConst.errMessageExpire));
   root.$on("confirmExit", async (_event, [confirmed]) => {
     root.exitConfirmWindow = true;
-    const question = { message: ovService.Lang(603), confirm: ovService.Lang(43), cancel: ovService.Lang(44) };
+    const message = `${root.stored?.isRefused ? `${text("exit.unkept")} ` : ""}${ovService.Lang(603)}`;
+    const question = { message, confirm: ovService.Lang(43), cancel: ovService.Lang(44) };
     const leave = await ask({ ...question, danger: true });
     root.exitConfirmWindow = false;
     if (leave) confirmed();

@@ -15,6 +15,8 @@ const longPause = 1000;
 
 /** Values of the user that are written to the profile soon after they changed, those that changed together in one go. */
 export class Stored {
+  /** Whether the disk has refused the last write: what has changed is with the page alone. */
+  isRefused = false;
   readonly #root: Pick<RootScope, "Storage">;
   readonly #changed = new Map<string, unknown>();
   readonly #newest = new Map<string, unknown>();
@@ -71,8 +73,10 @@ export class Stored {
     this.#underWay++;
     try {
       await this.#root.Storage.COMMON.saveTogether(values);
+      this.isRefused = false;
     } catch (failure) {
       console.error(`What was written can't be kept yet: ${failure}`);
+      this.isRefused = true;
       for (const [name, value] of Object.entries(values)) {
         if (this.#newest.get(name) === value) this.#changed.set(name, value);
       }
@@ -91,5 +95,6 @@ export class Stored {
     this.#changed.clear();
     this.#newest.clear();
     this.#promise = undefined;
+    this.isRefused = false;
   }
 }
