@@ -4,6 +4,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { goneOn } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { sayForSure } from "../../service/sayForSure.ts";
 import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { personPicture } from "../../ui/person.ts";
@@ -30,7 +31,7 @@ export function redirectPartner(root: RootScope, uin: number): void {
       if (hasGoneOn()) return;
       const people = Users.map(({ UIN, DisplayName, Nick }) => ({ UIN, name: DisplayName || Nick || String(UIN) }));
       choose(people, ({ UIN }) => {
-        root.SendCMDToServer([CMD.cs_redirect_private_talk, ovConst.SessionID, uin, UIN]);
+        sayForSure(root, () => root.SendCMDToServer([CMD.cs_redirect_private_talk, ovConst.SessionID, uin, UIN]));
         // A visitor of the web page is the colleague's guest from now on.
         if (WebSupport) root.$broadcast("removeDialogFromList", [uin]);
       });
