@@ -154,6 +154,7 @@ test("a change that was lost goes on as a change, and takes no other text with i
   await message(ann, "Well").waitFor();
   await page.locator("#waitingChange button").first().click();
   await holds(ann, "Tea at five? Or six?");
+  await choose(ann, message(ann, "five"), "Modify message");
   await page.keyboard.press("Enter");
   await message(ann, "Or six?").waitFor();
   assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), [

@@ -65,6 +65,14 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
     close();
   }
 
+  function resume(change: Change, message = drawnMessage(conversation.frame, change.index)): void {
+    close();
+    const shown = message ? summary(root, message) : { author: "", text: "", picture: undefined };
+    quoted = { kind: "edit", index: change.index, ...shown, change };
+    input.value = change.text;
+    draw();
+  }
+
   const isChanging = () => quoted?.kind === "edit" && input.value !== quoted.text;
 
   // A click on a message takes the focus from the input: the key then goes to the body.
@@ -107,20 +115,17 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
       focus();
     },
     edit(message) {
-      open("edit", message);
-      input.value = textOf(message);
+      const { dialog } = conversation;
+      const begun = dialog && drafts.changes(dialog.id).find(({ index }) => index === message.index);
+      if (begun) resume(begun, message);
+      else {
+        open("edit", message);
+        input.value = textOf(message);
+      }
       focus(input.value.length);
     },
     resumeReply: (message) => open("reply", message),
-    resume(change) {
-      const { index } = change;
-      const message = drawnMessage(conversation.frame, index);
-      close();
-      const shown = message ? summary(root, message) : { author: "", text: "", picture: undefined };
-      quoted = { kind: "edit", index, ...shown, change };
-      input.value = change.text;
-      draw();
-    },
+    resume,
     close,
     giveUp,
   };
