@@ -139,7 +139,10 @@ test("whoever stands in the spotlight sends a large picture, as long as somebody
     server.push("ann", CMD.sc_media_conf_broadcast, { ...about, cmd });
     for (const shown of [tile, ann.page.locator(`#mediaMember-${UIN}`)]) await shown.locator(`.fa-${icon}`).waitFor();
   }
+  await boris.page.locator("#cameraCall").click();
+  await tile.locator("video").waitFor({ state: "hidden" });
   await tile.click();
+  await boris.page.locator("#cameraCall").click();
   const [small = 0, large = 0] = await receives(ann, "video", 2);
   assert.ok(large > small, `${small} and ${large} pixels`);
 

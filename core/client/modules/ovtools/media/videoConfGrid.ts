@@ -23,8 +23,8 @@ interface Picture {
 interface GridOptions {
   /** The user, whose picture is shown as in a mirror. */
   selfUIN: number;
-  /** 0 stands for nobody. */
-  onSpotlight(now: number, before: number): void;
+  /** Somebody else stands there, or nobody: `before` is 0 where nobody did. */
+  onSpotlight(before: number): void;
 }
 
 export class VideoConfGrid {
@@ -58,6 +58,11 @@ export class VideoConfGrid {
 
   get(uin: number): TileUser | undefined {
     return this.#users.get(uin);
+  }
+
+  /** 0 stands for nobody. */
+  get spotlight(): number {
+    return this.#spotlight;
   }
 
   get uins(): number[] {
@@ -98,7 +103,7 @@ export class VideoConfGrid {
     if (uin === before) return;
     this.#spotlight = uin;
     this.#draw();
-    this.#options.onSpotlight(uin, before);
+    this.#options.onSpotlight(before);
   }
 
   /** The browser stops pictures that nobody can see. */

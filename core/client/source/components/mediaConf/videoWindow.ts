@@ -49,12 +49,9 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
 
   const grid = new VideoConfGrid({
     selfUIN: self,
-    onSpotlight(now, before) {
+    onSpotlight(before) {
       if (before && before === target) release();
-      if (now && now !== self && grid.get(now)?.videoActive) {
-        target = now;
-        tell(codes.largeWanted, { Target: now });
-      }
+      wantLarge();
     },
   });
   const panel = conferencePanel({
@@ -82,6 +79,14 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
       else if (before === "collapsed") grid.resume();
     },
   });
+
+  /** Of whoever stands in the spotlight, as soon as his camera is on. */
+  function wantLarge(): void {
+    const { spotlight } = grid;
+    if (spotlight === self || spotlight === target || !grid.get(spotlight)?.videoActive) return;
+    target = spotlight;
+    tell(codes.largeWanted, { Target: target });
+  }
 
   function release(): void {
     tell(codes.largeReleased, { Target: target });
@@ -156,6 +161,7 @@ export function showVideoWindow({ root, conference, tell, leave, signal }: Video
   function hear({ UIN, UID, cmd = "", Target, mid }: EventArgs<"media_conf_broadcast">[0]): void {
     if (UID !== conference.uid) return;
     grid.update(UIN, tileNews[cmd] ?? {});
+    if (cmd === codes.cameraOn) wantLarge();
     if (cmd === codes.largeReady && UIN === target && mid) conference.sendBigSub(UIN, mid);
     if (!Target || !ovService.IM(Target) || !grid.has(UIN)) return;
     if (cmd === codes.largeWanted) {
