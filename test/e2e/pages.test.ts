@@ -117,7 +117,8 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
 
   const box = colleague.page.locator("#BroadcastWindow");
   await box.getByText("onerror").waitFor();
-  await box.locator("#closeBroadcast").click();
+  // The second half of a double click answers nothing.
+  await box.locator("#closeBroadcast").dblclick();
   await colleague.page.getByRole("alertdialog").getByRole("button").click();
   await box.locator("textarea:focus").fill("I do");
   await box.locator("#closeBroadcast").click();

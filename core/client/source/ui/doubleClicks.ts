@@ -4,7 +4,7 @@
  * whose name has changed with it. Quick clicks on a counter are all meant.
  */
 const switches = `[aria-pressed], :is([aria-expanded], [aria-controls]):not(input), summary, select, .emjClick,
-  label:has([type=checkbox]), vaadin-date-picker:not(:has(input:hover))`;
+  label:has([type=checkbox]), vaadin-date-picker:not(:has(input:hover)), #closeBroadcast`;
 const controls = `${switches}, button, a, label, vaadin-button, .ov-item, [role=option], [role=treeitem], [role=menuitem], [role=tab]`;
 
 /** What the first half has pressed, as it was named then, and the window over the page in which it stood. */
@@ -12,7 +12,7 @@ let pressed: { name: string; place: Element | null } | undefined;
 
 function describe(control: HTMLElement): NonNullable<typeof pressed> {
   const { localName, id, ariaLabel, title, textContent } = control;
-  const row = control.parentElement?.closest(".ov-item, .ov-transfer, .ov-writing-on")?.textContent ?? "";
+  const row = control.parentElement?.closest(".ov-item, .ov-transfer, .ov-writing-on, .ov-offer")?.textContent ?? "";
   const name = `${localName}#${id} ${`${ariaLabel || title || textContent}`.replace(/\d+/g, "")} ${row}`;
   return { name, place: control.closest("vaadin-confirm-dialog, vaadin-dialog") };
 }
