@@ -194,13 +194,18 @@ test("a film of both goes over the server, and comes back after the line was cut
   await button(boris, "takeVideo").click();
   await Promise.all([receives(ann, "video"), receives(boris, "video")]);
   // What is written to somebody whose window is full of pictures is read when he has seen it.
+  await input(ann).focus();
   await button(ann, "minMaxScreen").click();
   await input(boris).focus();
   await write(boris, "Here is the plan");
   const unread = row(ann, BORIS).locator(".ov-badge");
   await unread.waitFor();
+  await button(ann, "muteCall").click();
   await ann.page.keyboard.press("Escape");
   await unread.waitFor({ state: "detached" });
+  // Her next key is for her answer, and not for the microphone.
+  await ann.page.locator("#enterChatTextChatFrame:focus").waitFor();
+  await button(ann, "muteCall").click();
   server.relay.isCut = true;
   await ann.page.locator(".ov-call-title", { hasText: "The line broke" }).waitFor();
   server.relay.isCut = false;

@@ -240,10 +240,13 @@ test("in a webinar people ask for the word and the stage, and those who lead it 
     await status(boris, shown);
   }
 
-  // Wherever he goes, he sees that he is on air, and can end it.
+  // Wherever he goes, he sees that he is on air, and can end it in the middle of a sentence.
   const { page } = boris;
-  await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Settings" }]));
+  await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "SendBroadcast" }]));
+  await page.locator("#broadcastText").fill("To");
   await page.locator(".ov-webinar-afloat").getByRole("button", { name: "Mute microphone" }).click();
+  await page.keyboard.type(" all");
+  assert.equal(await page.locator("#broadcastText").inputValue(), "To all");
   await page.keyboard.press("Escape");
   await page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").waitFor();
   await page.locator(".ov-webinar-afloat").waitFor({ state: "detached" });

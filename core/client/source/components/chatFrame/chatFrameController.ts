@@ -2,7 +2,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { DialogType, OpenDialog } from "../../service/dialogIds.ts";
-import { hasMarkedText } from "../../service/looking.ts";
+import { hasMarkedText, isFilledByPictures } from "../../service/looking.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovChatBackground } from "../../service/ovChatBackground.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
@@ -158,7 +158,8 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   root.$on("focusToEnterChat", (_event, [caret]) => conversation.focus(caret));
   root.$on("on_mainWindowFocused", () => {
     // Whoever was writing elsewhere goes on there.
-    if (document.activeElement === document.body && !hasMarkedText()) conversation.focus();
+    const isIdle = document.activeElement === document.body && !hasMarkedText();
+    if (isIdle && !isFilledByPictures()) conversation.focus();
   });
   root.registerRightsCheck("setRightsChatFrame", () => {
     void writing.loadHeight();

@@ -30,18 +30,18 @@ interface Parts {
 }
 
 const keys = ovConst.keyCodes;
+/** Where somebody writes. The pages of the server have fields of their own. */
+const writable = "input:not([type=checkbox]), textarea, iframe";
+/** The controls of calls and conferences lie over the page. */
+const callPlaces = ".floating-cpanel-host, .ov-media-window";
 /** Where letters have no other meaning. A menu or a question that has had its answer keeps the focus while it fades away. */
-const idlePlaces =
-  "body, .ov-window, :is(#ChatWrapper, #cPanel, .ov-media-window, .ov-window) :not(input:not([type=checkbox]), textarea, option), :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *";
+const idlePlaces = `body, .ov-window, :is(#ChatWrapper, .ov-window, ${callPlaces}) :not(${writable}, option),
+  :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *`;
 /** What is written in a window over the page, or on a page that stands in place of the conversation, such as a broadcast. */
 const windowText = ".ov-window textarea";
 const pageText = "main > :not([hidden]) > .ov-page textarea";
-/**
- * Those that have no use for the keyboard. In lists the arrows go on from them, a blank halts what is played, and nobody
- * writes behind pictures that fill the window.
- */
-const buttons =
-  ":is(#ChatWrapper, #cPanel, .ov-media-window) :is(button, vaadin-button):not(.ov-long-list *, .ov-frames *, select *, #minMaxScreen)";
+/** Those that have no use for the keyboard. In lists the arrows go on from them, and a blank halts what is played. */
+const buttons = `:is(#ChatWrapper, ${callPlaces}) :is(button, vaadin-button):not(.ov-long-list *, .ov-frames *, select *)`;
 /** Given by a handler that leaves the key to the browser. */
 const letPass = true;
 
@@ -159,9 +159,14 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   });
   // A click on a button of the window leaves the keyboard to whoever writes: his next blank would press it once more.
   document.addEventListener("mousedown", (event) => {
-    if (document.activeElement !== input || isFilledByPictures()) return;
     const target = event.target as Element;
+    const { activeElement } = document;
+    // A form may wait for its field to be left; a call doesn't.
+    const writes = activeElement === input || (activeElement?.matches(writable) && target.closest(callPlaces));
+    if (isFilledByPictures() ? activeElement !== document.body : !writes) return;
     if (target.closest(buttons)) event.preventDefault();
+    // Nobody writes behind pictures that fill the window. The input has the keyboard back when they are smaller again.
+    if (target.closest("#minMaxScreen")) (activeElement as HTMLElement).blur();
     if (!target.closest("#ChatWrapper label:has([type=checkbox])")) return;
     // A switch takes it with the click.
     target.addEventListener("click", () => setTimeout(() => conversation.focus()), { once: true });
