@@ -186,6 +186,25 @@ test("what was read before the connection broke stays read, what comes while the
   await page.until(() => marks()?.read === 1, marks);
 });
 
+test("a call that was taken leaves nothing to read, a missed one does", async () => {
+  await using server = await startServer();
+  const [UINTo, UINFrom] = [server.uin("ann"), server.uin("boris")];
+  const call = (Duration: number) =>
+    server.say("boris", "ann", JSON.stringify({ UINFrom, UINTo, Duration, State: 9 }), CMD.msgType.MEDIA_CALL);
+  server.say("boris", "ann", "1");
+  await page.login(server, "ann");
+  await openPrivate(UINFrom);
+  await historyOf(UINFrom);
+  root.SetPrivate(-1);
+  const marks = () => marksOf(server.hub.store, privateDialog(server.hub.store, UINTo, UINFrom).id, UINTo);
+  call(12);
+  await page.until(() => marks()?.read === 2, marks);
+  call(-1);
+  call(12);
+  await page.until(() => dialogWith(UINFrom)?.IDMsgLast === 4, marks);
+  assert.equal(dialogWith(UINFrom)?.IDMsgRead, 2);
+});
+
 test("the unread messages of a conference outlive a lost connection, and those that were read stay read", async () => {
   await using server = await startServer();
   const [ann, owner] = [server.uin("ann"), server.uin("boris")];

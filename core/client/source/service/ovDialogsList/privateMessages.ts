@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { readMediaCall } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import { type ChatMessageRecord, partnerOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { isOfKind } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -79,6 +80,9 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     Object.assign(info, preview);
     deliver(dialog, message);
     changed(info.UIN);
+    // Whoever has taken the call knows of it.
+    const wasTaken = message.MsgType === CMD.msgType.MEDIA_CALL && Number(readMediaCall(message.Msg)?.Duration) >= 0;
+    if (wasTaken && info.IDMsgRead === message.Idx - 1) list.readToEnd(info.UIN);
   }
 
   function deliver(dialog: HeldPrivate, message: ChatMessageRecord): void {
