@@ -9,27 +9,29 @@ import { text, words } from "../../ui/texts.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** Somebody has closed the conference for all. It is about to leave the lists. */
-    conferenceClosed(uid: number): void;
+    /** Somebody has closed the conference for all, or, `unheard`, it is gone for the user. It is about to leave the lists. */
+    conferenceClosed(uid: number, unheard?: boolean): void;
   }
 }
 
 /** A closed conference takes its input along, for good: what the user was writing there is handed to him. */
 export function tellOfClosed(root: RootScope, drafts: Drafts): void {
-  root.$on("conferenceClosed", async (_event, [uid]) => {
+  root.$on("conferenceClosed", async (_event, [uid, unheard = false]) => {
     const dialog = `UID-${uid}`;
     const name = dialogName(root, dialog);
     if (!name) return;
-    const title = text("conf.closed", name);
+    const title = unheard ? name : text("conf.closed", name);
     await drafts.loaded(dialog);
     const changes = drafts.changes(dialog);
     const written = joined(drafts.text(dialog), ...changes.map(({ text }) => text)).trim();
-    if (!written) return toast(title);
+    if (!written) return unheard || toast(title);
     await pauseInTyping();
     const message = `${text("conf.unsent")}\n${shortened(written, 300)}`;
     const answers = { confirm: ovService.Lang(1104), cancel: words.close };
     const isWanted = await ask({ title, message, ...answers, isUnasked: true });
     if (isWanted) void ovService.copyTextToClipboard(written);
+    // He may have left it himself at another computer, and come back.
+    if (unheard) return;
     drafts.keep(dialog, "");
     for (const change of changes) drafts.keepChange(dialog, change);
   });

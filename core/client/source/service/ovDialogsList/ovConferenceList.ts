@@ -255,6 +255,10 @@ export class OVConferenceList {
 
   /** The login is through: whatever the server did not name has been closed, or the user was put out of it. */
   dropUnconfirmed(): void {
-    for (const conference of this.all()) if (!conference.isConfirmed) this.drop(conference);
+    for (const conference of this.all()) {
+      if (conference.isConfirmed) continue;
+      this.root.$broadcast("conferenceClosed", [conference.info.UID, true]);
+      this.drop(conference);
+    }
   }
 }
