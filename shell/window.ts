@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { setTimeout as wait } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { onOrder, record, recorded } from "./calls.ts";
 import { RefusableEvent, WebContents } from "./contents.ts";
@@ -29,8 +30,16 @@ export const windowEvents = new EventEmitter<{ closed: [left: number]; lost: [] 
 const closeTarget = ({ browser, target }: OpenPage): void =>
   void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
 
-/** A busy desktop takes so long to minimise a window. */
+/** A busy desktop takes so long to minimise a window, or to bring it back. */
 const hidingTime = 1000;
+
+type Stretch = [start: number, length: number];
+
+/** A quarter of a window is enough to find it. */
+const isInSight = ([at, size]: Stretch, [start, room]: Stretch): boolean =>
+  Math.min(at + size, start + room) - Math.max(at, start) >= size / 4;
+const moveInto = ([at, size]: Stretch, [start, room]: Stretch): number =>
+  Math.max(start, Math.min(at, start + room - size));
 
 const windows = new Set<BrowserWindow>();
 
@@ -158,6 +167,20 @@ export class BrowserWindow extends EventEmitter {
     this.emit(event);
     // The page may have told already that it has the keyboard: whoever heard that saw a hidden window.
     if (this.#isFocused) this.emit("focus");
+    void this.#comeIntoSight().catch(() => {});
+  }
+
+  /** Where a display was unplugged, some desktops leave no more than an edge of the window on the others. */
+  async #comeIntoSight(): Promise<void> {
+    // It may still fly to its place.
+    await wait(hidingTime, undefined, { ref: false });
+    if (this.#state !== "normal") return;
+    const display = "[[screen.availLeft, screen.availWidth], [screen.availTop, screen.availHeight]]";
+    const [across, down] = (await this.webContents.executeJavaScript(display)) as [Stretch, Stretch];
+    await this.#look();
+    const { x, y, width, height } = this.#bounds;
+    if (isInSight([x, width], across) && isInSight([y, height], down)) return;
+    this.setBounds({ x: moveInto([x, width], across), y: moveInto([y, height], down) });
   }
 
   /** Desktops that lay windows side by side minimise none: one that was to hide is still seen, and written in. */
@@ -246,6 +269,7 @@ export class BrowserWindow extends EventEmitter {
     this.#isHidden = false;
     // Hiding may still be under way.
     if (this.#state === "minimized" || (wasHidden && this.#page)) this.#bringBack();
+    else void this.#comeIntoSight().catch(() => {});
     this.focus();
     if (wasHidden) this.emit("show");
   }

@@ -57,6 +57,12 @@ test("once the page asks for it, the cross hides the window, and the tray, a key
     await comeBack();
     await shown(true);
   }
+  // As some desktops leave it where a display was unplugged.
+  const devTools = await client.page.context().newCDPSession(client.page);
+  const { windowId } = await devTools.send("Browser.getWindowForTarget");
+  await devTools.send("Browser.setWindowBounds", { windowId, bounds: { left: 1900 } });
+  client.order("tray");
+  await client.page.waitForFunction(() => screenX + outerWidth <= screen.availWidth);
   client.order("tray", "Exit from Orvane");
   await client.page.getByRole("button", { name: "Yes" }).click();
   assert.equal(await client.exited, 0);
