@@ -117,10 +117,18 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
 
   const box = colleague.page.locator("#BroadcastWindow");
   await box.getByText("onerror").waitFor();
-  // The second half of a double click answers nothing.
-  await box.locator("#closeBroadcast").dblclick();
-  await colleague.page.getByRole("alertdialog").getByRole("button").click();
-  await box.locator("textarea:focus").fill("I do");
+  await box.locator("#closeBroadcast").click();
+  const refusal = colleague.page.getByRole("alertdialog").getByRole("button");
+  await refusal.click();
+  await box.locator("textarea:focus").waitFor();
+  broadcast(server.hub, server.uin("olena"), { people: [server.uin("boris")], type: 0, text: "Lunch!" });
+  await box.getByRole("option").nth(1).waitFor();
+  await box.locator("textarea").fill("I do");
+  // The next one is not closed unread by the second half of a double click.
+  await box.locator("#closeBroadcast").click();
+  await box.locator("#closeBroadcast").dispatchEvent("click", { detail: 2 });
+  await refusal.click();
+  await box.getByText("Lunch!").waitFor();
   await box.locator("#closeBroadcast").click();
   await box.waitFor({ state: "detached" });
   assert.equal(await colleague.page.evaluate(() => "hit" in window), false);
