@@ -224,7 +224,7 @@ test("a colleague's signal brings the window forward, but not what its user is t
   const busy = client.page.evaluate(() => {
     for (const begin = performance.now(); performance.now() - begin < 1500; );
   });
-  await client.page.keyboard.type("My password is hunter2\n");
+  await client.page.keyboard.type("hunter2\n");
   await busy;
   await input(client).click();
   await client.page.keyboard.type("For you");

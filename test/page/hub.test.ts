@@ -34,6 +34,7 @@ globalThis.document = {
   activeElement: null,
   getElementById: () => null,
   querySelector: () => null,
+  hasFocus: () => true,
   querySelectorAll: () => [],
 } as unknown as Document;
 globalThis.getSelection = () => null;

@@ -186,6 +186,7 @@ export class PageSession {
         getElementsByClassName: () => [],
         querySelectorAll: () => [],
         querySelector: () => null,
+        hasFocus: () => true,
         getElementById: () => null,
       },
       getSelection: () => null,

@@ -33,9 +33,12 @@ export function seeAgain(root: RootScope): void {
   if (ovConst.isWindowFocused) root.$broadcast("on_mainWindowFocused");
 }
 
+/** The host tells a moment late that somebody has left the window: what comes meanwhile would count as read. */
+const hasFocus = (): boolean => ovConst.isWindowFocused && globalThis.document?.hasFocus() !== false;
+
 /** The user is looking at the dialog: what is said there now needs no notice, and is read. */
 export function isLookingAt(root: RootScope, dialog: string): boolean {
-  return ovConst.isWindowFocused && !isAbsent && isInView(root, dialog) && !isFilledByPictures();
+  return hasFocus() && !isAbsent && isInView(root, dialog) && !isFilledByPictures();
 }
 
 /** Hears of an event before anybody can keep it to himself. */
