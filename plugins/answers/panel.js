@@ -41,7 +41,8 @@ exports.mount = async (node, { host, lang }) => {
     list.replaceChildren(
       ...answers.map((answer, index) => {
         const use = Object.assign(document.createElement("button"), { textContent: answer });
-        use.addEventListener("click", () => {
+        use.addEventListener("click", ({ detail }) => {
+          if (detail > 1) return; // a double click means it once
           // It fails while no dialog is open, and says why.
           host.composer.insert(answer).catch(({ message }) => host.notify("error", message));
         });

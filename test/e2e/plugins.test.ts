@@ -42,7 +42,7 @@ test("the sample plugins are installed, used, updated, broken and removed", asyn
 
   await leaveManager(ann);
   await page.getByRole("button", { name: "Ready answers" }).click();
-  await page.getByText("Thank you, I will look into it today.").click();
+  await page.getByText("Thank you, I will look into it today.").dblclick();
   await holds(ann, "Thank you, I will look into it today.");
   await page.keyboard.press("Enter");
   await page.keyboard.press("Escape");
