@@ -86,6 +86,8 @@ export function createConferences(root: RootScope) {
       if (!isBusy) toast(ovService.Lang(1128));
       return;
     }
+    // The line is being restored, and the server would never hear of it.
+    if (!ovConst.LoggedIn) return tellFailure("offline");
     isBusy = true;
     try {
       if (await isElsewhere(uid)) {
