@@ -87,7 +87,10 @@ export function createConferences(root: RootScope) {
       return;
     }
     // The line is being restored, and the server would never hear of it.
-    if (!ovConst.LoggedIn) return tellFailure("offline");
+    if (!ovConst.LoggedIn) {
+      stopTracks(microphone);
+      return tellFailure("offline");
+    }
     isBusy = true;
     try {
       if (await isElsewhere(uid)) {
