@@ -3,7 +3,7 @@ import { app, dialog, shell } from "electron";
 import { CMD } from "./client/modules/cmd/cmd.ts";
 import { RandomHash } from "./service/crypto.ts";
 import { nextStartArguments } from "./service/host/program.ts";
-import { clearUp, installUpdate, type UpdatePlaces } from "./service/installUpdate.ts";
+import { clearUp, installUpdate, isPacked, type UpdatePlaces } from "./service/installUpdate.ts";
 import { LogFiles } from "./service/logFiles.ts";
 import { immediately } from "./service/quorlConsole.ts";
 import { OVPathes } from "./service/records.ts";
@@ -37,7 +37,7 @@ export async function updateClient(profile: string, args = process.argv.slice(1)
   } else if (end === "start" || (await isToRestart(end.problem))) {
     const next = nextStartArguments(args, CMD.normalStart);
     // The server offers the same update at the next login. Whoever can't install it has to get in without.
-    app.relaunch({ args: isSecondPhase ? next : [...next, CMD.notUpdated] });
+    app.relaunch({ args: isSecondPhase && !isPacked(places) ? next : [...next, CMD.notUpdated] });
   }
   app.quit();
 }

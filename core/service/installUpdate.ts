@@ -79,6 +79,9 @@ export async function clearUp({ resources, archive, temp }: UpdatePlaces, withAr
   return "start";
 }
 
+/** Whether the shell goes on starting the packed code: Windows removes none that runs. */
+export const isPacked = ({ resources }: UpdatePlaces): boolean => existsSync(join(resources, "app.asar"));
+
 /** What lies beside the code during an update. */
 const leftover = /^app\.(.+\.)?(next|old)$/;
 const beside = (code: string, kind: "next" | "old"): string => `${code}.${RandomHash(10)}.${kind}`;
