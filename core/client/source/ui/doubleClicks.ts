@@ -4,8 +4,8 @@
  * whose name has changed with it. Quick clicks on a counter are all meant.
  */
 const switches = `[aria-pressed], :is([aria-expanded], [aria-controls]):not(input), summary, select, .emjClick,
-  label:has([type=checkbox]), vaadin-date-picker:not(:has(input:hover)), #closeBroadcast`;
-const controls = `${switches}, button, a, label, vaadin-button, .ov-item, [role=option], [role=treeitem], [role=menuitem], [role=tab]`;
+  label:has([type=checkbox]), vaadin-date-picker:not(:has(:hover)), #closeBroadcast`;
+const controls = `${switches}, button, a, label, vaadin-button, vaadin-date-picker, .ov-item, [role=option], [role=treeitem], [role=menuitem], [role=tab]`;
 
 /** What the first half has pressed, as it was named then, and the window over the page in which it stood. */
 let pressed: { name: string; place: Element | null } | undefined;
