@@ -65,7 +65,7 @@ export interface PageSide {
   withdraw(id: number): void;
   setIcon(address: string): void;
   /** The window comes forward by itself, and takes the keyboard from whoever writes in another program. */
-  passOverTyping(): void;
+  passOverTyping(): Promise<void>;
   /** Opens another window of the program. */
   open(address: string, features: string): void;
 }

@@ -27,6 +27,12 @@ export function watchFrame(tell: Tell): void {
     event.preventDefault();
     tell("open", url, "");
   });
+  keepForeignKeysOut();
+  addEventListener("message", (event) => {
+    if (event.source !== parent || event.data !== comesForward) return;
+    event.stopImmediatePropagation();
+    void expectForeignKeys().then(() => event.ports[0]?.postMessage("learnt"));
+  });
   silenceBrowserKeys();
   addEventListener("contextmenu", (event) => {
     const { isEditable, selectionText, linkURL, srcURL } = describeTarget(event);
@@ -51,10 +57,28 @@ const longestWay = 5000;
 let lastCall = Number.NEGATIVE_INFINITY;
 /** When a key came that was meant for that program. */
 let lastForeignKey = Number.NEGATIVE_INFINITY;
+/** What a page tells the one within it that has the keyboard. */
+const comesForward = "orvane: the window comes forward";
+/** A page that takes longer to answer, in milliseconds, is not waited for: somebody may be calling. */
+const longestWait = 2000;
 
-export function passOverTyping(): void {
+export async function passOverTyping(): Promise<void> {
+  // Whoever writes in a page within this one is here already. The host doesn't know.
+  if (!document.hasFocus()) await expectForeignKeys();
+}
+
+async function expectForeignKeys(): Promise<void> {
   lastCall = performance.now();
   lastForeignKey = lastCall;
+  const { activeElement } = document;
+  if (!(activeElement instanceof HTMLIFrameElement)) return;
+  const { port1, port2 } = new MessageChannel();
+  activeElement.contentWindow?.postMessage(comesForward, "*", [port2]);
+  await new Promise((resolve) => {
+    port1.onmessage = resolve;
+    setTimeout(resolve, longestWait);
+  });
+  port1.close();
 }
 
 /** Until the hands rest, or take the mouse, they don't write in here. */
@@ -72,7 +96,11 @@ function keepForeignKeysOut(): void {
     // The next time, its user has chosen it.
     lastCall = Number.NEGATIVE_INFINITY;
   });
-  addEventListener("pointerdown", () => (lastForeignKey = Number.NEGATIVE_INFINITY), { capture: true });
+  const takeMouse = () => {
+    lastCall = Number.NEGATIVE_INFINITY;
+    lastForeignKey = lastCall;
+  };
+  addEventListener("pointerdown", takeMouse, { capture: true });
 }
 
 function watchWindow(tell: Tell): void {

@@ -214,6 +214,7 @@ test("a colleague's signal brings the window forward, but not what its user is t
   server.say("boris", "ann", "Are you there?");
   await open(client, BORIS);
   await write(client, "Yes");
+  await client.page.evaluate(() => (document.hasFocus = () => false));
   client.order("focus", false);
   server.say("boris", "ann", "", CMD.msgType.BEEP);
   // On top, and no longer.
@@ -230,6 +231,27 @@ test("a colleague's signal brings the window forward, but not what its user is t
   await client.page.keyboard.type("For you");
   await holds(client, "For you");
   assert.equal(await messages(client).filter({ hasText: "hunter2" }).count(), 0);
+
+  // Nor does it go to a page of the server's. Whoever writes there himself, and then to a colleague, is heard.
+  await client.page.evaluate(() => {
+    document.body.append(Object.assign(document.createElement("iframe"), { id: "board", srcdoc: "<input>" }));
+    document.getElementById("board")?.setAttribute("style", "position: fixed; top: 0; left: 0; z-index: 9");
+  });
+  const comment = client.page.frameLocator("#board").locator("input");
+  for (const [round, isHere] of [false, true].entries()) {
+    await comment.click();
+    await client.page.evaluate((isHere) => (document.hasFocus = () => isHere), isHere);
+    client.order("focus", false);
+    server.say("boris", "ann", "", CMD.msgType.BEEP);
+    await client.called("window.setAlwaysOnTop", 2 * (round + 2));
+    await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
+    await client.page.keyboard.type("hunter2");
+    assert.equal(await comment.inputValue(), isHere ? "hunter2" : "");
+  }
+  await input(client).click();
+  await client.page.keyboard.type("!");
+  await holds(client, "For you!");
+  await client.page.evaluate(() => document.getElementById("board")?.remove());
 
   // A text that was marked before can still be copied after a look into another program.
   await message(client, "Are you there?")
