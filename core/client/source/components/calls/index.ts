@@ -239,6 +239,8 @@ export function createCalls(root: RootScope): CallUnit {
   async function accept(taken: PrivateCall, type: number, relay: JoinReply): Promise<void> {
     if (taken.isAnswered) return;
     taken.isAnswered = true;
+    // At once: the devices may take their time, and the user has begun to write meanwhile.
+    root.$broadcast("OpenPrivate", [taken.uin]);
     // Whoever is shown a screen only speaks.
     const { canContinue, status } = await guard.checkCallAccess(type === SHARING ? VOICE : type);
     if (call !== taken) return;
@@ -253,7 +255,6 @@ export function createCalls(root: RootScope): CallUnit {
     wait(taken, patience.ready, () => send(CMD.cs_media_ready, taken.uin, taken.MID));
     taken.ringing.abort();
     showCall({ isRunning: true, time: "" });
-    root.$broadcast("OpenPrivate", [taken.uin]);
   }
 
   /** Makes the connection, which begins with the first signal of the other client. */
