@@ -235,8 +235,9 @@ export class WebinarControl {
     }
     this.#askAboutInvitation();
     // He may be presenting from another program.
-    if (this.me.isOrganizer && next.requests.length > asked) {
-      const name = root.getDisplayName(action.originUIN);
+    const newest = next.requests[asked];
+    if (this.me.isOrganizer && newest) {
+      const name = root.getDisplayName(Number(newest.uin));
       root.$broadcast("showNotifyMessage", [true, ovService.Lang(910), name, true, Number(next.confUID)]);
     }
     root.$broadcast("webinar_state_changed", [next]);
