@@ -34,8 +34,8 @@ test("two people talk to each other, and both find the call in their dialog", as
   const plugIn = await unplug(boris);
   await button(ann, "toolAudioCall").click();
   await button(boris, "takeVoice").click();
-  await receives(boris, "audio");
   await boris.page.getByText("There is no microphone").waitFor();
+  await receives(boris, "audio");
   await boris.page.locator("#muteCall.active").waitFor();
   await plugIn();
   await receives(ann, "audio");
