@@ -60,6 +60,7 @@ export class BrowserWindow extends EventEmitter {
   /** Asked for before there was a page to show. */
   #firstState: State = "normal";
   #isHidden: boolean;
+  #lastHidden = 0;
   #isFocused = false;
   #isComingBack = false;
   #isClosing = false;
@@ -186,7 +187,9 @@ export class BrowserWindow extends EventEmitter {
   /** Desktops that lay windows side by side minimise none: one that was to hide is still seen, and written in. */
   async #noticeStay(): Promise<void> {
     await this.#look();
-    if (!this.#isHidden || this.#state === "minimized") return;
+    // It may have come back meanwhile, and be on its way out once more.
+    const isSettled = Date.now() - this.#lastHidden >= hidingTime;
+    if (!this.#isHidden || !isSettled || this.#state === "minimized") return;
     this.#isFocused = Boolean(await this.webContents.executeJavaScript("document.hasFocus()"));
     this.#tellSeen();
   }
@@ -291,6 +294,7 @@ export class BrowserWindow extends EventEmitter {
   hide(): void {
     if (this.#isHidden) return;
     this.#isHidden = true;
+    this.#lastHidden = Date.now();
     this.#isFocused = false;
     this.#setState("minimized");
     this.emit("hide");
