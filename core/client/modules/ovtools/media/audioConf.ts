@@ -74,6 +74,7 @@ export class OvAudioConf extends OvConference {
 
   #replace(): void {
     this.switchMic("").catch((failure) => {
+      if (this.over.aborted) return;
       this.#lost(failure);
       this.microphoneChanged();
     });
