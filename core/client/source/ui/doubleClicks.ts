@@ -1,20 +1,25 @@
 /**
- * Many people double-click whatever they press. The second half is not meant for what the first has brought under the
- * pointer, be it only the next row of a list that moves up, nor does it put a switch back: a control that shows its state, or
- * whose name has changed with it. Quick clicks on a counter are all meant.
+ * Many people double-click whatever they press, and mean it once. The second half is dropped where it would put a switch
+ * back, or press anything else than the first half did, be it only the same button of the next row, which has moved up. On
+ * all other controls, such as a counter, quick clicks all count.
  */
 const switches = `[aria-pressed], :is([aria-expanded], [aria-controls]):not(input), summary, select, .emjClick,
-  label:has([type=checkbox]), vaadin-date-picker:not(:has(:hover)), #closeBroadcast`;
-const controls = `${switches}, button, a, label, vaadin-button, vaadin-date-picker, .ov-item, [role=option], [role=treeitem], [role=menuitem], [role=tab]`;
+  label:has([type=checkbox]), vaadin-date-picker:not(:has(:hover))`;
+const controls = `${switches}, button, a, label, vaadin-button, vaadin-date-picker, .ov-item,
+  [role=option], [role=treeitem], [role=menuitem], [role=tab]`;
+/** One may take the place of another, with the same buttons. Its text tells which it is. */
+const rows = ".ov-item, .ov-transfer, .ov-writing-on, .ov-offer, #BroadcastWindow";
+/** So may these. Their text changes while they are used. */
+const boxes = "vaadin-confirm-dialog, vaadin-dialog";
 
-/** What the first half has pressed, as it was named then, and the window over the page in which it stood. */
-let pressed: { name: string; place: Element | null } | undefined;
+/** What the first half has pressed, as it was named then: many a button becomes another one with the click. */
+let pressed: { name: string; box: Element | null } | undefined;
 
 function describe(control: HTMLElement): NonNullable<typeof pressed> {
-  const { localName, id, ariaLabel, title, textContent } = control;
-  const row = control.parentElement?.closest(".ov-item, .ov-transfer, .ov-writing-on, .ov-offer")?.textContent ?? "";
-  const name = `${localName}#${id} ${`${ariaLabel || title || textContent}`.replace(/\d+/g, "")} ${row}`;
-  return { name, place: control.closest("vaadin-confirm-dialog, vaadin-dialog") };
+  const { localName, id, ariaLabel, title, textContent, parentElement } = control;
+  const label = `${ariaLabel || title || textContent}`.replace(/\d+/g, "");
+  const row = parentElement?.closest(rows)?.textContent ?? "";
+  return { name: `${localName}#${id} ${label} ${row}`, box: control.closest(boxes) };
 }
 
 function guard(event: MouseEvent): void {
@@ -24,10 +29,8 @@ function guard(event: MouseEvent): void {
     if (event.type === "mousedown") pressed = met;
     return;
   }
-  if (!pressed) return;
-  // One message may follow another, with the same button.
-  const isSame = met?.name === pressed.name && met.place === pressed.place;
-  if (isSame && !control?.matches(switches)) return;
+  const isSame = met?.name === pressed?.name && met?.box === pressed?.box;
+  if (!pressed || (isSame && !control?.matches(switches))) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }

@@ -18,7 +18,7 @@ function isLetter({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   return key.length === 1 && key !== " " && !ctrlKey && !altKey && !metaKey;
 }
 
-/** The blanks and the end of a sentence answer nothing: it was meant for another place, and one of its blanks has asked. */
+/** Whoever types a sentence answers nothing with its blanks and its end: one of them may have opened the window. */
 function refuseWords(event: KeyboardEvent): void {
   if (!["Enter", " "].includes(event.key) || performance.now() - lastLetter > typingPause) return;
   event.preventDefault();
@@ -39,11 +39,12 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
     box.addEventListener("keydown", refuseWords, { capture: true });
     return;
   }
+  const interrupts = isUnasked && isField;
   // A password is begun anew.
-  const goesOn = isUnasked && isField && !before.matches("[type=password]");
+  const goesOn = interrupts && !before.matches("[type=password]");
   let lastKey = Number.NEGATIVE_INFINITY;
   // Whoever has clicked may answer at once, unless he was about to write.
-  if (performance.now() - lastClick > answerTime || (isUnasked && isField)) {
+  if (performance.now() - lastClick > answerTime || interrupts) {
     lastKey = performance.now();
     box.addEventListener("focusin", ({ timeStamp }) => (lastKey = timeStamp), { once: true });
   }
@@ -78,7 +79,7 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
       }
       return;
     }
-    if (isUnasked && isField && isText) {
+    if (interrupts && isText) {
       inBox = document.activeElement as HTMLElement;
       before.focus({ preventScroll: true }); // where the browser enters it now
       before.addEventListener("keydown", wait);

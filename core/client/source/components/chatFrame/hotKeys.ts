@@ -163,9 +163,10 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     const { activeElement } = document;
     // A form may wait for its field to be left; a call doesn't.
     const writes = activeElement === input || (activeElement?.matches(writable) && target.closest(callPlaces));
+    // Nobody writes behind pictures that fill the window, and no button there needs the keyboard.
     if (isFilledByPictures() ? activeElement !== document.body : !writes) return;
     if (target.closest(buttons)) event.preventDefault();
-    // Nobody writes behind pictures that fill the window. The input has the keyboard back when they are smaller again.
+    // The input has it back when the pictures are smaller again.
     if (target.closest("#minMaxScreen")) (activeElement as HTMLElement).blur();
     if (!target.closest("#ChatWrapper label:has([type=checkbox])")) return;
     // A switch takes it with the click.
