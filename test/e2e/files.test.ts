@@ -168,6 +168,8 @@ test("a file whose way breaks off is sent again with a click, to the dialog that
   server.disturb("uploading", { brokenAfter: 5_000_000 });
   const devTools = await page.context().newCDPSession(page);
   for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    // A busy page hears of his click first.
+    if (type === "drop") await open(ann, "Олена");
     const data = { items: [], files: [path], dragOperationsMask: 1 };
     await devTools.send("Input.dispatchDragEvent", { type, x: 500, y: 300, data });
   }
@@ -178,7 +180,6 @@ test("a file whose way breaks off is sent again with a click, to the dialog that
     return !field.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
   });
   assert.ok(isRefused);
-  await open(ann, "Олена");
   await strip.getByText("the connection to the server broke off").waitFor();
   const signal = () => Promise.withResolvers<void>();
   const [begun, cancelled, isElsewhere] = [signal(), signal(), signal()];

@@ -101,9 +101,9 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
   root.dropPageFile = (name) => unsent.remove(keptBatch(name));
   addMediaActions(root, (use) => withTransfers(({ files }) => use(files)));
 
-  /** The open dialog, if the user may send files there. Otherwise he is told so, unless their text will do. */
-  function aim(hasText = false): string | undefined {
-    const dialog = readDialogId(root.GetChatTypeID());
+  /** The dialog, if the user may send files there. Otherwise he is told so, unless their text will do. */
+  function aim(place = root.GetChatTypeID(), hasText = false): string | undefined {
+    const dialog = readDialogId(place);
     const isConference = dialog?.type === "UID";
     const needed = isConference ? [RS.QTxtConfSendFiles, RS.QSendImages] : [RS.QPrivInsertFiles, RS.QImagesPrivates];
     if (dialog && needed.some((right) => ovService.checkRights(right))) return `${dialog.type}-${dialog.id}`;
@@ -113,8 +113,14 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     return undefined;
   }
 
+  // A busy page hears of a drop after the next click, which may have opened another dialog.
+  let under: string | undefined;
+  const enter = ({ relatedTarget }: DragEvent) => {
+    if (!relatedTarget) under = root.GetChatTypeID();
+  };
+  addEventListener("dragenter", enter, { capture: true });
   root.$on("on_file_drop", (_event, [data]) => {
-    const dialog = aim();
+    const dialog = aim(under);
     const items = filesIn(data);
     if (dialog && items.length) withTransfers((transfers) => void transfers.drop(items, dialog));
   });
@@ -126,7 +132,7 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     const caption = event.clipboardData?.getData("text/plain") ?? "";
     // Copied cells come with their picture, which always has this name; a copied file comes with its path.
     const areCells = caption !== "" && files[0]?.name === "image.png";
-    const dialog = aim(areCells);
+    const dialog = aim(undefined, areCells);
     if (!dialog && areCells) return;
     event.preventDefault();
     const insert = (text: string) => {
