@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { addConference } from "../../demo/conferences.ts";
 import { startOrganisation } from "../../demo/organisation/start.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
@@ -207,6 +208,7 @@ test("of hundreds of errors at once a few are seen, and of short messages then t
 
 test("a new message moves no dialog away from the mouse that is on its way to it", async () => {
   await using server = await startServer();
+  addConference(server.hub.store, { name: "Alpha", owner: 1, members: [1, 2, 3] });
   await using client = await startClient({ server });
   await logIn(client, "ann");
   const { page } = client;
@@ -223,6 +225,15 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   server.say("olena", "ann", "Third");
   await row(1, "Third").waitFor();
   await row(0, "Second").waitFor();
+
+  // Nor does who comes and goes move a member of the conference.
+  await page.locator("#dUID-1").click();
+  const member = (at: number, uin: number) => page.locator(`#member-${uin}:nth-child(${at})`);
+  await member(2, 2).waitFor();
+  await page.evaluate(() => void ovComponents.root.$broadcast("changeUserState", [{ UIN: 3, State: 0 }]));
+  await page.waitForTimeout(1200);
+  assert.ok(await member(2, 2).isVisible());
   await page.evaluate((hand) => clearInterval(hand), hand);
   await row(0, "Third").waitFor();
+  await member(2, 3).waitFor();
 });

@@ -15,16 +15,28 @@ export function drawSoon(draw: () => void): () => void {
 }
 
 const calm = 500;
+/** When the mouse was last moved or pressed. */
+let lastAim = Number.NEGATIVE_INFINITY;
+for (const type of ["pointermove", "pointerdown"]) {
+  globalThis.addEventListener?.(type, () => (lastAim = performance.now()), { capture: true });
+}
 
-/** The same for what changes all the time among thousands of people, such as who is there: the keyboard comes first. */
+/**
+ * The same for what changes all the time among thousands of people, such as who is there: the keyboard comes first, and
+ * nobody moves away from under a hand that is about to press. What is written next would go to somebody else.
+ */
 export function drawCalmly(draw: () => void): () => void {
   let isWaiting = false;
-  return () => {
-    if (isWaiting) return;
-    isWaiting = true;
+  const wait = () => {
     setTimeout(() => {
+      if (performance.now() - lastAim < calm) return wait();
       isWaiting = false;
       draw();
     }, calm);
+  };
+  return () => {
+    if (isWaiting) return;
+    isWaiting = true;
+    wait();
   };
 }
