@@ -57,6 +57,8 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   // Whoever no longer waits for the conference that he makes writes where he is when it comes.
   const late = Promise.withResolvers<void>();
   server.delay(CMD.cs_create_txt_channel, () => late.promise);
+  // The one before may still be fading away.
+  await ann.page.locator("#ConfManagerWindow").waitFor({ state: "detached" });
   await ann.page.locator("#channelManager").click();
   await ann.page.locator("#ConfManagerWindow").getByText("Team").waitFor();
   await ann.page.locator("#conManagerFilterField").fill("Later");
