@@ -5,7 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { HistoryDialog } from "../../service/ovDialogsList/records.ts";
 import type { View } from "../../service/views.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
+import { drawCalmly, drawSoon } from "../../ui/drawSoon.ts";
 import { LongList } from "../../ui/longList.ts";
 import { personItem } from "../../ui/person.ts";
 import { emptyState } from "../../ui/pieces.ts";
@@ -74,7 +74,7 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
   }
 
   root.$on("dListFillHistory", draw);
-  root.$on("dListAddOrModifyUser", draw);
+  root.$on("dListAddOrModifyUser", drawCalmly(draw));
   root.$on("dListHistoryRemoveUser", draw);
   root.$on("setAllUsersInfo", draw);
 
