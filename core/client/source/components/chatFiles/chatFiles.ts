@@ -115,10 +115,16 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
 
   // A busy page hears of a drop after the next click, which may have opened another dialog.
   let under: string | undefined;
-  const enter = ({ relatedTarget }: DragEvent) => {
-    if (!relatedTarget) under = root.GetChatTypeID();
+  let hasClicked = false;
+  const follow = ({ type, relatedTarget }: DragEvent) => {
+    if (type === "dragenter" && !relatedTarget) hasClicked = false;
+    if (!hasClicked) under = root.GetChatTypeID();
   };
-  addEventListener("dragenter", enter, { capture: true });
+  const stay = () => {
+    hasClicked = true;
+  };
+  for (const type of ["dragenter", "dragover"] as const) addEventListener(type, follow, { capture: true });
+  addEventListener("pointerdown", stay, { capture: true });
   root.$on("on_file_drop", (_event, [data]) => {
     const dialog = aim(under);
     const items = filesIn(data);
