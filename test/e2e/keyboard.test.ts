@@ -80,6 +80,8 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await person.getByText("Actions").click();
   await ann.page.keyboard.type(" is");
   await person.getByText("Accept files automatically").click();
+  // Sooner than anybody could press a key.
+  await ann.page.waitForFunction(() => document.activeElement?.matches("textarea"));
   await write(ann, " back");
   await message(ann, "He is back").waitFor();
   assert.ok(await person.locator("#autoReceive input").isChecked());

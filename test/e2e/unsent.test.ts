@@ -58,6 +58,7 @@ test("what was sent into a dead line comes back, whatever is sent before that", 
   const again = server.faults.order(CMD.cs_set_reaction, { late: 0 }, 2);
   await reconnect(ann, () => server.cut());
   await again;
+  await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
   await write(ann, "Well");
   await message(ann, "Well").waitFor();
   assert.equal(await message(ann, "Hello!").locator(".emjBlock.mine").count(), 1);
