@@ -217,11 +217,14 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   const row = (at: number, hasText: string) =>
     page.locator(`#dialogsListDialogs [role=option]:nth-child(${at + 1})`, { hasText });
   await row(0, "Second").waitFor();
-  const hand = await page.evaluate(() => {
-    const move = () => document.getElementById("dialogsListDialogs")?.dispatchEvent(new PointerEvent("pointermove"));
-    move();
-    return setInterval(move, 50) as unknown as number;
-  });
+  const moveMouse = () =>
+    page.evaluate(() => {
+      const move = () => document.getElementById("dialogsListDialogs")?.dispatchEvent(new PointerEvent("pointermove"));
+      move();
+      return setInterval(move, 50) as unknown as number;
+    });
+  const stopMouse = (hand: number) => page.evaluate((hand) => clearInterval(hand), hand);
+  let hand = await moveMouse();
   server.say("olena", "ann", "Third");
   await row(1, "Third").waitFor();
   await row(0, "Second").waitFor();
@@ -233,7 +236,19 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   await page.evaluate(() => void ovComponents.root.$broadcast("changeUserState", [{ UIN: 3, State: 0 }]));
   await page.waitForTimeout(1200);
   assert.ok(await member(2, 2).isVisible());
-  await page.evaluate((hand) => clearInterval(hand), hand);
+  await stopMouse(hand);
   await row(0, "Third").waitFor();
   await member(2, 3).waitFor();
+
+  // Nor does anybody who is found late take the place of somebody else.
+  const found = (hasText: string) => page.locator("#Search .ov-item", { hasText });
+  await page.locator("#btn_Search").click();
+  await page.keyboard.type("boris");
+  await found("UIN: 2").waitFor();
+  hand = await moveMouse();
+  await page.locator("#globalSearch input").fill("olena");
+  await page.waitForTimeout(1200);
+  assert.ok(await found("UIN: 2").isVisible());
+  await stopMouse(hand);
+  await found("UIN: 3").waitFor();
 });

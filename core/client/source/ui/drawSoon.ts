@@ -22,21 +22,25 @@ for (const type of ["pointermove", "pointerdown"]) {
 }
 
 /**
- * The same for what changes all the time among thousands of people, such as who is there: the keyboard comes first, and
- * nobody moves away from under a hand that is about to press. What is written next would go to somebody else.
+ * Acts at once, or as soon as the mouse rests: nobody moves away from under a hand that is about to press. What is written
+ * next would go to somebody else.
  */
+export function whenStill(act: () => void): void {
+  const rest = lastAim + calm - performance.now();
+  if (rest > 0) setTimeout(() => whenStill(act), rest);
+  else act();
+}
+
+/** Draws soon what changes all the time among thousands of people, such as who is there: keyboard and mouse come first. */
 export function drawCalmly(draw: () => void): () => void {
   let isWaiting = false;
-  const wait = () => {
-    setTimeout(() => {
-      if (performance.now() - lastAim < calm) return wait();
-      isWaiting = false;
-      draw();
-    }, calm);
+  const drawNow = () => {
+    isWaiting = false;
+    draw();
   };
   return () => {
     if (isWaiting) return;
     isWaiting = true;
-    wait();
+    setTimeout(() => whenStill(drawNow), calm);
   };
 }

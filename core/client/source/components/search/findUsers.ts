@@ -3,6 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
+import { whenStill } from "../../ui/drawSoon.ts";
 
 export type FoundUser = ServerMessages[typeof CMD.sc_find_users_list][number];
 
@@ -33,7 +34,9 @@ export function userSearch(root: RootScope, most: number): (text: string, take: 
       session,
       isDoubted: false,
       take(users) {
-        if (mine === last) take(users.filter(({ UIN }) => !ovService.IM(UIN)));
+        whenStill(() => {
+          if (mine === last) take(users.filter(({ UIN }) => !ovService.IM(UIN)));
+        });
       },
     };
     waiting = [...waiting.filter((question) => question.session === session), latest];
