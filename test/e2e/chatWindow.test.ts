@@ -251,4 +251,14 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   assert.ok(await found("UIN: 2").isVisible());
   await stopMouse(hand);
   await found("UIN: 3").waitFor();
+
+  // Nor do the people of one list push away those of the next, from whom a broadcast's recipients are chosen.
+  await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "SendBroadcast" }]));
+  hand = await moveMouse();
+  await page.getByText("All registered").click();
+  await page.waitForTimeout(600);
+  const third = page.locator(".ov-recipient:nth-child(3)");
+  assert.equal(await third.innerText(), "Common contact list");
+  await stopMouse(hand);
+  await third.getByText("Борис").waitFor();
 });

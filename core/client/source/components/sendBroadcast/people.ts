@@ -4,6 +4,7 @@ import type { ContactNode } from "../../../modules/ovtools/ovService/ovServiceCh
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { whenStill } from "../../ui/drawSoon.ts";
 import type { Recipients, Source } from "./recipients.ts";
 
 type TakePeople = (nodes: ContactNode[]) => void;
@@ -34,12 +35,13 @@ export function loadPeople(root: RootScope, recipients: Recipients, before?: rea
   recipients.sources = sources;
 
   function source(text: 624 | 625 | 626 | 627, load: (take: TakePeople) => void, isSearched = false): void {
-    const take = (nodes: ContactNode[]) => {
-      entry.nodes = nodes;
-      // A list that was refused, or lost with the connection, is asked for again.
-      if (nodes.length) delete entry.load;
-      recipients.refresh();
-    };
+    const take = (nodes: ContactNode[]) =>
+      whenStill(() => {
+        entry.nodes = nodes;
+        // A list that was refused, or lost with the connection, is asked for again.
+        if (nodes.length) delete entry.load;
+        recipients.refresh();
+      });
     const entry: Source = { name: ovService.Lang(text), nodes: [], isSearched, load: () => load(take) };
     sources.push(entry);
   }
