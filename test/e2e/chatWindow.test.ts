@@ -233,12 +233,15 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   await page.locator("#dUID-1").click();
   const member = (at: number, uin: number) => page.locator(`#member-${uin}:nth-child(${at})`);
   await member(2, 2).waitFor();
-  await page.evaluate(() => void ovComponents.root.$broadcast("changeUserState", [{ UIN: 3, State: 0 }]));
+  await page.evaluate(() => {
+    ovComponents.root.$broadcast("changeUserState", [{ UIN: 3, State: 0 }]);
+    ovComponents.root.$broadcast("removeUserFromConf", ["1"]);
+  });
   await page.waitForTimeout(1200);
-  assert.ok(await member(2, 2).isVisible());
+  assert.ok((await member(1, 1).isVisible()) && (await member(2, 2).isVisible()));
   await stopMouse(hand);
   await row(0, "Third").waitFor();
-  await member(2, 3).waitFor();
+  await member(1, 3).waitFor();
 
   // Nor does anybody who is found late take the place of somebody else.
   const found = (hasText: string) => page.locator("#Search .ov-item", { hasText });

@@ -62,6 +62,17 @@ test("three people hear each other, and the conference goes on when one leaves a
   await boris.page.locator("#joinMediaConf").click();
   await speaksInto("Fake Audio Input 2");
   await boris.page.locator(`#mediaMember-${server.uin("boris")}`).waitFor();
+  // Whoever comes moves nobody under a hand that is about to press.
+  const isSeen = await boris.page.evaluate(async () => {
+    const { root } = ovComponents;
+    dispatchEvent(new PointerEvent("pointermove"));
+    const who = { UID: Number(root.GetChatID()), UIN: 99, CID: "", Audio: true, Video: false, Creator: false };
+    root.$broadcast("media_conf_user_joined", [who]);
+    await new Promise(requestAnimationFrame);
+    return document.querySelector("#mediaMember-99") !== null;
+  });
+  assert.ok(!isSeen);
+  await boris.page.locator("#mediaMember-99").waitFor();
   await ann.page.locator("#closeMediaConf").click();
   await Promise.all(all.map(isFree));
   await olena.page.locator("#mediaConfBar").waitFor({ state: "detached" });

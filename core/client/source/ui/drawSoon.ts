@@ -32,7 +32,7 @@ export function whenStill(act: () => void): void {
 }
 
 /** Draws soon what changes all the time among thousands of people, such as who is there: keyboard and mouse come first. */
-export function drawCalmly(draw: () => void): () => void {
+export function drawCalmly(draw: () => void, pause = calm): () => void {
   let isWaiting = false;
   const drawNow = () => {
     isWaiting = false;
@@ -41,6 +41,6 @@ export function drawCalmly(draw: () => void): () => void {
   return () => {
     if (isWaiting) return;
     isWaiting = true;
-    setTimeout(() => whenStill(drawNow), calm);
+    setTimeout(() => whenStill(drawNow), pause);
   };
 }

@@ -37,10 +37,10 @@ export function createView(root: RootScope): View<"ConfUserList"> {
     root.$broadcast("getConfUsersList", [uid, take]);
   }
 
-  function take(members: readonly ConferenceMember[]): void {
+  function take(members: readonly ConferenceMember[], drawThem = draw): void {
     people.clear();
     for (const member of members) people.put(member);
-    draw();
+    drawThem();
   }
 
   const draw = drawSoon(() => {
@@ -80,12 +80,13 @@ export function createView(root: RootScope): View<"ConfUserList"> {
       <span class="ov-cut">${isWebVisitor(DisplayName) ? html`<b>W</b>&nbsp;` : ""}${name}</span>`;
   }
 
-  root.$on("addUserToConf", (_event, [members]) => take(members));
+  const follow = drawCalmly(draw);
+  root.$on("addUserToConf", (_event, [members]) => take(members, people.size ? follow : draw));
   root.$on("removeUserFromConf", (_event, [uin]) => {
     people.remove(Number(uin));
-    draw();
+    follow();
   });
-  root.$on("allUsersOnlineStatusesChanged", drawCalmly(draw));
+  root.$on("allUsersOnlineStatusesChanged", follow);
   root.$on("confUpdateUserInfo", (_event, [user]) => {
     const member = people.get(user.UIN);
     if (!member) return;

@@ -14,7 +14,7 @@ import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.t
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
+import { drawCalmly, drawSoon } from "../../ui/drawSoon.ts";
 import { personPicture } from "../../ui/person.ts";
 import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
@@ -64,7 +64,6 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     for (const { UIN, CID, Audio, Video, Creator } of entries) {
       people.put({ UIN, CID, Audio, Video, Creator, DisplayName: nameOf(UIN), speaking: false });
     }
-    draw();
   }
 
   function load(): void {
@@ -79,6 +78,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
         if (asked !== uid || !Users) return;
         people.clear();
         add(Users);
+        draw();
       },
     ]);
   }
@@ -176,17 +176,21 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     act("webinar.invite.create", { inviteId: webinarId("inv"), targetUIN, ...about })();
   }
 
+  /** What others do. */
+  const follow = drawCalmly(draw, 0);
   root.$on("media_conf_user_joined", (_event, [who]) => {
-    if (who.UID === uid) add([who]);
+    if (who.UID !== uid) return;
+    add([who]);
+    follow();
   });
   root.$on("media_conf_leave", (_event, [{ UID, UIN, CID }]) => {
-    if (UID === uid && isSameConnection(people.get(UIN)?.CID, CID) && people.remove(UIN)) draw();
+    if (UID === uid && isSameConnection(people.get(UIN)?.CID, CID) && people.remove(UIN)) follow();
   });
   root.$on("media_conf_broadcast", (_event, [{ UID, UIN, cmd = "" }]) => {
     const member = people.get(UIN);
     if (UID !== uid || !member || !news[cmd]) return;
     people.put({ ...member, ...news[cmd] });
-    draw();
+    follow();
   });
   root.$on("confUpdateUserInfo", (_event, [{ UIN, DisplayName }]) => {
     const member = people.get(UIN);
@@ -194,7 +198,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     people.put({ ...member, DisplayName });
     draw();
   });
-  root.$on("webinar_state_changed", draw);
+  root.$on("webinar_state_changed", follow);
   // The place of the user was lost with the connection, and others have come and gone.
   root.$on("restoreMessage", () => void (place?.hidden === false && load()));
   // The server tells the others that somebody has come, but not himself.
