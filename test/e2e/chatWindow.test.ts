@@ -228,6 +228,13 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   server.say("olena", "ann", "Third");
   await row(1, "Third").waitFor();
   await row(0, "Second").waitFor();
+  // Nor does a new conference, for which the list above becomes longer.
+  const top = async () => (await page.locator("#dialogsListDialogs").boundingBox())?.y ?? 0;
+  const before = await top();
+  const { id: UID } = addConference(server.hub.store, { name: "Beta", owner: 1, members: [] });
+  server.push("ann", CMD.sc_join_txt_channel, { UID, ConfName: "Beta", ConfType: CMD.confType.STANDARD });
+  await page.locator("#channelsListDialogs").getByText("Beta").waitFor();
+  assert.equal(await top(), before);
 
   // Nor does who comes and goes move a member of the conference.
   await page.locator("#dUID-1").click();

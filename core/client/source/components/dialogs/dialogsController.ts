@@ -4,7 +4,7 @@ import { readDialogId } from "../../service/dialogIds.ts";
 import { isInView, isLookingAt } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
+import { drawCalmly, drawSoon } from "../../ui/drawSoon.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
 import { canOpen, viewButtons } from "../openView.ts";
 import { followBoard } from "./board.ts";
@@ -29,6 +29,7 @@ export function dialogsController(root: RootScope): void {
     tab: "channels",
     rows,
     sizes,
+    room: { conf: 0, priv: 0 },
     pages: [],
     openPage: "",
     canFind: false,
@@ -42,7 +43,19 @@ export function dialogsController(root: RootScope): void {
   let isTabChosen = false;
   let tabChoice: ReturnType<typeof setTimeout> | undefined;
 
+  function makeRoom(): void {
+    state.room = { conf: rows.conferences.length, priv: rows.privates.length };
+    draw();
+  }
+  /** A list that becomes longer or shorter moves the other one. */
+  const makeRoomCalmly = drawCalmly(makeRoom, 0);
+
   const draw = drawSoon(() => {
+    const { conf, priv } = state.room;
+    if (conf !== rows.conferences.length || priv !== rows.privates.length) {
+      if (conf || priv) makeRoomCalmly();
+      else makeRoom();
+    }
     if (place && lists) drawPanel(place, { state, actions, lists });
     badges.update();
   });

@@ -20,6 +20,8 @@ export interface PanelState {
   tab: DialogsTab;
   rows: DialogRows;
   sizes: PanelSizes;
+  /** For how many dialogs each list makes room. */
+  room: { conf: number; priv: number };
   pages: readonly FrameButton[];
   /** Frame name of the page that is open. */
   openPage: string;
@@ -103,17 +105,18 @@ const listEnd = 8;
 /** Both lists, one above the other, with a border between them that can be moved. */
 function groups(drawing: Drawing): TemplateResult {
   const { state, actions } = drawing;
-  const { confRatio, open } = state.sizes;
+  const { room: lengths, sizes } = state;
+  const { confRatio, open } = sizes;
   const unread = state.rows.unread();
   // What a short list doesn't need, the other one gets: all of it, as long as its own share is no less than 1.
-  const share = (ratio: number, { length }: readonly DialogItem[]) =>
+  const share = (ratio: number, length: number) =>
     open.conf && open.priv
       ? `flex-grow: ${Math.max(ratio * 100, 1)}; ${length ? `max-height: ${groupHeadHeight + length * rowHeight + listEnd}px` : ""}`
       : "";
   const group = () => document.getElementById("arcChannelsListDialogs");
   const room = () => group()?.parentElement?.clientHeight ?? 0;
   return html`<div class="ov-groups">
-    <section id="arcChannelsListDialogs" class="ov-group" ?data-open=${open.conf} style=${share(confRatio, state.rows.conferences)}>
+    <section id="arcChannelsListDialogs" class="ov-group" ?data-open=${open.conf} style=${share(confRatio, lengths.conf)}>
       ${groupHead(drawing, "conf", ovService.Lang(24), unread.conf, conferenceTools(drawing))}
       ${open.conf ? conferences(drawing) : nothing}
     </section>
@@ -125,7 +128,7 @@ function groups(drawing: Drawing): TemplateResult {
       sized: group,
       resize: (height) => actions.resize(height, room()),
     })}
-    <section id="arcDialogsListDialogs" class="ov-group" ?data-open=${open.priv} style=${share(1 - confRatio, state.rows.privates)}>
+    <section id="arcDialogsListDialogs" class="ov-group" ?data-open=${open.priv} style=${share(1 - confRatio, lengths.priv)}>
       ${groupHead(drawing, "priv", ovService.Lang(20), unread.priv)} ${open.priv ? privates(drawing) : nothing}
     </section>
   </div>`;
