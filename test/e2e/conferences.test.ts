@@ -58,10 +58,22 @@ test("three people hear each other, and the conference goes on when one leaves a
   await boris.page.setViewportSize({ width: 1600, height: 900 });
   await isFree(boris);
   await receives(ann, "audio", 1);
+  // Her computer is busy, so she presses twice: the way back in comes up in the same place.
+  const leave = await olena.page.locator("#leaveMediaConf").boundingBox();
+  const devTools = await olena.page.context().newCDPSession(olena.page);
+  const busy = olena.page.evaluate(() => {
+    for (const begin = performance.now(); performance.now() - begin < 500; );
+  });
+  const presses = (["mousePressed", "mouseReleased", "mousePressed", "mouseReleased"] as const).map((type) => {
+    const place = { x: leave!.x + leave!.width / 2, y: leave!.y + leave!.height / 2 };
+    return devTools.send("Input.dispatchMouseEvent", { type, ...place, button: "left", clickCount: 1 });
+  });
+  await Promise.all([busy, ...presses]);
   // He comes back with the same microphone, and sees himself among the participants.
   await boris.page.locator("#joinMediaConf").click();
   await speaksInto("Fake Audio Input 2");
   await boris.page.locator(`#mediaMember-${server.uin("boris")}`).waitFor();
+  assert.equal(await olena.page.locator("#leaveMediaConf").count(), 0);
   // Whoever comes moves nobody under a hand that is about to press.
   const isSeen = await boris.page.evaluate(async () => {
     const { root } = ovComponents;

@@ -15,6 +15,11 @@ const boxes = "vaadin-confirm-dialog, vaadin-dialog";
 /** What the first half has pressed, as it was named then: many a button becomes another one with the click. */
 let pressed: { name: string; box: Element | null } | undefined;
 
+/** When the page heard of the last click, and where it was. */
+let heard = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0 };
+/** Pressed again in the same place before the page, which was busy, had answered: that is a second half, however late. */
+let isImpatient = false;
+
 function describe(control: HTMLElement): NonNullable<typeof pressed> {
   const { localName, id, ariaLabel, title, textContent, parentElement } = control;
   const label = `${ariaLabel || title || textContent}`.replace(/\d+/g, "");
@@ -25,8 +30,11 @@ function describe(control: HTMLElement): NonNullable<typeof pressed> {
 function guard(event: MouseEvent): void {
   const control = (event.target as Partial<Element>).closest?.<HTMLElement>(controls);
   const met = control ? describe(control) : undefined;
-  if (event.detail !== 2) {
-    if (event.type === "mousedown") pressed = met;
+  const { type, detail, timeStamp, x, y } = event;
+  if (type === "mousedown") isImpatient = timeStamp < heard.time && Math.hypot(x - heard.x, y - heard.y) < 5;
+  if (detail !== 2 && !(detail && isImpatient)) {
+    if (type === "mousedown") pressed = met;
+    else if (detail) heard = { time: performance.now(), x, y };
     return;
   }
   const isSame = met?.name === pressed?.name && met?.box === pressed?.box;
