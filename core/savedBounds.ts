@@ -42,7 +42,10 @@ export function choosePlace(
   return { x, y, ...(fits ? saved : {}) };
 }
 
-const isWithin = (at: number, start: number, length: number): boolean => at >= start && at < start + length;
+/** Windows counts an edge of the frame that nobody sees: a window at the left of a display begins before that. */
+const unseenEdge = 8;
+const isWithin = (at: number, start: number, length: number): boolean =>
+  at >= start - unseenEdge && at < start + length;
 
 function load(name: BoundsName): Pair | undefined {
   const { userStorage } = DbWork.do;

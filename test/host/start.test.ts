@@ -51,6 +51,11 @@ test("the window opens where it was, as long as a display reaches there", () => 
       { x: 50, y: 60 },
     ],
     [{ position: [-50, 60], size: [800, 500] }, {}],
+    // Windows has laid it on the left half of the display.
+    [
+      { position: [-7, 0], size: [974, 1047] },
+      { x: -7, y: 0, width: 974, height: 1047 },
+    ],
     // The display on which it lay is gone.
     [{ position: [1920, 60], size: [800, 500] }, {}],
   ];
