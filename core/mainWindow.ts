@@ -1,5 +1,4 @@
-import { pathToFileURL } from "node:url";
-import { BrowserWindow, desktopCapturer, type Session, screen } from "electron";
+import { BrowserWindow, desktopCapturer, screen } from "electron";
 import type { DesktopSource } from "./client/modules/cmd/bridge.ts";
 import { choosePlace, defaultSize, type SavedBounds } from "./savedBounds.ts";
 import { error, messageOf, reason } from "./service/quorlConsole.ts";
@@ -36,7 +35,7 @@ export function createMainWindow(saved: SavedBounds, show: boolean, giveUp: (fai
       error(`setBounds: ${messageOf(failure)}`);
     }
   }
-  guardPermissions(window.webContents.session);
+  guardPermissions(window);
   window.webContents.on("did-fail-load", (_event, code, text, url) => {
     // Links into the server's services carry the login behind the question mark.
     error(`Can't load ${url.split("?")[0]}: ${text} (${code})`);
@@ -61,7 +60,10 @@ export async function desktopSources(kinds?: ("screen" | "window")[]): Promise<D
 }
 
 /** Devices, capture and the like are for the client's own page; embedded pages of other hosts get nothing. */
-function guardPermissions(session: Session): void {
+function guardPermissions({ webContents }: BrowserWindow): void {
+  const { session } = webContents;
+  /** It never leaves its window. Of an origin on the disk, nothing is told but the scheme. */
+  const isOwnPage = (url: string): boolean => url === "file:///" || url === webContents.getURL();
   session.setPermissionRequestHandler((_contents, _permission, answer, { requestingUrl }) => {
     answer(isOwnPage(requestingUrl));
   });
@@ -78,6 +80,3 @@ function guardPermissions(session: Session): void {
     }
   });
 }
-
-/** The page is the only one loaded from the disk; of its origin, some requests name nothing but the scheme. */
-const isOwnPage = (url: string): boolean => url === "file:///" || url.startsWith(pathToFileURL(startPage).href);
