@@ -4,23 +4,17 @@ import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const shells = {
-  chromium: [process.execPath, "--import", "./shell/register.mjs", "core/main.ts"],
-  electron: ["electron", "release/app"],
+  chromium: ["--import", "./shell/register.mjs", "core/main.ts"],
+  electron: ["node_modules/electron/cli.js", "release/app"],
 };
 
 // Electron takes the program as JavaScript.
 if (process.env.ORVANE_SHELL === "electron") await import("./release.ts");
 
 /** Starts the client in the shell that ORVANE_SHELL names; without it, in an installed Chromium. */
-export function startClient(args: string[], home = process.env.HOME): ChildProcess {
-  const [program = "", ...rest] = process.env.ORVANE_SHELL === "electron" ? shells.electron : shells.chromium;
-  const env = { ...process.env, HOME: home };
-  return spawn(program, [...rest, ...args], {
-    cwd: root,
-    env,
-    stdio: ["ignore", "inherit", "inherit"],
-    shell: process.platform === "win32",
-  });
+export function startClient(args: string[], env = process.env): ChildProcess {
+  const shell = process.env.ORVANE_SHELL === "electron" ? shells.electron : shells.chromium;
+  return spawn(process.execPath, [...shell, ...args], { cwd: root, env, stdio: ["ignore", "inherit", "inherit"] });
 }
 
 /** The exit code. Whoever started the clients ends after them, also when it is told to end or its terminal is closed. */

@@ -18,15 +18,20 @@ try {
   const clients = Array.from({ length: count }, (_, index) => {
     const home = join(folder, `${index + 1}`);
     mkdirSync(home);
+    const env = {
+      ...process.env,
+      HOME: home,
+      // On Windows the user's folders have names of their own.
+      USERPROFILE: home,
+      LOCALAPPDATA: home,
+      // Each window would cover the one before.
+      ORVANE_SWITCHES: index ? `${switches} --window-position=${index * 80},${index * 80}` : switches,
+    };
     const run = (script: string, ...args: string[]) =>
-      execFileSync(process.execPath, [join(import.meta.dirname, script), ...args], {
-        env: { ...process.env, HOME: home },
-      });
+      execFileSync(process.execPath, [join(import.meta.dirname, script), ...args], { env });
     run("addServer.ts", "127.0.0.1", `${server.port}`, "Demo");
     run("addPlugin.ts", ...["answers", "glossary"].map((name) => join(import.meta.dirname, "../plugins", name)));
-    // Each window would cover the one before.
-    process.env.ORVANE_SWITCHES = index ? `${switches} --window-position=${index * 80},${index * 80}` : switches;
-    return startClient([], home);
+    return startClient([], env);
   });
   console.log("\n  Log in as ann, boris or olena; the password is the login.");
   if (process.stdin.isTTY) {

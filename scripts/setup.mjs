@@ -41,7 +41,10 @@ function run(command, args, complaint) {
 }
 
 function spawn(command, args) {
-  const { status } = spawnSync(command, args, { cwd: root, stdio: "inherit", shell: process.platform === "win32" });
+  // Windows finds npm by its shell alone, for which a name with a blank in it is two.
+  const shell = process.platform === "win32";
+  const words = shell ? args.map((argument) => `"${argument}"`) : args;
+  const { status } = spawnSync(command, words, { cwd: root, stdio: "inherit", shell });
   return status ?? 1;
 }
 
