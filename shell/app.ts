@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
+import { devNull } from "node:os";
 import { setImmediate } from "node:timers/promises";
 import { isTested, record, recorded } from "./calls.ts";
 import { RefusableEvent } from "./contents.ts";
@@ -8,7 +9,7 @@ import { closeBrowser, switches } from "./pages.ts";
 import { paths } from "./paths.ts";
 import { BrowserWindow, windowEvents } from "./window.ts";
 
-const ownSwitches = { "disable-http-cache": "--disk-cache-dir=/dev/null" };
+const ownSwitches = { "disable-http-cache": `--disk-cache-dir=${devNull}` };
 
 /** The program's life: it ends when its windows let it. */
 class App extends EventEmitter {
