@@ -12,6 +12,8 @@ if (!sqlite) {
 
 let path = "";
 let connection: DatabaseSync | undefined;
+/** A file server gives up the files whose locks have run out, as in a long sleep. Opened anew, they are as good as before. */
+let isGivenUp = false;
 
 /** Names the profile's database, which has to exist: it comes with the profile's template. */
 function Init(databasePath: string): void {
@@ -21,13 +23,16 @@ function Init(databasePath: string): void {
 
 /** Opens the database and keeps it for this process alone. Throws with advice when it can't be used. */
 function connect(): void {
-  if (connection) return;
+  if (!connection) open(2000);
+}
+
+/** A client that is just ending may hold the file for another moment: so long one that starts waits for it. */
+function open(timeout: number): void {
   let opened: DatabaseSync | undefined;
   try {
     // SQLite opens a protected file too, and each save would fail later.
     for (const place of [dirname(path), path]) accessSync(place, constants.W_OK);
-    // A client that is just ending may hold the file for another moment.
-    opened = new sqlite.DatabaseSync(path, { timeout: 2000 });
+    opened = new sqlite.DatabaseSync(path, { timeout });
     opened.exec(`
       PRAGMA temp_store = MEMORY; PRAGMA locking_mode = EXCLUSIVE; PRAGMA synchronous = NORMAL;
       PRAGMA page_size = 4096; PRAGMA cache_size = 2000; PRAGMA journal_mode = TRUNCATE;
@@ -40,6 +45,7 @@ function connect(): void {
     });
   }
   connection = opened;
+  isGivenUp = false;
 }
 
 /** SQLite's number of a failure, without the details in its higher bits; else the system's word for it. */
@@ -49,6 +55,7 @@ function kindOf(failure: unknown): number | string {
 }
 
 const inUse = 5;
+const unreachable = 10;
 const damaged = "Put back a copy of the file, or move it away to start with an empty profile.";
 const locked = "Allow this user to write there.";
 const adviceFor: Partial<Record<number | string, string>> = {
@@ -68,6 +75,7 @@ export const isDatabaseInUse = (failure: unknown): boolean =>
 function close(): void {
   const closing = connection;
   connection = undefined;
+  isGivenUp = false;
   try {
     closing?.close();
   } catch (failure) {
@@ -82,6 +90,7 @@ export function run<Row extends object>(sql: string, params: readonly Bindable[]
   const told = (): string =>
     `Runned SQL: ${oneLine(sql)} > with params: ${secret ? `<${params.length} hidden>` : params.join(" | ")}`;
   try {
+    if (isGivenUp) open(0);
     if (!connection) throw new Error("The profile database is not open");
     const rows = connection.prepare(sql).all(...params.map(toColumn)) as Row[];
     log(told, logLevel.L_Extended);
@@ -89,6 +98,10 @@ export function run<Row extends object>(sql: string, params: readonly Bindable[]
     return rows;
   } catch (failure) {
     immediately(`${told()}\n${secret ? messageOf(failure) : reason(failure)}`);
+    if (kindOf(failure) === unreachable) {
+      close();
+      isGivenUp = true;
+    }
     throw new Error(`(DBWork) Error occured at sql: ${oneLine(sql)}`, { cause: failure });
   }
 }

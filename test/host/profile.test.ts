@@ -1,7 +1,16 @@
 import assert from "node:assert/strict";
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  existsSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { createInterface } from "node:readline";
 import { DatabaseSync } from "node:sqlite";
 import { afterEach, beforeEach, test } from "node:test";
@@ -105,6 +114,21 @@ test("a damaged database and one in use end in a sentence that says what to do",
   assert.throws(DbWork.connect, /no such table: system.*Put back a copy/);
   rmSync(profile.database);
   assert.throws(() => DbWork.Init(profile.database), /^Error: Can't find path: /);
+});
+
+test("a file that its server has given up is opened anew, so that what comes later is stored", () => {
+  profile.start();
+  const isDatabase = (file: string) => existsSync(file) && readlinkSync(file) === profile.database;
+  const dead = readdirSync("/proc/self/fd").find((number) => isDatabase(`/proc/self/fd/${number}`));
+  closeSync(Number(dead));
+  // It takes the number of the other one, and no writing.
+  assert.equal(openSync("/dev/null", "r"), Number(dead));
+  const save = () => DbWork.do.userStorage.set([-1, -1, "draft"], { value: "Some words" });
+  assert.throws(save, /Error occured/);
+  save();
+  DbWork.close();
+  profile.start();
+  assert.equal(DbWork.do.userStorage.get(-1, -1, "draft")?.value, "Some words");
 });
 
 test("a killed client has lost nothing that it had confirmed", async () => {
