@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
+import { EventEmitter } from "node:events";
 import { test } from "node:test";
 import { refreshFilesSid } from "../../core/service/host/links.ts";
 import { isAllowedRequest, responseVerdict } from "../../core/service/host/netGuard.ts";
-import { type MenuTarget, menuFor } from "../../core/service/host/windowHooks.ts";
+import { askBeforeLeaving, type MenuTarget, menuFor } from "../../core/service/host/windowHooks.ts";
 import { OVServer } from "../../core/service/records.ts";
 
 test("requests go to the chat server and to the few hosts that the client needs", () => {
@@ -101,4 +102,23 @@ test("the context menu offers what can be done with what lies under the pointer"
   const image = { mediaType: "image", srcURL: "DATA:image/png;base64,AA", linkURL: "http://chat.firm/a.png" } as const;
   assert.deepEqual(labels(image), ["Copy link", "separator", "Save image"]);
   assert.deepEqual(done, ["correct hello", "learn helo", "copy http://chat.firm/a.png", "save http://chat.firm/a.png"]);
+});
+
+test("whoever leaves a page that holds something unsaved is asked, and whoever ends the program is not", () => {
+  let isFocused = true;
+  const window = Object.assign(new EventEmitter(), { webContents: new EventEmitter(), isFocused: () => isFocused });
+  const answers = [1, 0];
+  const dialog = { showMessageBoxSync: () => answers.shift() };
+  askBeforeLeaving({ dialog } as never, window as never);
+  const leaves = (): boolean => {
+    let isAllowed = false;
+    window.webContents.emit("will-prevent-unload", { preventDefault: () => (isAllowed = true) });
+    return isAllowed;
+  };
+  window.emit("close", { defaultPrevented: true });
+  assert.deepEqual([leaves(), leaves()], [false, true]);
+  isFocused = false;
+  assert.ok(!leaves());
+  window.emit("close", { defaultPrevented: false });
+  assert.ok(leaves());
 });

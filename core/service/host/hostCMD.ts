@@ -21,7 +21,7 @@ import { settingsHandlers } from "./settingsHandlers.ts";
 import { type LiveLogin, loginKey, storageHandlers } from "./storageHandlers.ts";
 import { Tray } from "./Tray.ts";
 import { windowHandlers } from "./windowHandlers.ts";
-import { attachContextMenu, guardNavigation, guardRequests } from "./windowHooks.ts";
+import { askBeforeLeaving, attachContextMenu, guardNavigation, guardRequests } from "./windowHooks.ts";
 
 /** The part of the host that answers the page's commands, with the tray icon and the guards of the window. */
 export interface CommandHost {
@@ -59,6 +59,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
   if (process.platform === "darwin") shell.Menu.setApplicationMenu(applicationMenu(shell, program));
   attachContextMenu(shell, window, savePicture);
   guardNavigation(window, openLink);
+  askBeforeLeaving(shell, window);
   guardRequests(window, host, uin);
 
   const notices = createNotices(shell, window, tray, host);

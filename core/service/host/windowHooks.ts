@@ -1,6 +1,7 @@
 import type { BrowserWindow, ContextMenuParams, MenuItemConstructorOptions } from "electron";
 import { error, reason, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
+import { ovLang } from "../textTables.ts";
 import type { HostContext } from "./handlers.ts";
 import { refreshFilesSid } from "./links.ts";
 import { isAllowedRequest, isEmbedUrl, isNetworkUrl, responseVerdict } from "./netGuard.ts";
@@ -16,6 +17,23 @@ export function guardNavigation(window: BrowserWindow, openLink: (address: strin
   window.webContents.setWindowOpenHandler(({ url }) => {
     openLink(url);
     return { action: "deny" };
+  });
+}
+
+/**
+ * A page of the server that holds something unsaved can stop its user from leaving it. Browsers then ask him; Electron stays
+ * there without a word. Whoever ends the program is not asked.
+ */
+export function askBeforeLeaving({ dialog }: Pick<Shell, "dialog">, window: BrowserWindow): void {
+  let isClosing = false;
+  window.on("close", ({ defaultPrevented }) => {
+    isClosing = !defaultPrevented;
+  });
+  window.webContents.on("will-prevent-unload", (event) => {
+    const question = { message: ovLang(9), buttons: [ovLang(10), ovLang(6)], defaultId: 1, cancelId: 1 };
+    // The host stands still until the answer, so a page that moves on by itself asks nobody who is away.
+    const isAgreed = (): boolean => window.isFocused() && dialog.showMessageBoxSync(window, question) === 0;
+    if (isClosing || isAgreed()) event.preventDefault();
   });
 }
 
