@@ -115,6 +115,8 @@ async function startClient(): Promise<void> {
  * two starts at the same moment the first may hold the database before it can be called, so the second asks again.
  */
 async function openDatabase(path: string, pidPath: string): Promise<boolean> {
+  // On Windows only the program that the user has just started may come to the front. This hands its right to the running one.
+  if (process.platform === "win32") app.requestSingleInstanceLock();
   const limit = Date.now() + startTime;
   for (;;) {
     if (needsOneInstance && (await callRunningInstance(pidPath))) return false;

@@ -64,7 +64,7 @@ class App extends EventEmitter {
   }
 }
 
-Object.assign(App.prototype, recorded("app", ["setBadgeCount", "setDesktopName"]));
+Object.assign(App.prototype, recorded("app", ["requestSingleInstanceLock", "setBadgeCount", "setDesktopName"]));
 
 export const app = new App();
 
