@@ -21,6 +21,7 @@ class NativeImage {
   isEmpty = () => this.#data.length === 0;
   toDataURL = () => `data:image/png;base64,${this.#data.toString("base64")}`;
   toJSON = () => this.path;
+  resize = () => this;
 }
 
 export const nativeImage = {

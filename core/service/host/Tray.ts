@@ -34,7 +34,11 @@ export class Tray {
   #breakBlink = false;
 
   constructor(shell: TrayShell, onClick: () => void, platform: string = process.platform) {
-    const load = (file: string): NativeImage => shell.nativeImage.createFromPath(OVPathes.Images + file);
+    const load = (file: string): NativeImage => {
+      const image = shell.nativeImage.createFromPath(OVPathes.Images + file);
+      // The menu bar of macOS shows an image as large as it is.
+      return platform === "darwin" ? image.resize({ height: 16 }) : image;
+    };
     this.#shell = shell;
     this.#images = {
       orvane: load("small_logo.png"),
