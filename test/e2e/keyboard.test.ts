@@ -134,12 +134,16 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await open(ann, BORIS);
+  // Whoever has just opened a dialog is about to write there.
+  server.say("olena", "ann", "", CMD.msgType.BEEP);
+  await row(ann, OLENA).locator(".ov-badge", { hasText: "2" }).waitFor();
+  assert.equal(await title(ann), BORIS);
   // Nor does it take an open menu from under the mouse.
   await ann.page.locator("#clipPopupButton").click();
   const entry = ann.page.getByRole("menuitem", { name: "Folder", exact: true });
   await entry.waitFor();
   server.say("olena", "ann", "", CMD.msgType.BEEP);
-  await row(ann, OLENA).locator(".ov-badge", { hasText: "2" }).waitFor();
+  await row(ann, OLENA).locator(".ov-badge", { hasText: "3" }).waitFor();
   assert.ok(await entry.isVisible());
   await ann.page.keyboard.press("Escape");
   // Nor the keys from a question.
@@ -147,13 +151,13 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   const keep = ann.page.getByRole("alertdialog").getByRole("button", { name: "Cancel" });
   await keep.waitFor();
   server.say("olena", "ann", "", CMD.msgType.BEEP);
-  await row(ann, OLENA).locator(".ov-badge", { hasText: "3" }).waitFor();
+  await row(ann, OLENA).locator(".ov-badge", { hasText: "4" }).waitFor();
   assert.equal(await title(ann), BORIS);
   await keep.click();
   await keep.waitFor({ state: "detached" });
   await ann.page.keyboard.type("one ");
   server.say("olena", "ann", "", CMD.msgType.BEEP);
-  await row(ann, OLENA).locator(".ov-badge", { hasText: "4" }).waitFor();
+  await row(ann, OLENA).locator(".ov-badge", { hasText: "5" }).waitFor();
   await ann.page.keyboard.type("two ");
   const who = { UIN: annUin, UINFrom: boris, DisplayName: ANN, DisplayNameFrom: BORIS, DisplayNameTo: OLENA };
   const body = JSON.stringify({ ...who, UINTo: server.uin("olena") });

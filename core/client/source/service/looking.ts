@@ -56,9 +56,14 @@ watch("input", () => {
 watch("keydown", ({ key }) => {
   if (/^(Arrow|Page|Home|End|Tab)/.test(key)) lastTyped = Date.now();
 });
+/** Whoever clicks on a dialog, a person or a field begins to write there so soon. */
+const beginning = 2000;
+let lastChosen = Number.NEGATIVE_INFINITY;
 // Whoever takes the mouse has the keyboard back when he wants it.
-watch("pointerdown", () => {
+watch("pointerdown", ({ target }) => {
   lastTyped = Number.NEGATIVE_INFINITY;
+  const isPlace = (target as Partial<Element>).closest?.(".ov-item, [role=treeitem], input, textarea");
+  lastChosen = isPlace ? Date.now() : Number.NEGATIVE_INFINITY;
 });
 
 /** The mouse is held down, or drags something that came from elsewhere. */
@@ -105,9 +110,10 @@ export async function pauseInTyping(): Promise<void> {
 const unfinished =
   "#saveProfile, #sendBroadcast:enabled, #crtConfCreate, #publishNotice, vaadin-confirm-dialog[opened]:not(:has(.ovFlyLoader)) vaadin-button";
 
-/** The user is writing, in whatever field. What opens by itself then must not take the keyboard from him. */
+/** The user is writing, in whatever field, or about to. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
-  if (Date.now() - lastTyped < thinking || isInHand() || isPageCovered()) return true;
+  if (Date.now() - lastTyped < thinking || Date.now() - lastChosen < beginning || isInHand() || isPageCovered())
+    return true;
   if (isInFrame() || hasMarkedText()) return true;
   // A voice message goes to the dialog that is open when it is sent.
   if (document.getElementById("voiceMessage")) return true;
