@@ -3,7 +3,7 @@ import { EventEmitter } from "node:events";
 import { test } from "node:test";
 import { refreshFilesSid } from "../../core/service/host/links.ts";
 import { isAllowedRequest, responseVerdict } from "../../core/service/host/netGuard.ts";
-import { askBeforeLeaving, type MenuTarget, menuFor } from "../../core/service/host/windowHooks.ts";
+import { askBeforeLeaving, guardNavigation, type MenuTarget, menuFor } from "../../core/service/host/windowHooks.ts";
 import { OVServer } from "../../core/service/records.ts";
 
 test("requests go to the chat server and to the few hosts that the client needs", () => {
@@ -102,6 +102,29 @@ test("the context menu offers what can be done with what lies under the pointer"
   const image = { mediaType: "image", srcURL: "DATA:image/png;base64,AA", linkURL: "http://chat.firm/a.png" } as const;
   assert.deepEqual(labels(image), ["Copy link", "separator", "Save image"]);
   assert.deepEqual(done, ["correct hello", "learn helo", "copy http://chat.firm/a.png", "save http://chat.firm/a.png"]);
+});
+
+test("a link in a page of the server that leads elsewhere opens outside for whoever has clicked it", async () => {
+  const webContents = Object.assign(new EventEmitter(), { setWindowOpenHandler: () => {} });
+  const opened: string[] = [];
+  guardNavigation({ webContents } as never, (address) => void opened.push(address));
+  const cases: [url: string, initiator: number, isClicked: boolean, stays: boolean, opens: boolean][] = [
+    ["http://chat.firm:8080/forum/2", 2, true, false, false],
+    ["http://supplier.org/", 2, true, true, true],
+    ["mailto:ann@chat.firm", 2, true, true, true],
+    ["http://supplier.org/", 2, false, true, false],
+    ["http://supplier.org/embedded", 1, true, false, false],
+    ["about:blank", 2, true, false, false],
+  ];
+  for (const [url, initiator, isClicked, stays, opens] of cases) {
+    const frame = { frameTreeNodeId: 2, url: "http://chat.firm/forum/", executeJavaScript: async () => isClicked };
+    let isPrevented = false;
+    const preventDefault = () => (isPrevented = true);
+    const event = { url, frame, initiator: { frameTreeNodeId: initiator }, isMainFrame: false, preventDefault };
+    webContents.emit("will-frame-navigate", event);
+    await new Promise(setImmediate);
+    assert.deepEqual([isPrevented, opened.splice(0)], [stays, opens ? [url] : []], url);
+  }
 });
 
 test("whoever leaves a page that holds something unsaved is asked, and whoever ends the program is not", () => {

@@ -18,6 +18,15 @@ export function guardNavigation(window: BrowserWindow, openLink: (address: strin
     openLink(url);
     return { action: "deny" };
   });
+  // Pages of other hosts have no place in here: a link to them would leave the user without the page and without them.
+  window.webContents.on("will-frame-navigate", async (event) => {
+    const { url, frame, initiator, isMainFrame } = event;
+    // What a page within a page shows at first is chosen by the one around it.
+    if (isMainFrame || !frame || frame.frameTreeNodeId !== initiator?.frameTreeNodeId) return;
+    if (/^(?:blob|data|about):/.test(url) || URL.parse(url)?.hostname === URL.parse(frame.url)?.hostname) return;
+    event.preventDefault();
+    if (await frame.executeJavaScript("navigator.userActivation.isActive")) openLink(url);
+  });
 }
 
 /**
