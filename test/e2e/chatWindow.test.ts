@@ -3,6 +3,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { addConference } from "../../demo/conferences.ts";
+import { greetings } from "../../demo/organisation/crowd.ts";
 import { startOrganisation } from "../../demo/organisation/start.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
@@ -204,6 +205,25 @@ test("of hundreds of errors at once a few are seen, and of short messages then t
   await seen.nth(4).waitFor();
   assert.equal(await seen.count(), 5);
   await seen.getByText("Trouble 300").waitFor();
+});
+
+test("a list of dialogs that is scrolled goes to its top with the open dialog, and for whoever writes from a part of a row", async () => {
+  await using server = await startOrganisation({ ...quiet, crowd: 20 });
+  greetings(server.hub, "ann", 20);
+  await using client = await startClient({ server });
+  await logIn(client, "ann");
+  const { page } = client;
+  const scroll = (to: number) =>
+    page.evaluate((to) => document.getElementById("dialogsListDialogs")?.scrollTo(0, to), to);
+  const atTop = () => page.waitForFunction(() => document.getElementById("dialogsListDialogs")?.scrollTop === 0);
+  await row(page, "number 20").waitFor();
+  await scroll(9999);
+  await row(page, "Samuel").click();
+  await write(client, "Are you there?");
+  await atTop();
+  await scroll(20);
+  server.say("maya", "ann", "Good morning");
+  await atTop();
 });
 
 test("a new message moves no dialog away from the mouse that is on its way to it", async () => {

@@ -14,7 +14,7 @@ const { root } = ovComponents;
 const page = new PageSession();
 ovDialogsList(root);
 const rows = new DialogRows();
-followModels(root, rows, { open() {}, reveal() {}, changed() {}, checkBadges() {} });
+followModels(root, rows, { open() {}, changed() {}, checkBadges() {} });
 after(() => page.end());
 
 test("hundreds of dialogs keep the server's order, also from the profile, and where it tells no times", async () => {

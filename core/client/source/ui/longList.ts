@@ -71,6 +71,16 @@ export class LongList<T> {
     else element.removeAttribute("aria-activedescendant");
   }
 
+  /** Whether some of the row can be seen. */
+  isInView(index: number): boolean {
+    const top = index * this.#height;
+    return top + this.#height > this.#top && top < this.#top + this.#room;
+  }
+
+  toTop(): void {
+    if (this.#top) this.reveal(0);
+  }
+
   #measure(): void {
     this.#top = this.element.scrollTop;
     this.#room = this.element.clientHeight;

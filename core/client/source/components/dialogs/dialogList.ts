@@ -95,8 +95,17 @@ export class DialogList<T extends DialogItem> {
     clearTimeout(this.#settling);
     const isPressed = isMouseDown() && this.element.matches(":hover");
     const rest = isPressed ? aiming : this.#lastAim + aiming - performance.now();
-    if (rest > 0) this.#settling = setTimeout(() => this.draw(this.#state), rest);
-    this.#list.items = rest > 0 ? this.#inPlace(items) : items;
+    if (rest > 0) {
+      this.#settling = setTimeout(() => this.draw(this.#state), rest);
+      this.#list.items = this.#inPlace(items);
+      return;
+    }
+    // The browser keeps the rows of a scrolled list where they are: whoever writes would come in above them, unseen.
+    const [first] = items;
+    const before = this.#list.items.findIndex(({ id }) => id === first?.id);
+    const isSeen = this.#list.isInView(0) || (first?.id === selected && this.#list.isInView(before));
+    this.#list.items = items;
+    if (before !== 0 && isSeen) this.#list.toTop();
   }
 
   /** A message moves no other dialog under a hand that is about to press: what is written next would go to other people. */

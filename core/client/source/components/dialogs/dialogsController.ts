@@ -223,7 +223,6 @@ export function dialogsController(root: RootScope): void {
   followBoard(root, () => state.pages.some(({ frame }) => frame === "BBS"));
   followModels(root, rows, {
     open,
-    reveal,
     changed() {
       chooseTabSoon();
       draw();

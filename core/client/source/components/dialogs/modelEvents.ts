@@ -7,7 +7,6 @@ import { conferenceId, type DialogItem, type DialogRows, privateId } from "./dia
 
 interface Panel {
   open(item: DialogItem): void;
-  reveal(id: string): void;
   /** The rows are to be drawn. */
   changed(): void;
   /** Has the tray icon stop blinking when everything is read. */
@@ -24,12 +23,8 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
     changed();
   });
   root.$on("updateConfPreview", (_event, [uid, preview]) => {
-    const id = conferenceId(uid);
-    const isFirst = rows.find(id)?.time === 0;
     rows.previewConference(uid, preview);
     changed();
-    // The first message takes a new conference from the end of the list to its top.
-    if (isFirst && rows.selected === id) panel.reveal(id);
   });
   root.$on("updateChUserCount", (_event, [uid, userCount]) => {
     rows.changeConference(uid, { userCount });
