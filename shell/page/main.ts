@@ -145,21 +145,17 @@ function start(callHost: (text: string) => void): void {
   watchPage(tell);
 }
 
-/** One of these in a notification ends the browser, where the desktop shows them. */
-const nonCharacters = /\p{Noncharacter_Code_Point}/gu;
-
 /** The browser can't withdraw a notification that it is about to show. Of many at once only the last one comes. */
 const settleTime = 200;
 
 function notifications(): Pick<PageSide, "notify" | "withdraw"> {
   const wanted = new Map<number, Notification | undefined>();
   return {
-    notify: async (id, title, { body = "", ...options }) => {
+    notify: async (id, title, options) => {
       wanted.set(id, undefined);
       await new Promise((settled) => setTimeout(settled, settleTime));
       if (!wanted.has(id)) return "close";
-      const [heading = "", text] = [title, body].map((text) => text.replace(nonCharacters, ""));
-      const notification = new Notification(heading, { ...options, body: text });
+      const notification = new Notification(title, options);
       wanted.set(id, notification);
       notification.addEventListener("close", () => wanted.delete(id));
       return new Promise((resolve, reject) => {

@@ -130,8 +130,8 @@ test("what happens on the desktop reaches the page", async () => {
         };
       }),
   );
-  await tell(CMD.ce_show_notify, "Ann \uffffMiller", "\ufdd0Hello", "UIN-5");
-  assert.deepEqual(await given, ["Ann Miller", "Hello"], "without the signs that end the browser");
+  await tell(CMD.ce_show_notify, "Ann\uffffMiller", "Hello\u000bthere", "UIN-5");
+  assert.deepEqual(await given, ["Ann Miller", "Hello there"], "without the signs that keep a notice away");
   await client.called("Tray.setImage", 2);
   const clicked = await told(client, CMD.ec_open_dialog, () => client.order("notification", "click"));
   const opened = clicked.find(([code]) => code === CMD.ec_open_dialog);

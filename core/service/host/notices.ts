@@ -18,6 +18,11 @@ export interface Notices {
 }
 
 const badgeTime = 500;
+/**
+ * Windows gets a notice as XML, which has no place for these, such as the line break of a slide: it would show none. Other
+ * desktops end the browser over some of them.
+ */
+const unshowable = /[^\P{Cc}\n\t]|\p{Noncharacter_Code_Point}/gu;
 
 export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, host: HostContext): Notices {
   let current: { notice: Notification; itemID: string } | undefined;
@@ -40,8 +45,8 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
   const popUp = (title: string, text: string, itemID: string): void => {
     hide();
     const notice = new shell.Notification({
-      title,
-      body: text,
+      title: title.replace(unshowable, " "),
+      body: text.replace(unshowable, " "),
       silent: true,
       icon: `${OVPathes.Images}256x256.png`,
     });
