@@ -2,9 +2,10 @@ import assert from "node:assert/strict";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
-import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
+import { hurry, loggedIn, logIn, reconnect } from "./fixtures/session.ts";
 import { ANN, BORIS, choose, input, message, messages, open, write } from "./fixtures/talk.ts";
 
 test("two people talk: marks, answers, changes, reactions and deletions reach both", async () => {
@@ -199,6 +200,8 @@ test("a connection that breaks while something is sent loses no message and doub
   const server = await startServer({ file });
   t.after(() => server.close());
   server.say("boris", "ann", "Hello!");
+  const { id: team } = addConference(server.hub.store, { name: "Team", owner: 1, members: [2] });
+  for (const text of ["One", "Two", "Three"]) server.say("boris", team, text);
   await using ann = await startClient({ server });
   const { page } = ann;
   await logIn(ann, "ann");
@@ -221,7 +224,7 @@ test("a connection that breaks while something is sent loses no message and doub
   await server.close();
   await page.getByText("Restoring connection!").waitFor();
 
-  await using _again = await startServer({ file, port: server.port });
+  await using again = await startServer({ file, port: server.port });
   await loggedIn(ann);
   await message(ann, "So does this").waitFor();
   await page.waitForFunction(() => document.querySelector("textarea")?.value === "Not this\nnor this");
@@ -233,4 +236,15 @@ test("a connection that breaks while something is sent loses no message and doub
     "So does this",
     "Not this\nnor this",
   ]);
+
+  // A server that goes on from an old copy gives the numbers of what it has lost to others.
+  await reconnect(ann, () => {
+    again.hub.store.run("DELETE FROM messages WHERE idx > 1");
+    again.hub.store.run("UPDATE dialogs SET last = 1");
+    again.cut();
+  });
+  again.say("boris", "ann", "Where was I?");
+  again.say("boris", team, "Everybody here?");
+  await message(ann, "Where was I?").waitFor();
+  await page.getByText(`${BORIS}: Everybody here?`).waitFor();
 });

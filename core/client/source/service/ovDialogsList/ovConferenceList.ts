@@ -112,6 +112,7 @@ export class OVConferenceList {
     Object.assign(info, fields);
     info.IDMsgRead = Math.min(Math.max(info.IDMsgRead, wasRead), info.ConvID);
     conference.isConfirmed = true;
+    if (held?.messages.wasLonger(fields.ConvID)) held.messages.forget();
     const { State, Type, Invoker, Data } = source;
     // Its voice or video conference may have begun or ended while the connection was lost.
     if (held && (hadMedia || State)) this.root.$broadcast("conf_status_change", [{ UID, State, Type, Invoker, Data }]);

@@ -149,6 +149,16 @@ export class OVPrivatesList {
     for (const { info } of this.#dialogs.values()) info.onlineState = this.states.getUserState(info.UIN);
   }
 
+  /** The server numbers the messages anew: what it tells next of each dialog holds. */
+  renumber(): void {
+    for (const { info, messages } of this.#dialogs.values()) {
+      messages.forget();
+      const myMsg = { IDMyMsgGot: 0, IDMyMsgRead: 0 };
+      Object.assign(info, { IDMsgLast: 0, IDMsgGot: 0, IDMsgRead: 0, myMsg } satisfies Partial<PrivateDialog>);
+      this.merge({ UIN: info.UIN });
+    }
+  }
+
   clearPrivates(): void {
     for (const { messages } of this.#dialogs.values()) messages.restart();
     this.#dialogs.clear();

@@ -90,6 +90,8 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
 
   function takeList(dialogs: DialogList, isRestored: boolean): void {
     for (const dialog of list.all()) dialog.isOpen = false;
+    const isShorter = ({ UIN, IDMsgLast }: DialogFields) => list.get(UIN)?.messages.wasLonger(IDMsgLast);
+    if (isRestored && dialogs.entries.some((entry) => isShorter(dialogFields(entry)))) list.renumber();
     let unread = 0;
     for (const entry of dialogs.entries) {
       const user = userFields(root.$broadcast("getUserSmallInfo", [Number(entry.UIN)]));

@@ -91,6 +91,8 @@ export class Timeline {
   #isLoaded = false;
   /** Too much was missed: the newest page is due even where no history is wanted. */
   #isTorn = false;
+  /** How far the dialog had come when the session began. */
+  #before = -1;
 
   constructor(door: TimelineDoor) {
     this.#door = door;
@@ -230,12 +232,31 @@ export class Timeline {
    */
   restart(received = -1): void {
     if (this.#isFresh && received >= 0) this.#begin(received);
+    this.#before = this.#reach;
     this.#overdue = 0;
     this.#wish = undefined;
     if (!this.#request) return;
     this.#close(this.#request);
     this.#door.answered();
     this.#rest();
+  }
+
+  /**
+   * Whether the dialog, whose newest message is this one, was longer before the session. Then the server has lost messages,
+   * because it broke down or goes on from a copy, and gives their numbers to others.
+   */
+  wasLonger(newest = noIndex): boolean {
+    return newest < this.#before;
+  }
+
+  /** What is held has other numbers now, if any. */
+  forget(): void {
+    this.#waiting.clear();
+    this.#told = [0, 0];
+    this.#newest = 0;
+    this.#putAway = 0;
+    this.#before = -1;
+    this.#empty();
   }
 
   /** There is nothing yet that a message could follow. */
