@@ -22,13 +22,19 @@ export function watchWindow(window: BrowserWindow, send: SendToPage): void {
     send(ECMD.ec_main_window_state, notify ? { state, notify } : { state });
   };
 
+  const hide = (): void => {
+    window.blur();
+    window.hide();
+    report();
+  };
   window.on("close", (event) => {
     if (!hostState.isBrodcast && hostState.closeNow) return;
     event.preventDefault();
     if (hostState.isBrodcast) return;
-    window.blur();
-    window.hide();
-    report();
+    // On macOS a hidden window would leave the screen that it has filled black.
+    const isAlone = process.platform === "darwin" && window.isFullScreen();
+    if (isAlone) window.once("leave-full-screen", hide).setFullScreen(false);
+    else hide();
   });
   window.on("minimize", () => {
     if (hostState.isBrodcast) window.show();

@@ -153,6 +153,7 @@ export class BrowserWindow extends EventEmitter {
   }
 
   #tellState(before: State): void {
+    if (before === "fullscreen") this.emit("leave-full-screen");
     if (this.#state === "minimized") {
       if (!this.#isHidden) this.emit("minimize");
     } else if (before === "minimized") {
@@ -322,7 +323,8 @@ export class BrowserWindow extends EventEmitter {
   maximize = () => this.#setState("maximized");
   unmaximize = () => this.#setState("normal");
   restore = () => this.#bringBack();
-  setKiosk = (on: boolean) => this.#setState(on ? "fullscreen" : "normal");
+  setFullScreen = (on: boolean) => this.#setState(on ? "fullscreen" : "normal");
+  setKiosk = this.setFullScreen;
 
   getSize = () => [this.#bounds.width, this.#bounds.height];
   getPosition = () => [this.#bounds.x, this.#bounds.y];
