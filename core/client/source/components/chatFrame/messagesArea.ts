@@ -59,10 +59,9 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     if (!dialog) return true;
     const { number, isConference } = dialog;
     const last = root.$broadcast("getFirstLastMsg", [number, false, isConference ? "UID" : "UIN"]) ?? 0;
-    // The first message of a conference may say no more than that there is one, and isn't seen.
-    const isFirst = isConference && last === 1;
-    if (isFirst) return root.$broadcast("getConfHistoryMsg", [number, last])?.MsgType === CMD.msgType.CONF_JUST_CREATED;
-    return last <= 0;
+    if (last <= 0 || !isConference) return last <= 0;
+    // The first message of a conference may say no more than that there is one. It isn't seen, as who comes and goes isn't.
+    return root.$broadcast("getConfHistoryMsg", [number, 1])?.MsgType === CMD.msgType.CONF_JUST_CREATED;
   }
 
   function scrollDown(): void {
