@@ -28,7 +28,9 @@ test("a message is forwarded with what the user was writing, which is lost neith
         .getByRole("option")
         .nth(chosen + 1)
         .waitFor({ state: "detached" });
-      await picker.getByRole("option", { name }).click();
+      await picker.getByRole("option", { name }).waitFor();
+      if (chosen) await picker.getByRole("option", { name }).click();
+      else await picker.locator("#fwdSearch input").press("Enter");
     }
     // Whoever writes on after the choice adds to the comment, and changes nothing of the choice.
     await ann.page.keyboard.type(", too");

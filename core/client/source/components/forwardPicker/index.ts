@@ -86,6 +86,12 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   comment.addEventListener("input", () => request?.outbox.drafts.keep(commentDraft(request.dialog), comment.value));
 
   search.addEventListener("keydown", (event) => {
+    const first = list.items[active];
+    // Who is still seen may belong to an earlier text.
+    if (event.key === "Enter" && !event.ctrlKey && listed && listed === search.value.trim() && first) {
+      if (!chosen.has(first.id)) toggle(first);
+      (search.inputElement as HTMLInputElement).select();
+    }
     if (event.key !== "ArrowDown") return;
     event.preventDefault();
     find();
