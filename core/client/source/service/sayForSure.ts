@@ -8,13 +8,18 @@ const patience = 120_000;
 
 /** The server has answered an order by then, or won't. In milliseconds. */
 const answerTime = 20_000;
-let last = { order: "", time: 0 };
+/** What was ordered last, by what it was ordered for. */
+const last = new Map<string, { order: string; time: number }>();
 
-/** Whether this is what was ordered last. On a slow line nothing happens at first, and people click again. */
-export function isRepeated(...parts: (string | number)[]): boolean {
+/**
+ * Whether this is what was last ordered for the same thing. On a slow line nothing happens at first, and people click
+ * again.
+ */
+export function isRepeated(thing: string, ...parts: (string | number)[]): boolean {
   const order = parts.join();
-  if (order === last.order && Date.now() - last.time < answerTime) return true;
-  last = { order, time: Date.now() };
+  const before = last.get(thing);
+  if (order === before?.order && Date.now() - before.time < answerTime) return true;
+  last.set(thing, { order, time: Date.now() });
   return false;
 }
 

@@ -71,7 +71,7 @@ export function messageMenu(conversation: Conversation): MessageMenu {
 
   function react({ index, reaction }: DrawnMessage, code: string): void {
     const { dialog } = conversation;
-    if (!dialog || isRepeated(dialog.id, index, reaction, code)) return;
+    if (!dialog || isRepeated(`${dialog.id} ${index}`, reaction, code)) return;
     const place = dialog.isConference ? 2 : 1;
     let codes = [code];
     sayForSure(root, () => {

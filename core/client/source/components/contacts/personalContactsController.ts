@@ -58,7 +58,8 @@ export function personalContactsController(root: RootScope): void {
           confirm(name) {
             if (!name) return true;
             // Said twice, it would be there twice.
-            if (!isRepeated(ovConst.SessionID, "group", name)) change(CMD.cs_add_personal_contact_group, name);
+            if (!isRepeated("contacts", ovConst.SessionID, "group", name))
+              change(CMD.cs_add_personal_contact_group, name);
             return;
           },
         },
@@ -93,7 +94,7 @@ export function personalContactsController(root: RootScope): void {
             if (!name) return true;
             const id = group?.IsGroup && group.GroupID;
             // From then on the old name can be that of a new group.
-            if (!id || isRepeated("rename", id, name)) return;
+            if (!id || isRepeated("contacts", "rename", id, name)) return;
             sayForSure(root, () => change(CMD.cs_rename_contacts_group, id, name));
             return;
           },
@@ -107,7 +108,7 @@ export function personalContactsController(root: RootScope): void {
           title: ovService.Lang(565),
           nameOf: ({ DisplayName }) => DisplayName,
           confirm([{ id = 0 } = {}]) {
-            if (isRepeated("delete", id)) return;
+            if (isRepeated("contacts", "delete", id)) return;
             sayForSure(root, () => change(CMD.cs_delete_id_from_personal_contacts, id));
           },
         },

@@ -53,7 +53,7 @@ export function addPersonActions(root: RootScope): void {
         label: userCount ? `(${userCount}) ${Name}` : Name,
         run: () =>
           // The invitation itself is a message there: whoever has left again can be invited anew.
-          isRepeated("invite", uin, UID, root.$broadcast("getFirstLastMsg", [UID, false, "UID"]) ?? 0) ||
+          isRepeated(`invite ${uin} ${UID}`, root.$broadcast("getFirstLastMsg", [UID, false, "UID"]) ?? 0) ||
           sayForSure(root, () =>
             root.SendCMDToServer([CMD.cs_forcibly_join_to_text_channel, ovConst.SessionID, uin, UID]),
           ),
