@@ -88,6 +88,9 @@ test("a conference that others end takes nobody to other people in the middle of
   await openRow(page, "Alder").waitFor();
   await write(client, "Hello");
   await message(client, "Hello").waitFor();
+  // It is still on its way when the conference ends.
+  server.lose(CMD.cs_put_msg2txt_channel);
+  await write(client, "See you");
   await page.keyboard.type("Between ");
   await choose(client, message(client, "Hello"), "Modify message");
   await page.keyboard.type(" all");
@@ -101,7 +104,7 @@ test("a conference that others end takes nobody to other people in the middle of
   await page.getByRole("alertdialog").getByRole("button", { name: "Copy" }).click();
   await row(page, "Maya Lindqvist").click();
   await page.locator("#enterChatTextChatFrame").press("Control+V");
-  assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "Between \nHello all");
+  assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "See you\nBetween \nHello all");
 });
 
 test("the window's columns, lists and tools are found as they were left", async (t) => {
