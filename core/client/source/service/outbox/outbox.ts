@@ -152,7 +152,7 @@ export function outbox(root: RootScope): Outbox {
     };
     sent.add(message);
     keep();
-    if (message.text !== undefined && !message.forwarded) late.watch(message);
+    if (message.text !== undefined || message.forwarded) late.watch(message);
     setTimeout(() => {
       const waiting = sent.onTheWay(dialog);
       if (!waiting.includes(message)) return;
