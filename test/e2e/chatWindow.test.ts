@@ -242,7 +242,7 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   await row(0, "Second").waitFor();
   const moveMouse = () =>
     page.evaluate(() => {
-      const move = () => document.getElementById("dialogsListDialogs")?.dispatchEvent(new PointerEvent("pointermove"));
+      const move = () => dispatchEvent(new PointerEvent("pointermove"));
       move();
       return setInterval(move, 50) as unknown as number;
     });

@@ -21,13 +21,18 @@ for (const type of ["pointermove", "pointerdown"]) {
   globalThis.addEventListener?.(type, () => (lastAim = performance.now()), { capture: true });
 }
 
+/** So many milliseconds are left until the mouse counts as resting. */
+const restless = (): number => lastAim + calm - performance.now();
+
+/** Somebody may be about to press. */
+export const isAiming = (): boolean => restless() > 0;
+
 /**
  * Acts at once, or as soon as the mouse rests: nobody moves away from under a hand that is about to press. What is written
  * next would go to somebody else.
  */
 export function whenStill(act: () => void): void {
-  const rest = lastAim + calm - performance.now();
-  if (rest > 0) setTimeout(() => whenStill(act), rest);
+  if (isAiming()) setTimeout(() => whenStill(act), restless());
   else act();
 }
 

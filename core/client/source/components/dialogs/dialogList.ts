@@ -3,6 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isMouseDown } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { drawCalmly, isAiming } from "../../ui/drawSoon.ts";
 import { LongList } from "../../ui/longList.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
 import { conferencePicture, isWebVisitor, nameWithoutMark, personPicture } from "../../ui/person.ts";
@@ -33,9 +34,6 @@ interface ListState<T> {
   canDrag?: boolean;
 }
 
-/** Whoever goes to a row with the mouse presses the button so soon, in milliseconds. */
-const aiming = 500;
-
 /** A list of dialogs. The arrows go through it without opening any, Enter or the space bar opens one. */
 export class DialogList<T extends DialogItem> {
   readonly element: HTMLElement;
@@ -45,9 +43,7 @@ export class DialogList<T extends DialogItem> {
   /** The row to which the keys have gone, and the one where they stand: at first that of the open dialog. */
   #wanted = "";
   #active = "";
-  /** When the mouse was last moved here. */
-  #lastAim = Number.NEGATIVE_INFINITY;
-  #settling: ReturnType<typeof setTimeout> | undefined;
+  readonly #settle = drawCalmly(() => this.draw(this.#state));
 
   constructor(options: ListOptions<T>) {
     this.#options = options;
@@ -67,7 +63,6 @@ export class DialogList<T extends DialogItem> {
         const item = this.#itemAt(event);
         if (item) act(item);
       });
-    element.addEventListener("pointermove", () => (this.#lastAim = performance.now()));
     let wasOpen = false;
     element.addEventListener("click", (event) => {
       if (event.detail < 2) wasOpen = this.#itemAt(event)?.id === this.#state.selected;
@@ -92,11 +87,8 @@ export class DialogList<T extends DialogItem> {
     const isThere = (wanted: string) => items.some(({ id }) => id === wanted);
     this.#active = [this.#wanted, selected].find(isThere) ?? items[0]?.id ?? "";
     this.#state = state;
-    clearTimeout(this.#settling);
-    const isPressed = isMouseDown() && this.element.matches(":hover");
-    const rest = isPressed ? aiming : this.#lastAim + aiming - performance.now();
-    if (rest > 0) {
-      this.#settling = setTimeout(() => this.draw(this.#state), rest);
+    if (isAiming() || (isMouseDown() && this.element.matches(":hover"))) {
+      this.#settle();
       this.#list.items = this.#inPlace(items);
       return;
     }
