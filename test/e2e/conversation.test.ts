@@ -165,6 +165,18 @@ test("older messages come in above what is read, each once", async () => {
   assert.deepEqual(await place(), before);
   await page.mouse.up();
   await page.waitForFunction(atEnd);
+  // So does what somebody is about to press.
+  const hand = await page.evaluate(() => {
+    const move = () => dispatchEvent(new PointerEvent("pointermove"));
+    move();
+    return setInterval(move, 50) as unknown as number;
+  });
+  const aimed = await place();
+  server.say("boris", "ann", "Here?");
+  await message(ann, "Here?").waitFor();
+  assert.deepEqual(await place(), aimed);
+  await page.evaluate((hand) => clearInterval(hand), hand);
+  await page.waitForFunction(atEnd);
   // Whoever turns back is not thrown to the end by what comes in just then.
   await page.locator(".ov-frame:not([data-away])").hover();
   const talk = server.flood("boris", "ann", 30, 12);

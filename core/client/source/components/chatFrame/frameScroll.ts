@@ -1,5 +1,6 @@
 import { isMouseDown } from "../../service/looking.ts";
 import type { MessageFrame } from "../../service/ovFramesList.ts";
+import { isAiming } from "../../ui/drawSoon.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /** Whoever is so near to the end, in pixels, reads what comes in. */
@@ -31,7 +32,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   /** What is read while the end is out of view: the first message that is seen, and its place. */
   let anchor: { message: Element; top: number } | undefined;
   let snap: ReturnType<typeof setTimeout> | undefined;
-  /** Runs while the reader turns back or holds the mouse button down: a message that comes in then would carry him to the end. */
+  /** Runs while the reader turns back or has a message in his hands: what comes in then would carry him to the end. */
   let turning: ReturnType<typeof setTimeout> | undefined;
   let hasNews = false;
   /** Moves to its end, smoothly. */
@@ -60,13 +61,16 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     element.scrollTo({ top: element.scrollHeight, behavior });
   }
 
+  /** The mouse is on its way to a message, or held down there: another one would be answered, forwarded or opened. */
+  const isInHand = () => isMouseDown() || (isAiming() && conversation.frame?.element.matches(":hover") === true);
+
   function turnBack(): void {
     // The wheel alone doesn't end such a ride: it would carry the reader on to the end.
     riding?.scrollTo({ top: riding.scrollTop, behavior: "instant" });
     riding = undefined;
     clearTimeout(turning);
     turning = setTimeout(() => {
-      if (isMouseDown()) return turnBack();
+      if (isInHand()) return turnBack();
       turning = undefined;
       if (hasNews && isFollowing) toEnd(true);
       hasNews = false;
@@ -123,6 +127,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     const frame = frames.get(id, true);
     if (!frame) return;
     if (conversation.isVisible && frame === conversation.frame) {
+      if (!turning && isInHand()) turnBack();
       if (turning) hasNews = true;
       else if (isFollowing) moveToEnd(frame, smooth);
     } else {
