@@ -217,7 +217,10 @@ test("a list of dialogs that is scrolled goes to its top with the open dialog, a
   await logIn(client, "ann");
   const { page } = client;
   const scroll = (to: number) =>
-    page.evaluate((to) => document.getElementById("dialogsListDialogs")?.scrollTo(0, to), to);
+    page.evaluate(async (to) => {
+      document.getElementById("dialogsListDialogs")?.scrollTo(0, to);
+      await new Promise(requestAnimationFrame); // the list has heard of it
+    }, to);
   const atTop = () => page.waitForFunction(() => document.getElementById("dialogsListDialogs")?.scrollTop === 0);
   await row(page, "number 20").waitFor();
   await scroll(9999);
