@@ -2,10 +2,11 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { FrameName } from "../../core/client/source/service/views.ts";
+import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
-import { BORIS, choose, holds, input, message, messages, OLENA, open, row, write } from "./fixtures/talk.ts";
+import { attach, BORIS, choose, holds, input, message, messages, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 test("what was sent into a dead line comes back, whatever is sent before that", async () => {
   await using server = await startServer();
@@ -127,6 +128,37 @@ test("a text is in one place whenever the program ends", async (t) => {
   assert.equal(await message(ann, "Arrived").count(), 1);
   await open(ann, OLENA);
   await holds(ann, "Lost");
+});
+
+test("what was written for a dialog that is gone comes back to its author", async (t) => {
+  await using server = await startServer();
+  const home = homeFolder(t);
+  const { store } = server.hub;
+  const boris = server.uin("boris");
+  const { id } = addConference(store, { name: "Team", owner: boris, members: [server.uin("ann")] });
+  server.say("boris", "ann", "Hello!");
+  const words = ({ page }: Client) => page.getByRole("alertdialog").filter({ hasText: "You were writing there" });
+  {
+    await using ann = await startClient({ server, home });
+    await logIn(ann, "ann");
+    await ann.page.locator(`#dUID-${id}`).click();
+    server.lose(CMD.cs_put_msg2txt_channel);
+    await write(ann, "See this:");
+    await attach(ann, "Code");
+    await ann.page.getByRole("textbox", { name: "Code" }).fill("go();");
+    await ann.page.evaluate(() => ovComponents.root.stored.write());
+  }
+  store.run("DELETE FROM members WHERE dialog = ?", id);
+  await using ann = await startClient({ home });
+  await logIn(ann, "ann");
+  assert.match(await words(ann).innerText(), /See this:\s+go\(\);/);
+  await words(ann).getByRole("button", { name: "Copy" }).click();
+
+  // He has left the organisation.
+  await open(ann, BORIS);
+  server.refuse(CMD.cs_private_msg, 17, [boris]);
+  await write(ann, "Lunch?");
+  await words(ann).getByText("Lunch?").waitFor();
 });
 
 test("a change that was lost goes on as a change, and takes no other text with it", async () => {

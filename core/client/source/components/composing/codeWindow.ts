@@ -4,7 +4,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
-import type { Drafts } from "../../service/outbox/drafts.ts";
+import { codeDraft, type Drafts } from "../../service/outbox/drafts.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
@@ -19,7 +19,7 @@ export async function writeCode(
   drafts: Drafts,
   closed: () => void,
 ): Promise<void> {
-  const draft = `${id}-code`;
+  const draft = codeDraft(id);
   drafts.text(draft);
   await drafts.loaded(draft);
   const area = document.createElement("textarea");

@@ -80,6 +80,7 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
   /** The partner does not take messages, or there is no such user (any more). */
   function dropPartner([uin]: readonly string[]): undefined {
     if (ovConst.LoggedIn) {
+      root.$broadcast("dialogGone", [`UIN-${uin}`]);
       root.$broadcast("removeDialogFromList", [Number(uin), true]);
     } else {
       root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");

@@ -131,5 +131,8 @@ export function joined(...texts: (string | undefined)[]): string {
   return texts.filter(Boolean).join("\n");
 }
 
+/** Where the code that is being written for a dialog stands. */
+export const codeDraft = (dialog: string) => `${dialog}-code`;
+
 const textName = (dialog: string) => `_templ_${dialog}-`;
 const changesName = (dialog: string) => `_change_${dialog}-`;

@@ -57,6 +57,8 @@ export interface Outbox {
   sentLast(): Promise<readonly string[]>;
   /** The user sees what stands in the input of the dialog. */
   see(dialog: string): void;
+  /** The dialog is gone, and nobody can say what has arrived there: the texts on their way are a draft again. */
+  giveUp(dialog: string): void;
 }
 
 type Unsent = Pick<SentMessage, "dialog" | "body" | "text" | "reply" | "edit" | "forwarded">;
@@ -369,6 +371,13 @@ export function outbox(root: RootScope): Outbox {
     },
     see(dialog) {
       if (news.see(dialog)) keep();
+    },
+    giveUp(dialog) {
+      const written = sent.onTheWay(dialog).filter(({ text, forwarded }) => text !== undefined && !forwarded);
+      if (!written.length) return;
+      for (const message of written) message.isBack = true;
+      drafts.putBefore(dialog, joined(...written.map(({ text }) => text)));
+      keep();
     },
   };
 }

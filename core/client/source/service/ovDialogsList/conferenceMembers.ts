@@ -85,7 +85,7 @@ export function conferenceMembers(
       : ovService.Lang(551, [ModerDisplayName, UserDisplayName]);
     if (!isOwn) root.$broadcast("addCustomMSG", [{ ...source, Text }]);
     else if (!quiet) root.$broadcast("shortErrorMsg", [Text]);
-    if (isOwn) root.$broadcast("conferenceClosed", [UID, true]);
+    if (isOwn) root.$broadcast("dialogGone", [`UID-${UID}`]);
     leave(UID, [UIN]);
   }
 

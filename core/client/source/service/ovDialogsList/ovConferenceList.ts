@@ -258,7 +258,7 @@ export class OVConferenceList {
   dropUnconfirmed(): void {
     for (const conference of this.all()) {
       if (conference.isConfirmed) continue;
-      this.root.$broadcast("conferenceClosed", [conference.info.UID, true]);
+      this.root.$broadcast("dialogGone", [`UID-${conference.info.UID}`]);
       this.drop(conference);
     }
   }

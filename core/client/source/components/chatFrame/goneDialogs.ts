@@ -1,0 +1,75 @@
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { dialogName } from "../../service/dialogIds.ts";
+import { KeptRecord } from "../../service/keptText.ts";
+import { pauseInTyping } from "../../service/looking.ts";
+import { codeDraft, joined } from "../../service/outbox/drafts.ts";
+import type { Outbox } from "../../service/outbox/outbox.ts";
+import { isHeld } from "../../service/outbox/serverCopy.ts";
+import { shortened } from "../../ui/markup.ts";
+import { ask, toast } from "../../ui/overlays.ts";
+import { text, words } from "../../ui/texts.ts";
+
+declare module "../../../modules/ovtools/other/ovComponents.ts" {
+  interface PageEvents {
+    /** Somebody has closed the conference for all. It is about to leave the lists. */
+    conferenceClosed(uid: number): void;
+    /** The user has no way into this dialog ("UIN-12", "UID-3") any more. It is about to leave the lists. */
+    dialogGone(dialog: string): void;
+  }
+}
+
+/** A dialog that is gone takes its input along: what the user was writing there is handed to him. */
+export function handBackWords(root: RootScope, { drafts, giveUp }: Outbox): void {
+  /** The names of his conferences, as he knew them last: one may also go while the program doesn't run. */
+  const known = new KeptRecord<Record<string, string>>(root, "Conferences");
+  let isStarted = false;
+
+  /** Asks him whether he wants his words; false when there are none. */
+  async function handBack(dialog: string, title: string): Promise<boolean> {
+    giveUp(dialog);
+    const code = codeDraft(dialog);
+    await Promise.all([drafts.loaded(dialog), drafts.loaded(code), known.load()]);
+    const changes = drafts.changes(dialog).map(({ text }) => text);
+    const written = joined(drafts.text(dialog), ...changes, drafts.text(code)).trim();
+    if (written) {
+      await pauseInTyping();
+      const message = `${text("conf.unsent")}\n${shortened(written, 300)}`;
+      const answers = { confirm: ovService.Lang(1104), cancel: words.close };
+      const isWanted = await ask({ title, message, ...answers, isUnasked: true });
+      if (isWanted) void ovService.copyTextToClipboard(written);
+    }
+    const { [dialog]: _gone, ...others } = known.value ?? {};
+    known.keep(others);
+    return written !== "";
+  }
+
+  root.$on("conferenceClosed", async (_event, [uid]) => {
+    const dialog = `UID-${uid}`;
+    const name = dialogName(root, dialog);
+    if (!name) return;
+    const title = text("conf.closed", name);
+    if (!(await handBack(dialog, title))) return toast(title);
+    for (const place of [dialog, codeDraft(dialog)]) drafts.keep(place, "");
+    for (const change of drafts.changes(dialog)) drafts.keepChange(dialog, change);
+  });
+  // What he wrote stays there, too: he may come back.
+  root.$on("dialogGone", (_event, [dialog]) => {
+    if (isHeld(root, dialog)) void handBack(dialog, dialogName(root, dialog));
+  });
+
+  const remember = (conferences: Record<string, string>) => known.keep({ ...known.value, ...conferences });
+  root.$on("restoreMessage", async () => {
+    await known.load();
+    const before = isStarted ? {} : known.value;
+    isStarted = true;
+    root.$broadcast("getForwardTargets", [
+      ({ confs }) => remember(Object.fromEntries(confs.map(({ UID, Name }) => [`UID-${UID}`, Name]))),
+    ]);
+    for (const [dialog, name] of Object.entries(before ?? {})) if (!isHeld(root, dialog)) await handBack(dialog, name);
+  });
+  root.$on("addOrUpdateConfDialogs", (_event, [{ UID, ConfName }]) => {
+    // A login brings hundreds.
+    if (isStarted && root.LoginIsFinished) remember({ [`UID-${UID}`]: ConfName });
+  });
+}
