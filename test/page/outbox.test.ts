@@ -418,7 +418,7 @@ test("a draft that the disk gives late is neither overwritten nor forgotten", as
 });
 
 test("what the disk refuses is written a little later, and never over something newer", async (t) => {
-  t.mock.timers.enable({ apis: ["setTimeout", "Date"] });
+  t.mock.timers.enable({ apis: ["setTimeout", "Date"], now: 3_600_000 });
   const saved: Record<string, unknown> = {};
   const answers = [Promise.withResolvers<void>(), Promise.withResolvers<void>()] as const;
   const waiting = [...answers];
@@ -446,4 +446,10 @@ test("what the disk refuses is written a little later, and never over something 
   t.mock.timers.tick(1000);
   await first;
   assert.deepEqual(saved, { a: "new", b: "old" });
+  // The computer's clock was wrong, and is set back.
+  t.mock.timers.setTime(0);
+  stored.change("b", "new");
+  t.mock.timers.tick(300);
+  await pause();
+  assert.deepEqual(saved, { a: "new", b: "new" });
 });

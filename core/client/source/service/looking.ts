@@ -48,13 +48,14 @@ function watch<Type extends keyof WindowEventMap>(type: Type, note: (event: Wind
 
 /** Between two words, or two messages, somebody who writes may think as long. */
 const thinking = 10_000;
+/** On a clock that nobody sets back: the computer's own may be by hours, soon after the start. */
 let lastTyped = Number.NEGATIVE_INFINITY;
 watch("input", () => {
-  lastTyped = Date.now();
+  lastTyped = performance.now();
 });
 // To go through a list, a text or some buttons with the keys is as good as typing.
 watch("keydown", ({ key }) => {
-  if (/^(Arrow|Page|Home|End|Tab)/.test(key)) lastTyped = Date.now();
+  if (/^(Arrow|Page|Home|End|Tab)/.test(key)) lastTyped = performance.now();
 });
 /** Whoever clicks on a dialog, a person or a field begins to write there so soon. */
 const beginning = 2000;
@@ -63,7 +64,7 @@ let lastChosen = Number.NEGATIVE_INFINITY;
 watch("pointerdown", ({ target }) => {
   lastTyped = Number.NEGATIVE_INFINITY;
   const isPlace = (target as Partial<Element>).closest?.(".ov-item, [role=treeitem], input, textarea");
-  lastChosen = isPlace ? Date.now() : Number.NEGATIVE_INFINITY;
+  lastChosen = isPlace ? performance.now() : Number.NEGATIVE_INFINITY;
 });
 
 /** The mouse is held down, or drags something that came from elsewhere. */
@@ -77,13 +78,13 @@ for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] 
 }
 export const isMouseDown = (): boolean => isHeld;
 watch("dragover", () => {
-  lastDragged = Date.now();
+  lastDragged = performance.now();
 });
 
 /** What a hand has begun, it ends where it began: a menu, the choices of a field, a drag. */
 function isInHand(): boolean {
   const opened = "vaadin-context-menu[opened] :focus, vaadin-date-picker[opened], option:focus, #smilesWindow";
-  return isHeld || Date.now() - lastDragged < 1000 || document.querySelector(opened) !== null;
+  return isHeld || performance.now() - lastDragged < 1000 || document.querySelector(opened) !== null;
 }
 
 /** Whoever has marked a text is about to copy it. */
@@ -97,10 +98,10 @@ const longestHold = 10_000;
 
 /** Whoever is in the middle of a word finishes it where he began: a window that came up now would get the next key. */
 export async function pauseInTyping(): Promise<void> {
-  const begin = Date.now();
+  const begin = performance.now();
   const isBusy = () =>
-    Date.now() - lastTyped < 2000 ||
-    (isInHand() && Date.now() - begin < longestHold) ||
+    performance.now() - lastTyped < 2000 ||
+    (isInHand() && performance.now() - begin < longestHold) ||
     // The browser tells at least that a key was pressed in a frame, for some seconds.
     (isInFrame() && navigator.userActivation.isActive);
   while (isBusy()) await new Promise((later) => setTimeout(later, 500));
@@ -112,7 +113,12 @@ const unfinished =
 
 /** The user is writing, in whatever field, or about to. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
-  if (Date.now() - lastTyped < thinking || Date.now() - lastChosen < beginning || isInHand() || isPageCovered())
+  if (
+    performance.now() - lastTyped < thinking ||
+    performance.now() - lastChosen < beginning ||
+    isInHand() ||
+    isPageCovered()
+  )
     return true;
   if (isInFrame() || hasMarkedText()) return true;
   // A voice message goes to the dialog that is open when it is sent.

@@ -21,7 +21,8 @@ export class Stored {
   readonly #changed = new Map<string, unknown>();
   readonly #newest = new Map<string, unknown>();
   #timer: ReturnType<typeof setTimeout> | undefined;
-  #written = 0;
+  /** On a clock that nobody sets back: the next write would wait for hours. */
+  #written = Number.NEGATIVE_INFINITY;
   /** How many writes the disk has not answered. */
   #underWay = 0;
   /** Kept when nothing is left to write. */
@@ -49,7 +50,7 @@ export class Stored {
   change(name: string, value: unknown): void {
     this.#changed.set(name, value);
     this.#newest.set(name, value);
-    this.#writeIn(Math.max(this.#written + pause - Date.now(), shortPause));
+    this.#writeIn(Math.max(this.#written + pause - performance.now(), shortPause));
   }
 
   #writeIn(time: number): void {
@@ -69,7 +70,7 @@ export class Stored {
   async #writeChanged(): Promise<void> {
     const values = Object.fromEntries(this.#changed);
     this.#changed.clear();
-    this.#written = Date.now();
+    this.#written = performance.now();
     this.#underWay++;
     try {
       await this.#root.Storage.COMMON.saveTogether(values);
