@@ -33,6 +33,10 @@ test("a token is asked for once, and is good for its user, its server and its ti
   assert.deepEqual([load("forum", "7", "3"), load("forum", 8), load("forum", 7, 4)], ["abc", "", ""]);
   t.mock.timers.tick(5 * ovConst.oneDay);
   assert.equal(peek("forum"), undefined);
+  // The clock of this computer is two hours behind that of the server.
+  ovConst.serverClock.offsetMs = -7_200_000;
+  assert.equal(ovService.tokenExpireUTC(1), "05.02.2026.02.00.00");
+  ovConst.serverClock.offsetMs = 0;
 });
 
 test("the token of a user who has left meanwhile is not kept", async (t) => {

@@ -57,9 +57,13 @@ function toNormalDate(time: string | string[], withTime = false): string {
   return ovService.formatDate(text, withTime ? "dd.mm.yyyy hh:nn:ss" : "dd.mm.yyyy");
 }
 
-/** The moment after a number of days, as the server takes the end of a token. */
+/**
+ * The moment after a number of days, as the server takes the end of a token. The clock of this computer may be behind, and
+ * the server would get a token that has ended already.
+ */
 function tokenExpireUTC(days: number): string {
-  return ovService.formatDate(new Date(Date.now() + days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss", true);
+  const behind = Math.max(-ovConst.serverClock.offsetMs, 0);
+  return ovService.formatDate(new Date(Date.now() + behind + days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss", true);
 }
 
 function GetMaritalStatusList(): ListChoice[] {
