@@ -1,6 +1,5 @@
 import { once } from "node:events";
 import { type AddressInfo, createServer, type Socket } from "node:net";
-import type { SecureContextOptions } from "node:tls";
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
 import { callCommands, directFileCommands } from "./calls.ts";
 import { conferenceCommands, sendConferences } from "./conferences.ts";
@@ -41,8 +40,6 @@ export interface ServerOptions extends Partial<Omit<SessionOptions, "ports">> {
   people?: NewPerson[];
   /** Fills a new database further. */
   fill?: (hub: Hub, files: FileStore) => void | Promise<void>;
-  /** Certificate and key for the clients that ask for TLS. */
-  tls?: SecureContextOptions;
   /** Whether to answer clients that look for servers on the local network. */
   discovery?: boolean;
   /** Packages of the client's own update, such as "updatelinux.zip". */
@@ -107,6 +104,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DemoServ
   const web = await startWebService(hub, files, {
     port: options.webPort ?? 0,
     host,
+    tls: options.tls,
     maxUploadMegabytes: settings.maxUploadMegabytes,
     updates: settings.updates,
     faults: webFaults,

@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from "node:crypto";
+import type { SecureContextOptions } from "node:tls";
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
 import { answer, type Call, type Client, type Commands, type Hub, Refusal } from "./hub.ts";
 import {
@@ -29,6 +30,8 @@ export interface SessionOptions {
   maxUploadMegabytes: number;
   /** For how long people may change their own messages. */
   editMinutes: number;
+  /** Certificate and key for the clients that ask for TLS. The web service then speaks HTTPS. */
+  tls?: SecureContextOptions;
   ports: () => { web: number; ftp: number };
   updates: Record<string, UpdatePackage>;
 }
@@ -175,7 +178,7 @@ export function hello(options: SessionOptions, hub: Hub, client: Client): void {
     ID: hub.store.fact("server id", () => randomBytes(16).toString("hex").toUpperCase()),
     HWID: hub.store.fact("hardware id", () => randomBytes(16).toString("hex").toUpperCase()),
     PortNode: ports.web,
-    HTTPS: false,
+    HTTPS: options.tls !== undefined,
     PortFTP: ports.ftp,
     Registered: options.organisation,
     ServName: options.name,

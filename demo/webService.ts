@@ -1,8 +1,10 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { extname } from "node:path";
 import { pipeline } from "node:stream/promises";
+import type { SecureContextOptions } from "node:tls";
 import { createGzip } from "node:zlib";
 import { pass } from "./faults.ts";
 import { type FileStore, isHash, type KeptFile, LostUpload, WrongContent } from "./files.ts";
@@ -23,6 +25,8 @@ export interface UpdatePackage {
 export interface WebServiceOptions {
   port: number;
   host: string;
+  /** Given, the service speaks HTTPS. */
+  tls: SecureContextOptions | undefined;
   /** 0: no limit. */
   maxUploadMegabytes: number;
   updates: Record<string, UpdatePackage>;
@@ -68,7 +72,8 @@ class HttpRefusal extends Error {
 
 /** The server's HTTP side: files go up and down here, for people who are logged in. */
 export async function startWebService(hub: Hub, files: FileStore, options: WebServiceOptions): Promise<WebService> {
-  const server = createServer((request, response) => {
+  const server = options.tls ? createSecureServer(options.tls) : createServer();
+  server.on("request", (request: IncomingMessage, response: ServerResponse) => {
     for (const [name, value] of Object.entries(OPEN_TO_PAGES)) response.setHeader(name, value);
     answer(request, response).catch((error: unknown) => {
       const status = error instanceof HttpRefusal ? error.status : 500;

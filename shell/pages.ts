@@ -2,6 +2,7 @@ import { readlinkSync, rmSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { trustAuthorities } from "./authorities.ts";
 import { Browser, type BrowserSettings } from "./browser.ts";
 import { paths } from "./paths.ts";
 import { session } from "./session.ts";
@@ -29,6 +30,7 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
   }
   const dataFolder = paths.userData;
   await endOfPredecessor(dataFolder);
+  trustAuthorities(dataFolder);
   const browser = new Browser({ dataFolder, address, bounds, switches });
   running = browser;
   const ended = browser.exited.then(() => {

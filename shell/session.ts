@@ -69,6 +69,8 @@ Object.assign(
     "setDisplayMediaRequestHandler",
     "setSpellCheckerLanguages",
     "addWordToSpellCheckerDictionary",
+    // This browser asks nobody about certificates: it learns at its start whom to trust (authorities.ts).
+    "setCertificateVerifyProc",
   ]),
 );
 

@@ -34,6 +34,9 @@ for (const secured of [false, true]) {
     t.after(() => second.end());
     await loggedIn(second);
     await second.logged("OK, login by token");
+    // The window trusts the server as the host does.
+    await second.page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "Kanban" }]));
+    await second.page.frameLocator("#Kanban iframe").getByText("To do").waitFor();
 
     await hurry(second);
     await server.close();

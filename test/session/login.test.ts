@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { vouchForServer } from "../../core/service/host/windowHooks.ts";
 import { getSentinel } from "../../core/service/session/tokenStore.ts";
 import { type ServerOptions, startServer } from "../../demo/server.ts";
 import { createAuthority } from "./certificates.ts";
@@ -79,7 +80,8 @@ test("what the page keeps of a login to be remembered is good for the next one",
 
 test("a secured login trusts the profile's authority, for the address that was dialled", async (t) => {
   const authority = createAuthority();
-  const server = await start(t, { tls: authority.issue("IP:127.0.0.1") });
+  const tls = authority.issue("IP:127.0.0.1");
+  const server = await start(t, { tls });
   const other = await start(t, { tls: authority.issue("DNS:OrvaneServer") });
   const page = new HostClient(t);
 
@@ -90,6 +92,17 @@ test("a secured login trusts the profile's authority, for the address that was d
   page.login({ UIN: "ann", Port: server.port, Secured: true });
   assert.equal((await page.next(CMD.sc_login)).Nick, "Ann Miller");
   await page.next(CMD.sc_get_all_rights);
+
+  // The window trusts that server's own certificate, and no other.
+  const judged = (data: unknown, errorCode = -202) =>
+    new Promise((resolve) => {
+      const setCertificateVerifyProc = (judge: (request: object, answer: (verdict: number) => void) => void) =>
+        judge({ hostname: "127.0.0.1", certificate: { data }, errorCode }, resolve);
+      vouchForServer({ webContents: { session: { setCertificateVerifyProc } } } as never);
+    });
+  assert.equal(await judged(tls.cert), 0);
+  assert.equal(await judged(authority.issue("IP:127.0.0.1").cert), -3);
+  assert.equal(await judged(tls.cert, -201), -3);
 
   page.login({ UIN: "ann", Port: other.port, Secured: true });
   assert.match(await networkError(page), /127\.0\.0\.1/);

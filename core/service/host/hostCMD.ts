@@ -21,7 +21,7 @@ import { settingsHandlers } from "./settingsHandlers.ts";
 import { type LiveLogin, loginKey, storageHandlers } from "./storageHandlers.ts";
 import { Tray } from "./Tray.ts";
 import { windowHandlers } from "./windowHandlers.ts";
-import { askBeforeLeaving, attachContextMenu, guardNavigation, guardRequests } from "./windowHooks.ts";
+import { askBeforeLeaving, attachContextMenu, guardNavigation, guardRequests, vouchForServer } from "./windowHooks.ts";
 
 /** The part of the host that answers the page's commands, with the tray icon and the guards of the window. */
 export interface CommandHost {
@@ -61,6 +61,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
   guardNavigation(window, openLink);
   askBeforeLeaving(shell, window);
   guardRequests(window, host, uin);
+  vouchForServer(window);
 
   const notices = createNotices(shell, window, tray, host);
   const direct = directTransfers(host, shell, window);

@@ -1,10 +1,13 @@
+import { X509Certificate } from "node:crypto";
 import type { BrowserWindow, ContextMenuParams, MenuItemConstructorOptions } from "electron";
-import { error, reason, warn } from "../quorlConsole.ts";
+import { error, messageOf, reason, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
+import { ovServerURL } from "../text.ts";
 import { ovLang } from "../textTables.ts";
+import { checkedCertificate } from "../tools/webRequest.ts";
 import type { HostContext } from "./handlers.ts";
 import { refreshFilesSid } from "./links.ts";
-import { isAllowedRequest, isEmbedUrl, isNetworkUrl, responseVerdict } from "./netGuard.ts";
+import { isAllowedRequest, isEmbedUrl, isNetworkUrl, responseVerdict, stripHost } from "./netGuard.ts";
 import type { Shell } from "./program.ts";
 
 /** The page never leaves its window: every link goes to `openLink`. */
@@ -43,6 +46,25 @@ export function askBeforeLeaving({ dialog }: Pick<Shell, "dialog">, window: Brow
     // The host stands still until the answer, so a page that moves on by itself asks nobody who is away.
     const isAgreed = (): boolean => window.isFocused() && dialog.showMessageBoxSync(window, question) === 0;
     if (isClosing || isAgreed()) event.preventDefault();
+  });
+}
+
+/** What the browser finds when it doesn't know who has issued a certificate; and the answers that accept it, or leave it at that. */
+const unknownAuthority = -202;
+const accepted = 0;
+const asFound = -3;
+
+/**
+ * The host trusts more authorities than the browser does. When that doesn't know the chat server's, the host has the server
+ * show its certificate to itself, and accepts the one that it has checked.
+ */
+export function vouchForServer({ webContents }: Pick<BrowserWindow, "webContents">): void {
+  const isChecked = async (certificate: string): Promise<boolean> =>
+    new X509Certificate(certificate).fingerprint256 === (await checkedCertificate(ovServerURL())).fingerprint256;
+  webContents.session.setCertificateVerifyProc(async ({ hostname, certificate, errorCode }, answer) => {
+    const isInDoubt = errorCode === unknownAuthority && stripHost(hostname) === stripHost(OVServer.ipNode);
+    const isGood = isInDoubt && (await isChecked(certificate.data).catch((failure) => warn(messageOf(failure))));
+    answer(isGood ? accepted : asFound);
   });
 }
 

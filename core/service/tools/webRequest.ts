@@ -1,5 +1,7 @@
+import type { X509Certificate } from "node:crypto";
 import { once } from "node:events";
 import type { Agent, ClientRequest, IncomingMessage, RequestOptions } from "node:http";
+import type { TLSSocket } from "node:tls";
 import { trustedCertificates } from "../session/secureSocket.ts";
 
 /** Streams between socket and disk need buffers of this size to keep up with a plain copy. */
@@ -10,6 +12,8 @@ export const bufferFor = (size: number): number => Math.min(Math.max(size, 1024)
 
 /** No network is busy for so long, in milliseconds: nobody is there any more. */
 const silenceTime = 120_000;
+/** A page waits for whoever asks with this limit. */
+const answerTime = 10_000;
 
 class Silence extends Error {
   override message = "the server is silent";
@@ -59,6 +63,16 @@ function makeAgent(url: string): Agent {
   const options = { keepAlive: true, highWaterMark: largeBuffer };
   const { Agent } = webOf(url);
   return new Agent(url.startsWith("https:") ? { ...options, ca: trustedCertificates() } : options);
+}
+
+/** The certificate that a server of HTTPS shows now. It has passed the check when this gives it. */
+export async function checkedCertificate(url: string): Promise<X509Certificate> {
+  const question = openRequest(url, { method: "HEAD", signal: AbortSignal.timeout(answerTime) }).end();
+  const [{ socket }] = (await once(question, "response")) as [IncomingMessage & { socket: TLSSocket }];
+  const certificate = socket.getPeerX509Certificate();
+  question.destroy();
+  if (!certificate) throw new Error("the server has shown no certificate");
+  return certificate;
 }
 
 /** The whole text of an answer, which servers keep short. */
