@@ -12,6 +12,11 @@ test("two people talk: marks, answers, changes, reactions and deletions reach bo
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
+  // The clock of her computer is ahead.
+  await ann.page.evaluate(() => {
+    const { now } = Date;
+    Date.now = () => now() + 7_200_000;
+  });
   await logIn(ann, "ann");
   await open(ann, BORIS);
   await write(ann, "Tea 🙂 at five?");

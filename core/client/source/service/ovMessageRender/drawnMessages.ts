@@ -78,6 +78,8 @@ export function mayEdit({ element, type, uin }: DrawnMessage, isConference: bool
   const [day = 0, month = 0, ...rest] = (element.getAttribute("time") ?? "").split(",").map(Number);
   const [year = 0, hour, minute, second] = rest;
   const written = new Date(year, month - 1, day, hour, minute, second).getTime();
-  const minutes = Math.floor((Date.now() - written) / 60_000);
+  // The server tells when it was written, and this computer's clock may be ahead.
+  const now = Date.now() - Math.max(ovConst.serverClock.offsetMs, 0);
+  const minutes = Math.floor((now - written) / 60_000);
   return minutes <= ovConst.UserInfo.MaxSelfMsgEditTime;
 }
