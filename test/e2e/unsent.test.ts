@@ -98,6 +98,22 @@ test("whoever writes while the line breaks loses no key, and each text has its l
   assert.match(await input(ann).inputValue(), /\nHmm$/);
 });
 
+test("whoever answers quickly while the line is broken learns which dialog has no answer", async () => {
+  await using server = await startServer();
+  for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await open(ann, OLENA);
+  await reconnect(ann, async () => {
+    server.cut();
+    while (await ann.page.evaluate(() => ovConst.LoggedIn)) await ann.page.keyboard.type(".");
+    await write(ann, "Yes");
+    await open(ann, BORIS);
+  });
+  await ann.page.getByText(`Not sent to ${OLENA}`).waitFor();
+  await row(ann, OLENA).locator(".ov-unsent").waitFor();
+});
+
 test("a text is in one place whenever the program ends", async (t) => {
   await using server = await startServer();
   const home = homeFolder(t);

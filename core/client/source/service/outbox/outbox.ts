@@ -96,6 +96,8 @@ export function outbox(root: RootScope): Outbox {
   /** Who waits for a message to be forwarded to all its dialogs. */
   const forwarding = new WeakMap<Forwarded, () => void>();
   const offered = new WeakMap<SentMessage, AbortController>();
+  /** Dialogs whose input keeps what could not be sent without a connection. */
+  const held = new Set<string>();
   /** The session in which the server is being asked about a dialog. */
   const checking = new Map<string, string>();
   /** The session whose dialogs are up to date. Before that the page still believes in conferences that are gone. */
@@ -112,6 +114,7 @@ export function outbox(root: RootScope): Outbox {
     owner = user;
     isLoaded = false;
     for (const part of [stored, drafts, sent, news]) part.forget();
+    held.clear();
     late.changed();
     newestOwn.clear();
     origins = [];
@@ -313,6 +316,10 @@ export function outbox(root: RootScope): Outbox {
   root.$on("restoreMessage", async () => {
     current = ovConst.SessionID;
     await loading;
+    // Whoever has gone on to another dialog takes it for sent.
+    for (const dialog of held) if (drafts.text(dialog) || drafts.changes(dialog).length) news.cameBack(dialog);
+    held.clear();
+    keep();
     sent.forgetOld(now() - longestDelay);
     for (const message of sent.onTheWay()) if (!message.session) sendAgain(message);
     // An earlier page has left them.
@@ -345,7 +352,10 @@ export function outbox(root: RootScope): Outbox {
   return {
     drafts,
     sendText(dialog, text, body, manner) {
-      if (!ovConst.LoggedIn) return false;
+      if (!ovConst.LoggedIn) {
+        held.add(dialog);
+        return false;
+      }
       // What came back goes on its way again with this text, or was taken out of it.
       sent.remove(
         ...sent.list.filter((other) => other.isBack && other.dialog === dialog && other.edit === manner.edit),
