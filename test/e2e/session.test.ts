@@ -7,7 +7,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
-import { BORIS, holds, open } from "./fixtures/talk.ts";
+import { BORIS, holds, open, row } from "./fixtures/talk.ts";
 
 test("a wrong password is told, and the next try may be right", async () => {
   await using server = await startServer();
@@ -68,6 +68,19 @@ test("a lost server is found again, and who breaks it off logs in by hand", asyn
   await page.getByText("Break").click();
   await page.locator("#passwordField input").waitFor();
   assert.equal(await page.locator("#loginField input").inputValue(), "ann");
+});
+
+test("a server that was set up anew while a client runs gets none of its dialogs", async (t) => {
+  const server = await startServer();
+  t.after(() => server.close());
+  server.say("boris", "ann", "Hello");
+  await using client = await startClient({ server });
+  await logIn(client, "ann");
+  await hurry(client);
+  await server.close();
+  await using _other = await startServer({ port: server.port });
+  await logIn(client, "ann");
+  assert.equal(await row(client, BORIS).count(), 0);
 });
 
 test("an account that the server no longer lets in is told so, instead of trying for ever", async () => {

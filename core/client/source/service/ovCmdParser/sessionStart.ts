@@ -36,6 +36,11 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     context.accepted = session;
     root.skipInitialDialogOpen = true;
     resumes = root.restoreConnection && hadChat;
+    // Another server, or one that was set up anew, gives the numbers of this page's people and messages to others.
+    if (resumes && record.ServID && record.ServID !== UserInfo.ServID) {
+      location.reload();
+      return;
+    }
     chatToShow = !resumes;
 
     Object.assign(UserInfo, record);
