@@ -327,17 +327,6 @@ export function outbox(root: RootScope): Outbox {
     checkAll();
   });
   root.$on("serverRefused", doubt);
-  root.$on("conferenceClosed", (_event, [uid]) => {
-    const dialog = `UID-${uid}`;
-    // What it still got, the server has sent back before it said so.
-    const lost = sent
-      .onTheWay(dialog)
-      .filter(({ text, forwarded, session }) => text && !forwarded && session === ovConst.SessionID);
-    if (!lost.length) return;
-    sent.remove(...lost);
-    keep();
-    drafts.putBefore(dialog, joined(...lost.map(({ text }) => text)));
-  });
   // Whoever is back in a conference can learn what has arrived there.
   root.$on("addNewConfData", (_event, [{ UID }]) => void check(`UID-${UID}`));
   root.sendMessage = async (dialog, body, origin) => {
