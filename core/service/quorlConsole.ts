@@ -31,8 +31,12 @@ export const important = (text: Text, level?: LineLevel): void => line("importan
 /** Written whatever the current rank. */
 export const immediately = (text: string): void => line("now", text, true);
 
-/** The text of something caught. */
-export const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));
+/** The text of something caught. Node.js has no words for a quota of Linux that is used up. */
+export const messageOf = (failure: unknown): string =>
+  (failure instanceof Error ? failure.message : String(failure)).replace(
+    /(Unknown system error -122(: )?)+/,
+    "EDQUOT: disk quota exceeded",
+  );
 
 /** What to log of something caught: its stack where it has one, else its text. */
 export const reason = (failure: unknown): string =>
