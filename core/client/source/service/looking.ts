@@ -1,5 +1,6 @@
 /** What the user has before his eyes, and under his hands: only what he sees is read. Dialogs are named as `GetChatTypeID` names them. */
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
+import { isMouseDown } from "../ui/drawSoon.ts";
 import { isPageCovered } from "../ui/pageWindow.ts";
 import { ovConst } from "./ovConst.ts";
 
@@ -67,16 +68,8 @@ watch("pointerdown", ({ target }) => {
   lastChosen = isPlace ? performance.now() : Number.NEGATIVE_INFINITY;
 });
 
-/** The mouse is held down, or drags something that came from elsewhere. */
-let isHeld = false;
+/** The mouse drags something that came from elsewhere. */
 let lastDragged = Number.NEGATIVE_INFINITY;
-for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const) {
-  // The main button marks and drags. Should the page miss that it is let go, the next move tells.
-  watch(type, ({ buttons }) => {
-    isHeld = buttons === 1;
-  });
-}
-export const isMouseDown = (): boolean => isHeld;
 watch("dragover", () => {
   lastDragged = performance.now();
 });
@@ -84,7 +77,7 @@ watch("dragover", () => {
 /** What a hand has begun, it ends where it began: a menu, the choices of a field, a drag. */
 function isInHand(): boolean {
   const opened = "vaadin-context-menu[opened] :focus, vaadin-date-picker[opened], option:focus, #smilesWindow";
-  return isHeld || performance.now() - lastDragged < 1000 || document.querySelector(opened) !== null;
+  return isMouseDown() || performance.now() - lastDragged < 1000 || document.querySelector(opened) !== null;
 }
 
 /** Whoever has marked a text is about to copy it. */

@@ -15,24 +15,29 @@ export function drawSoon(draw: () => void): () => void {
 }
 
 const calm = 500;
-/** When the mouse was last moved or pressed. */
+/** When the mouse was last moved or pressed, and whether it is held down: the main button marks and drags. */
 let lastAim = Number.NEGATIVE_INFINITY;
-for (const type of ["pointermove", "pointerdown"]) {
-  globalThis.addEventListener?.(type, () => (lastAim = performance.now()), { capture: true });
+let isHeld = false;
+for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const) {
+  const note = ({ buttons }: PointerEvent) => {
+    lastAim = performance.now();
+    // Should the page miss that it is let go, the next move tells.
+    isHeld = buttons === 1;
+  };
+  globalThis.addEventListener?.(type, note, { capture: true });
 }
 
-/** So many milliseconds are left until the mouse counts as resting. */
-const restless = (): number => lastAim + calm - performance.now();
+export const isMouseDown = (): boolean => isHeld;
 
-/** Somebody may be about to press. */
-export const isAiming = (): boolean => restless() > 0;
+/** Somebody is about to press, or hasn't let go yet. */
+export const isAiming = (): boolean => isHeld || performance.now() - lastAim < calm;
 
 /**
  * Acts at once, or as soon as the mouse rests: nobody moves away from under a hand that is about to press. What is written
  * next would go to somebody else.
  */
 export function whenStill(act: () => void): void {
-  if (isAiming()) setTimeout(() => whenStill(act), restless());
+  if (isAiming()) setTimeout(whenStill, 100, act);
   else act();
 }
 

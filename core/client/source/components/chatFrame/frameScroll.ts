@@ -1,6 +1,5 @@
-import { isMouseDown } from "../../service/looking.ts";
 import type { MessageFrame } from "../../service/ovFramesList.ts";
-import { isAiming } from "../../ui/drawSoon.ts";
+import { isAiming, isMouseDown } from "../../ui/drawSoon.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /** Whoever is so near to the end, in pixels, reads what comes in. */

@@ -1,7 +1,6 @@
 import { html, nothing, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isMouseDown } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { drawCalmly, isAiming } from "../../ui/drawSoon.ts";
 import { LongList } from "../../ui/longList.ts";
@@ -87,7 +86,7 @@ export class DialogList<T extends DialogItem> {
     const isThere = (wanted: string) => items.some(({ id }) => id === wanted);
     this.#active = [this.#wanted, selected].find(isThere) ?? items[0]?.id ?? "";
     this.#state = state;
-    if (isAiming() || (isMouseDown() && this.element.matches(":hover"))) {
+    if (isAiming()) {
       this.#settle();
       this.#list.items = this.#inPlace(items);
       return;
