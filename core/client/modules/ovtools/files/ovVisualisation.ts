@@ -1,6 +1,6 @@
 import { html, render, type TemplateResult } from "lit";
 import { announce } from "../../../source/ui/announce.ts";
-import { drawSoon } from "../../../source/ui/drawSoon.ts";
+import { drawSoon, whenStill } from "../../../source/ui/drawSoon.ts";
 import { repeat } from "../../../source/ui/repeat.ts";
 import { text, words } from "../../../source/ui/texts.ts";
 import { transferRow } from "../../../source/ui/transferRow.ts";
@@ -30,6 +30,8 @@ interface Row extends Shown {
   /** To whom it goes: the row may be seen beside the words for somebody else. */
   place: string;
   cancel(): void;
+  /** It has ended, and stands there until the mouse rests: no other row comes under a hand that is about to cancel it. */
+  isOver: boolean;
   problem?: string;
   again?: (() => void) | undefined;
   closed?: (() => void) | undefined;
@@ -63,11 +65,19 @@ export class OvVisualisation {
   }
 
   get isEmpty(): boolean {
-    return this.#rows.size === 0;
+    return [...this.#rows].every(({ isOver }) => isOver);
   }
 
   begin(icon: Direction, name: string, cancel: () => void, place = ""): TransferView {
-    const row: Row = { icon, name, place, state: "", percent: null, cancel };
+    let isCancelled = false;
+    const row: Row = {
+      ...{ icon, name, place, state: "", percent: null, isOver: false },
+      cancel: () => {
+        isCancelled = true;
+        cancel();
+        if (row.isOver) this.#remove(row);
+      },
+    };
     this.#rows.add(row);
     if (this.#rows.size === 1) this.#changed();
     this.#draw();
@@ -76,7 +86,11 @@ export class OvVisualisation {
         Object.assign(row, news);
         this.#draw();
       },
-      end: () => this.#remove(row),
+      end: () => {
+        row.isOver = true;
+        if (isCancelled || this.isEmpty) this.#remove(row);
+        else whenStill(() => this.#remove(row));
+      },
       fail: (problem, again, closed) => {
         Object.assign(row, { problem, again, closed });
         announce(`${row.name}: ${problem}`);
@@ -96,7 +110,9 @@ export class OvVisualisation {
   #remove(row: Row): void {
     if (!this.#rows.delete(row)) return;
     this.#draw();
-    if (this.isEmpty) this.#changed();
+    if (!this.isEmpty) return;
+    this.#rows.clear();
+    this.#changed();
   }
 
   #running({ icon, name, place, state: note, percent, cancel }: Row): TemplateResult {
