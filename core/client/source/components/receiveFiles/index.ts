@@ -4,7 +4,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { Incoming } from "../../service/directFiles/ovDirectReceive.ts";
 import type { View } from "../../service/views.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
+import { drawCalmly, drawSoon } from "../../ui/drawSoon.ts";
 import { type Content, emptyState, icon } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
@@ -19,11 +19,12 @@ export function createView(root: RootScope): View<"ReceiveFiles"> {
   const { directReceive } = root;
   let element: HTMLElement | undefined;
   const draw = drawSoon(() => element && render(panel(), element));
-  root.$on("directReceiveChanged", draw);
+  // Whoever takes his offer back moves nobody else's under a hand that is about to accept.
+  root.$on("directReceiveChanged", drawCalmly(draw, 0));
 
   function panel(): TemplateResult {
     const { list } = directReceive;
-    return html`<div class="ov-panel ov-offers">
+    return html`<div class="ov-panel ov-offers" @click=${draw}>
       ${list.length ? list.map(card) : emptyState("exchange", text("direct.nobody"))}
     </div>`;
   }

@@ -1,6 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { whenStill } from "../../ui/drawSoon.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { pauseInTyping } from "../looking.ts";
@@ -56,7 +57,9 @@ export class DirectReceive {
     }
     // It takes the place of the tool in which somebody may be looking for a colleague.
     await pauseInTyping();
-    if (this.#list.get(uin)?.isAccepted === false) this.#root.$broadcast("showGuestTool", ["ReceiveFiles"]);
+    whenStill(() => {
+      if (this.#list.get(uin)?.isAccepted === false) this.#root.$broadcast("showGuestTool", ["ReceiveFiles"]);
+    });
   }
 
   async chooseFolder(uin: number): Promise<void> {
@@ -156,7 +159,10 @@ export class DirectReceive {
   #set(uin: number, offer?: Incoming): void {
     if (offer) this.#list.set(uin, offer);
     else this.#list.delete(uin);
-    if (!this.#list.size) this.#root.$broadcast("hideTool", ["ReceiveFiles"]);
     this.#changed();
+    if (this.#list.size) return;
+    whenStill(() => {
+      if (!this.#list.size) this.#root.$broadcast("hideTool", ["ReceiveFiles"]);
+    });
   }
 }
