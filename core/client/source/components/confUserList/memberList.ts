@@ -114,7 +114,12 @@ export class MemberList<M extends Member> {
       .map(({ UIN, DisplayName }) => ({ name: DisplayName.toLowerCase(), uin: UIN }))
       .sort((a, b) => ovService.sortAB(a.name, b.name));
     const found = this.#byName.flatMap(({ name, uin }) => (name.includes(this.#wanted) && this.get(uin)) || []);
-    this.#list.items = arrange(found, this.#wanted !== "");
+    const items = arrange(found, this.#wanted !== "");
+    // Enter means whom the keys have chosen, and not who has come into his place.
+    const chosen = this.#list.items[this.#active]?.UIN;
+    const at = items.findIndex(({ UIN }) => UIN === chosen);
+    if (this.#active) this.#active = Math.max(at, 0);
+    this.#list.items = items;
     return this.#list.items.length > 0 || !this.#wanted;
   }
 
