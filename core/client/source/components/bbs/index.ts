@@ -9,7 +9,7 @@ import { withReturns } from "../../service/outbox/bodies.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
+import { drawSoon, whenStill } from "../../ui/drawSoon.ts";
 import { checkbox } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { momentField, stillToCome } from "../../ui/momentField.ts";
@@ -194,7 +194,7 @@ export function createView(root: RootScope): View<"BBS"> {
     if (place?.hidden === false) load();
   }
 
-  root.$on("refreshBBS", refresh);
+  root.$on("refreshBBS", () => whenStill(refresh));
   root.$on("serverRefused", allowNext);
   // After a break the board may have other notices.
   root.registerRightsCheck("setRightsBBS", refresh);
