@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import type { Socket } from "node:net";
-import type { TLSSocket } from "node:tls";
+import type { SecureContext, TLSSocket } from "node:tls";
 import { domainToASCII } from "node:url";
 import { getProfilePath } from "../Profile.ts";
 
@@ -10,21 +10,27 @@ export function secureSocket(socket: Socket, host: string): TLSSocket {
   return connect({
     socket,
     servername: "OrvaneServer",
-    ca: trustedCertificates(),
+    secureContext: trust(),
     // Certificates write names in ASCII alone; an IPv6 address is no name.
     checkServerIdentity: (_name, certificate) => checkServerIdentity(domainToASCII(host) || host, certificate),
   });
 }
 
+let kept: { ownAuthority: string; context: SecureContext } | undefined;
+
 /**
  * Servers on premises often have a certificate of the organisation's own authority. It counts when the system trusts
- * it, or when its certificate lies in the profile as "ca.pem".
+ * it, or when its certificate lies in the profile as "ca.pem". To read them all takes longer than a connection does.
  */
-export function trustedCertificates(): string[] {
-  const { getCACertificates } = tls();
-  const trusted = [...getCACertificates("default"), ...getCACertificates("system")];
+export function trust(): SecureContext {
   const path = `${getProfilePath()}/ca.pem`;
-  return existsSync(path) ? [...trusted, readFileSync(path, "utf8")] : trusted;
+  const ownAuthority = existsSync(path) ? readFileSync(path, "utf8") : "";
+  if (kept?.ownAuthority !== ownAuthority) {
+    const { createSecureContext, getCACertificates } = tls();
+    const ca = [...getCACertificates("default"), ...getCACertificates("system"), ownAuthority];
+    kept = { ownAuthority, context: createSecureContext({ ca }) };
+  }
+  return kept.context;
 }
 
 /** Loaded when it is needed: most sessions do without. */
