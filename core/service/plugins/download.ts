@@ -5,6 +5,7 @@ import { pipeline } from "node:stream/promises";
 import type { HostServedCalls, Unchecked } from "../../client/modules/cmd/pluginMsg.ts";
 import { ovPluginMsg } from "../../client/modules/cmd/pluginMsg.ts";
 import { info, messageOf, warn } from "../quorlConsole.ts";
+import { openRequest } from "../tools/webRequest.ts";
 import { writeWhole } from "../tools/writeWhole.ts";
 import { isInside } from "./manifest.ts";
 import type { PluginHost } from "./PluginHost.ts";
@@ -89,9 +90,7 @@ async function fetchFile(
 ): Promise<number> {
   return writeWhole(path, async (file) => {
     const response = await new Promise<IncomingMessage>((answer, fail) => {
-      // Loaded with the first download: some megabytes that most sessions do without.
-      const client = process.getBuiltinModule(url.startsWith("https://") ? "node:https" : "node:http");
-      client.get(url, { signal }, answer).on("error", fail);
+      openRequest(url, { signal }).on("response", answer).on("error", fail).end();
     });
     const total = Number.parseInt(response.headers["content-length"] ?? "", 10) || 0;
     let loaded = 0;
