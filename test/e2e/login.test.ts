@@ -41,6 +41,11 @@ for (const secured of [false, true]) {
     await hurry(second);
     await server.close();
     await second.page.waitForFunction(() => !ovConst.LoggedIn);
+    if (secured) {
+      const tls = authority.issue("DNS:elsewhere");
+      await using _other = await startServer({ ...options, port: server.port, tls });
+      await second.page.getByText("does not match certificate").waitFor();
+    }
     const next = await startServer({ ...options, port: server.port });
     t.after(() => next.close());
     await loggedIn(second);

@@ -107,6 +107,10 @@ test("a secured login trusts the profile's authority, for the address that was d
   page.login({ UIN: "ann", Port: other.port, Secured: true });
   assert.match(await networkError(page), /127\.0\.0\.1/);
   assert.deepEqual(page.unread, []);
+
+  const old = { ...tls, minVersion: "TLSv1", maxVersion: "TLSv1.1", ciphers: "ALL:@SECLEVEL=0" } as const;
+  page.login({ UIN: "ann", Port: (await start(t, { tls: old })).port, Secured: true });
+  assert.equal(await networkError(page), "tlsv1 alert protocol version");
 });
 
 test("the alternate address is tried when the first has no server", async (t) => {

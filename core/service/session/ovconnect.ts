@@ -344,6 +344,7 @@ function failureText(failure: unknown): string {
   const text = record && serverErrorText(record.ErrNum, record.Params);
   if (text) return text;
   const { message, code } = failure as NodeJS.ErrnoException;
-  // To an untrusted certificate Node.js adds an advice for programmers.
-  return message.replace(/; if the root CA .*/, "") || code || "unknown connection error";
+  // To an untrusted certificate Node.js adds an advice for programmers, and around a failed handshake it tells its own places.
+  const words = message.replace(/; if the root CA .*/, "").replace(/^\w+:error:(?:[^:]*:){3}([^:]+):.*/s, "$1");
+  return words || code || "unknown connection error";
 }

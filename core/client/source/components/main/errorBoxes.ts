@@ -46,17 +46,20 @@ export function errorBoxes(root: RootScope): void {
   const queue: ErrorBox[] = [];
   let open: { box: ErrorBox; closing: AbortController } | undefined;
   const hideLock = interfaceLock(root, () => open !== undefined);
+  /** What the box says while the connection is being restored. */
+  const restoringText = document.createElement("span");
 
   async function show(box: ErrorBox): Promise<void> {
     const closing = new AbortController();
     open = { box, closing };
     hideLock();
     const restoring = isConnectionLost(box);
+    if (restoring) restoringText.textContent = box.text;
     // What somebody writes meanwhile would go into the box, and be lost. Whoever logs in waits for the answer.
     if (root.loginFormHidden) await pauseInTyping();
     await ask({
       title: Number(box.code) >= 0 ? helpLink(box.code) : undefined,
-      message: restoring ? html`${box.text}\n\n${unsafeHTML(ovConst.loadGif)}` : box.text,
+      message: restoring ? html`${restoringText}\n\n${unsafeHTML(ovConst.loadGif)}` : box.text,
       insist: restoring,
       isUnasked: true,
       confirm: box.button ?? words.close,
@@ -81,6 +84,7 @@ export function errorBoxes(root: RootScope): void {
     // Servers know more errors than the client has texts for.
     const box = { code, text: ovService.myReplace(template || text("error.unexplained"), params), closed, button };
     if (!open) void show(box);
+    else if (isConnectionLost(box) && isConnectionLost(open.box)) restoringText.textContent = box.text;
     else if (queue.length >= mostWaiting && !closed) console.warn(`An error too many to be shown: ${code} ${box.text}`);
     else if (Number(code) < 0 || queue.at(-1)?.code !== code) queue.push(box);
   });

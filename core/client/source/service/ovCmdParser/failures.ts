@@ -100,7 +100,9 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     // The action may have brought the login form back.
     if (root.restoreConnection && !ovConst.LoggedIn && isTheEnd) {
       if (root.loginFormHidden && !lastingRefusals.has(number)) {
-        showReconnectNotice(root, false);
+        const reason = ovService.myReplace(text, params);
+        // Networks recover, and servers come back. A bad certificate waits for somebody who hears of it.
+        showReconnectNotice(root, false, /certificate/.test(reason) ? reason : "");
         return;
       }
       // In place of the notice that the connection is being restored.
