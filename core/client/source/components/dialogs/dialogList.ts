@@ -86,7 +86,9 @@ export class DialogList<T extends DialogItem> {
     const isThere = (wanted: string) => items.some(({ id }) => id === wanted);
     this.#active = [this.#wanted, selected].find(isThere) ?? items[0]?.id ?? "";
     this.#state = state;
-    if (isAiming()) {
+    // Whom the user has just found elsewhere comes to the top at once.
+    const isFound = isThere(selected) && !this.#list.items.some(({ id }) => id === selected);
+    if (isAiming() && !isFound) {
       this.#settle();
       this.#list.items = this.#inPlace(items);
       return;
