@@ -49,6 +49,9 @@ interface WebinarControlOptions {
   changed(): void;
 }
 
+/** Whoever was about to mute himself when somebody else did so presses that late, in milliseconds. */
+const lateClick = 1000;
+
 const isHeard = ({ grant, micState }: WebinarParticipant) => grant !== "none" && micState === "unmuted";
 /** With these the user ends it himself. */
 const ownSilence: ReadonlySet<string> = new Set<WebinarActionName>([
@@ -79,6 +82,8 @@ export class WebinarControl {
   /** The invitation that the user is being asked about. */
   #prompt: { id: string; over: AbortController } | undefined;
   #snapshotTimer: ReturnType<typeof setTimeout> | undefined;
+  /** When somebody else has silenced the user. */
+  #silenced = Number.NEGATIVE_INFINITY;
 
   constructor(options: WebinarControlOptions) {
     this.#options = options;
@@ -153,6 +158,7 @@ export class WebinarControl {
   /** Only the user himself ever turns his microphone on. One that could not be opened before is tried again. */
   async setMic(isOn: boolean): Promise<void> {
     const { media, changed } = this.#options;
+    if (isOn && performance.now() - this.#silenced < lateClick) return;
     if (isOn && !media.hasMicrophone && !(await this.#openMicrophone())) return changed();
     // Only now: whatever others did while it was being opened has muted it again.
     media.muteLocalMic(!isOn);
@@ -228,7 +234,10 @@ export class WebinarControl {
     this.#state = next;
     this.#follow(before, this.me);
     // Whoever is in the middle of a sentence would go on.
-    if (isHeard(before) && !isHeard(this.me) && !ownSilence.has(action.action)) toast(text("conf.silenced"), "error");
+    if (isHeard(before) && !isHeard(this.me) && !ownSilence.has(action.action)) {
+      this.#silenced = performance.now();
+      toast(text("conf.silenced"), "error");
+    }
     if (next.state === "closed") {
       leave();
       return;
