@@ -15,9 +15,11 @@ const boxes = "vaadin-confirm-dialog, vaadin-dialog";
 /** What the first half has pressed, as it was named then: many a button becomes another one with the click. */
 let pressed: { name: string; box: Element | null } | undefined;
 
-/** When the page heard of the last click, and where it was. */
-let heard = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0 };
-/** Pressed again in the same place before the page, which was busy, had answered: that is a second half, however late. */
+/** After a wait it takes so many milliseconds to notice that the page has answered. */
+const noticing = 300;
+/** When somebody could see that the page had heard of the last click, and where that was. */
+let seen = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0 };
+/** Pressed again in the same place before that, since the page was busy: that is a second half, however late. */
 let isImpatient = false;
 
 function describe(control: HTMLElement): NonNullable<typeof pressed> {
@@ -31,10 +33,13 @@ function guard(event: MouseEvent): void {
   const control = (event.target as Partial<Element>).closest?.<HTMLElement>(controls);
   const met = control ? describe(control) : undefined;
   const { type, detail, timeStamp, x, y } = event;
-  if (type === "mousedown") isImpatient = timeStamp < heard.time && Math.hypot(x - heard.x, y - heard.y) < 5;
+  if (type === "mousedown") isImpatient = timeStamp < seen.time && Math.hypot(x - seen.x, y - seen.y) < 5;
   if (detail !== 2 && !(detail && isImpatient)) {
     if (type === "mousedown") pressed = met;
-    else if (detail) heard = { time: performance.now(), x, y };
+    else if (detail) {
+      const now = performance.now();
+      seen = { time: now + Math.min(now - timeStamp, noticing), x, y };
+    }
     return;
   }
   const isSame = met?.name === pressed?.name && met?.box === pressed?.box;
