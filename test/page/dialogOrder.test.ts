@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { after, test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
+import { dialogKeys } from "../../core/client/source/components/dialogs/dialogKeys.ts";
 import { DialogRows } from "../../core/client/source/components/dialogs/dialogRows.ts";
 import { followModels } from "../../core/client/source/components/dialogs/modelEvents.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
@@ -44,4 +45,19 @@ test("hundreds of dialogs keep the server's order, also from the profile, and wh
   await page.login(server, "ann");
   assert.deepEqual(order(), latestFirst);
   assert.equal(asked(), 1, "the list came from the profile");
+});
+
+test("a busy page goes as many dialogs on as it is told to, and no further when the key was held down", () => {
+  let steps = 0;
+  const [next] = dialogKeys(() => steps++);
+  const press = (ago: number, repeat = false) => {
+    const event = { timeStamp: performance.now() - ago, repeat } as KeyboardEvent;
+    next?.func(event, document);
+  };
+  press(900);
+  press(600);
+  press(590);
+  assert.equal(steps, 2);
+  for (const ago of [400, 300, 200, 100]) press(ago, true);
+  assert.equal(steps, 3);
 });

@@ -8,22 +8,22 @@ const { tab, pageup, pagedown } = ovConst.keyCodes;
 
 /** The keys that go from dialog to dialog. */
 export function dialogKeys(step: (forward: boolean) => void): HotkeyBinding[] {
-  let isPausing = false;
-  const go = (forward: boolean) => () => {
-    if (isPausing) return;
-    isPausing = true;
-    setTimeout(() => {
-      isPausing = false;
-    }, stepPause);
-    step(forward);
-  };
+  let last = Number.NEGATIVE_INFINITY;
+  const go =
+    (forward: boolean) =>
+    ({ timeStamp, repeat }: KeyboardEvent) => {
+      if (timeStamp - last < stepPause) return;
+      step(forward);
+      // A busy page hears late of its keys: all that were pressed count, but not what one held down has repeated meanwhile.
+      last = repeat ? performance.now() : timeStamp;
+    };
   return [
     { key: tab, ctrlKey: true, func: go(true) },
     { key: pagedown, ctrlKey: true, func: go(true) },
     { key: pageup, ctrlKey: true, func: go(false) },
     { key: tab, ctrlKey: true, shiftKey: true, func: go(false) },
     // Elsewhere than in a conversation the combination goes back through the controls, as everywhere.
-    { key: tab, shiftKey: true, func: () => !isWriting() || go(false)() },
+    { key: tab, shiftKey: true, func: (event) => !isWriting() || go(false)(event) },
   ];
 }
 
