@@ -105,7 +105,7 @@ test("a secured login trusts the profile's authority, for the address that was d
   assert.equal(await judged(tls.cert, -201), -3);
 
   page.login({ UIN: "ann", Port: other.port, Secured: true });
-  assert.match(await networkError(page), /127\.0\.0\.1/);
+  assert.match(await networkError(page), /127\.0\.0\.1 is not .* DNS:OrvaneServer$/);
   assert.deepEqual(page.unread, []);
 
   const old = { ...tls, minVersion: "TLSv1", maxVersion: "TLSv1.1", ciphers: "ALL:@SECLEVEL=0" } as const;

@@ -1,4 +1,5 @@
 import { connect, type Socket } from "node:net";
+import type { PeerCertificate } from "node:tls";
 import { CMD, commandCode } from "../../client/modules/cmd/cmd.ts";
 import { isSecretCMD, withoutCredential } from "../../client/modules/cmd/secretCommands.ts";
 import { redactSecrets } from "../crypto.ts";
@@ -343,7 +344,9 @@ function failureText(failure: unknown): string {
   const record = refusal && StringToObj(splitLine(refusal).payload);
   const text = record && serverErrorText(record.ErrNum, record.Params);
   if (text) return text;
-  const { message, code } = failure as NodeJS.ErrnoException;
+  const { message, code, cert } = failure as NodeJS.ErrnoException & { cert?: PeerCertificate };
+  // Found on the network, a server is dialled by its number. Its certificate tells the name to dial instead.
+  if (message.endsWith("the cert's list: ") && cert?.subjectaltname) return message + cert.subjectaltname;
   // To an untrusted certificate Node.js adds an advice for programmers, and around a failed handshake it tells its own places.
   const words = message.replace(/; if the root CA .*/, "").replace(/^\w+:error:(?:[^:]*:){3}([^:]+):.*/s, "$1");
   return words || code || "unknown connection error";
