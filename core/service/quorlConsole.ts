@@ -31,12 +31,14 @@ export const important = (text: Text, level?: LineLevel): void => line("importan
 /** Written whatever the current rank. */
 export const immediately = (text: string): void => line("now", text, true);
 
-/** The text of something caught. Node.js has no words for a quota of Linux that is used up. */
-export const messageOf = (failure: unknown): string =>
-  (failure instanceof Error ? failure.message : String(failure)).replace(
-    /(Unknown system error -122(: )?)+/,
-    "EDQUOT: disk quota exceeded",
-  );
+/** Linux refuses to write with it when the user's quota is used up. Node.js has no words for it. */
+const quotaExceeded = -122;
+
+/** The text of something caught. */
+export function messageOf(failure: unknown): string {
+  if (!(failure instanceof Error)) return String(failure);
+  return (failure as NodeJS.ErrnoException).errno === quotaExceeded ? "EDQUOT: disk quota exceeded" : failure.message;
+}
 
 /** What to log of something caught: its stack where it has one, else its text. */
 export const reason = (failure: unknown): string =>
