@@ -1,9 +1,12 @@
+import { mkdtempSync, rmSync } from "node:fs";
 import { stat } from "node:fs/promises";
-import { homedir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { isTested, onOrder, record } from "./calls.ts";
 import type { Box, BoxAnswer } from "./page/contract.ts";
+import { paths } from "./paths.ts";
 import { BrowserWindow } from "./window.ts";
 
 interface BoxOptions extends Partial<Box> {
@@ -45,9 +48,19 @@ async function ask(call: string, options: object, box: Partial<Box>): Promise<ob
     .finally(() => own?.close());
 }
 
+/**
+ * A program that asks before it has a window ends after that. Its own data may be what the box is about: another computer
+ * uses them, or nobody can write there.
+ */
 async function openBoxWindow(title: string): Promise<BrowserWindow> {
+  const folder = mkdtempSync(join(tmpdir(), "orvane-box-"));
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+  paths.userData = folder;
   const window = new BrowserWindow({ width: 600, height: 400 });
   await window.loadURL(`data:text/html,<title>${encodeURIComponent(title || "Orvane")}</title>`);
+  // The browser's first page may have been too fast for the script that draws boxes, and is coming again.
+  const isReady = () => window.webContents.executeJavaScript(`"orvaneShell" in window && document.body !== null`);
+  while (!window.isDestroyed() && !(await isReady().catch(() => false))) await wait(50);
   return window;
 }
 

@@ -1,9 +1,12 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { statSync, symlinkSync } from "node:fs";
 import { type AddressInfo, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import { chromium } from "playwright-core";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient, startHost } from "./fixtures/client.ts";
@@ -71,4 +74,20 @@ test("a client that can't show its window says why, and ends", async () => {
   await using client = await startHost({ env: { ORVANE_CHROMIUM: "/nowhere" } });
   assert.equal(await client.exited, 1);
   assert.match(client.log, /Orvane can't start\n.*No Chromium found/);
+});
+
+test("whoever can't write in his home folder reads so in a window", async (t) => {
+  const env = { ...process.env, HOME: "/dev/null", ORVANE_HEADLESS: "1", ORVANE_DEVTOOLS_PORT: "9222" };
+  // Without a channel, as people start it.
+  const host = spawn(process.execPath, ["--import", "./shell/register.mjs", "core/main.ts"], { env, stdio: "ignore" });
+  t.after(() => host.kill());
+  const ended = once(host, "exit");
+  const port = "http://127.0.0.1:9222";
+  const pages = () => fetch(`${port}/json`).then((answer) => answer.text(), String);
+  while (host.exitCode === null && !(await pages()).includes('"Orvane Client"')) await wait(100);
+  const browser = await chromium.connectOverCDP(port);
+  const page = browser.contexts()[0]!.pages()[0]!;
+  await page.getByText("can't be made").waitFor();
+  await page.getByRole("button", { name: "OK" }).click();
+  assert.deepEqual(await ended, [1, null]);
 });
