@@ -243,12 +243,12 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   const row = (at: number, hasText: string) =>
     page.locator(`#dialogsListDialogs [role=option]:nth-child(${at + 1})`, { hasText });
   await row(0, "Second").waitFor();
-  const moveMouse = () =>
-    page.evaluate(() => {
-      const move = () => dispatchEvent(new PointerEvent("pointermove"));
+  const moveMouse = (type = "pointermove") =>
+    page.evaluate((type) => {
+      const move = () => dispatchEvent(new PointerEvent(type));
       move();
       return setInterval(move, 50) as unknown as number;
-    });
+    }, type);
   const stopMouse = (hand: number) => page.evaluate((hand) => clearInterval(hand), hand);
   let hand = await moveMouse();
   server.say("olena", "ann", "Third");
@@ -281,7 +281,7 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   await page.locator("#btn_Search").click();
   await page.keyboard.type("boris");
   await found("UIN: 2").waitFor();
-  hand = await moveMouse();
+  hand = await moveMouse("wheel");
   await page.locator("#globalSearch input").fill("olena");
   await page.waitForTimeout(1200);
   assert.ok(await found("UIN: 2").isVisible());

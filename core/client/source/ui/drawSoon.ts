@@ -15,11 +15,11 @@ export function drawSoon(draw: () => void): () => void {
 }
 
 const calm = 500;
-/** When the mouse was last moved or pressed, and whether it is held down: the main button marks and drags. */
+/** When the mouse or its wheel was last moved or pressed, and whether it is held down: the main button marks and drags. */
 let lastAim = Number.NEGATIVE_INFINITY;
 let isHeld = false;
-for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const) {
-  const note = ({ buttons }: PointerEvent) => {
+for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel", "wheel"] as const) {
+  const note = ({ buttons }: MouseEvent) => {
     lastAim = performance.now();
     // Should the page miss that it is let go, the next move tells.
     isHeld = buttons === 1;
