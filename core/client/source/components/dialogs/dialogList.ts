@@ -96,7 +96,9 @@ export class DialogList<T extends DialogItem> {
     // The browser keeps the rows of a scrolled list where they are: whoever writes would come in above them, unseen.
     const [first] = items;
     const before = this.#list.items.findIndex(({ id }) => id === first?.id);
-    const isSeen = this.#list.isInView(0) || (first?.id === selected && this.#list.isInView(before));
+    // Whoever answers in the open dialog goes to the top with it; others take nobody there who is looking through the list.
+    const isAnswer = first?.id === selected && ovService.IM("UID" in first ? first.LastSpeaker : first.Speaker);
+    const isSeen = this.#list.isInView(0) || (isAnswer && this.#list.isInView(before));
     this.#list.items = items;
     if (before !== 0 && isSeen) this.#list.toTop();
   }
