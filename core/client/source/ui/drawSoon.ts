@@ -27,6 +27,12 @@ for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel", 
   globalThis.addEventListener?.(type, note, { capture: true });
 }
 
+// Whoever goes through a list with the keys is about to press Enter.
+const goThrough = ({ key }: KeyboardEvent) => {
+  if (/^(Arrow|Page|Home|End)/.test(key)) lastAim = performance.now();
+};
+globalThis.addEventListener?.("keydown", goThrough, { capture: true });
+
 export const isMouseDown = (): boolean => isHeld;
 
 /** Somebody is about to press, or hasn't let go yet. */
