@@ -48,13 +48,19 @@ function readAuthorities(ownFile: string): Map<string, Buffer> {
       .map(({ parentPath, name }) => join(parentPath, name)),
   );
   if (existsSync(ownFile)) files.push(ownFile);
-  const texts = files.flatMap(
-    (file) => readFileSync(file, "latin1").match(/-----BEGIN CERT.+?-----END.+?-----/gs) ?? [],
-  );
-  return new Map(
-    texts.map((text) => {
+  return new Map(files.flatMap(certificatesIn));
+}
+
+/** One that is damaged, or for other eyes, keeps out no other. */
+function certificatesIn(file: string): [hash: string, content: Buffer][] {
+  try {
+    const texts = readFileSync(file, "latin1").match(/-----BEGIN CERT.+?-----END.+?-----/gs) ?? [];
+    return texts.map((text) => {
       const { fingerprint256, raw } = new X509Certificate(text);
       return [fingerprint256.replaceAll(":", "").toLowerCase(), raw];
-    }),
-  );
+    });
+  } catch (fault) {
+    record("authority refused", file, String(fault));
+    return [];
+  }
 }
