@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { parseArgs } from "node:util";
 import { readOrders } from "./console.ts";
 import { startOrganisation } from "./organisation/start.ts";
@@ -9,7 +10,8 @@ if (values.help) {
   --port N     the port to listen on (2004)
   --host A     the address to listen on (127.0.0.1: this machine alone)
   --file F     keep everything in this file over a restart
-  --crowd N    so many more people in a new directory`);
+  --crowd N    so many more people in a new directory
+  --tls F      secure everything with the key and the certificate in this PEM file`);
   process.exit(0);
 }
 
@@ -18,6 +20,7 @@ const server = await startOrganisation({
   host: values.host,
   file: values.file,
   crowd: Number(values.crowd),
+  ...(values.pem && { tls: { key: values.pem, cert: values.pem } }),
   log: (line) => console.log(line),
 }).catch((error: NodeJS.ErrnoException) => {
   if (error.code === "EADDRINUSE") {
@@ -39,15 +42,17 @@ for (const signal of ["SIGINT", "SIGTERM"] as const) {
 
 function readArguments() {
   try {
-    return parseArgs({
+    const { values } = parseArgs({
       options: {
         port: { type: "string", default: "2004" },
         host: { type: "string", default: "127.0.0.1" },
         file: { type: "string" },
         crowd: { type: "string", default: "0" },
+        tls: { type: "string" },
         help: { type: "boolean", short: "h" },
       },
-    }).values;
+    });
+    return { ...values, pem: values.tls && readFileSync(values.tls) };
   } catch (failure) {
     return fail(`${(failure as Error).message}. --help lists the options.`);
   }
