@@ -42,10 +42,17 @@ async function ask(call: string, options: object, box: Partial<Box>): Promise<ob
     return { response: cancelId, input: "" };
   }
   window.show();
-  return window.webContents
-    .ask("box", { title, message, detail, buttons, defaultId, cancelId, ...(input === undefined ? {} : { input }) })
-    .catch(() => ({ response: cancelId, input: "" }))
-    .finally(() => own?.close());
+  const question = { title, message, detail, buttons, defaultId, cancelId, ...(input === undefined ? {} : { input }) };
+  for (let tries = 1; ; tries++) {
+    const answer = await window.webContents.ask("box", question).catch(() => undefined);
+    if (answer || !own || own.isDestroyed() || tries > 100) {
+      own?.close();
+      return answer ?? { response: cancelId, input: "" };
+    }
+    // The browser's first page may have been too fast for the script that draws boxes, and has to come again.
+    if (tries % 10 === 0) own.webContents.reload();
+    await wait(50);
+  }
 }
 
 /**
@@ -58,9 +65,6 @@ async function openBoxWindow(title: string): Promise<BrowserWindow> {
   paths.userData = folder;
   const window = new BrowserWindow({ width: 600, height: 400 });
   await window.loadURL(`data:text/html,<title>${encodeURIComponent(title || "Orvane")}</title>`);
-  // The browser's first page may have been too fast for the script that draws boxes, and is coming again.
-  const isReady = () => window.webContents.executeJavaScript(`"orvaneShell" in window && document.body !== null`);
-  while (!window.isDestroyed() && !(await isReady().catch(() => false))) await wait(50);
   return window;
 }
 
