@@ -15,7 +15,15 @@ const answerTime = 5000;
 interface PidFile {
   id: string;
   port: number;
+  /** Where it is seen; nothing for a client of an earlier version. */
+  desktop: string | undefined;
 }
+
+/** Sent after the id, it ends the running instance. */
+export const leave = " leave";
+
+/** Of this start. Its screens count as one; Windows has no name for it that stays the same. */
+const ownDesktop = (): string => (process.env.DISPLAY ?? "").replace(/\.\d+$/, "");
 
 function readPidFile(path: string): PidFile | undefined {
   let text: string;
@@ -24,18 +32,24 @@ function readPidFile(path: string): PidFile | undefined {
   } catch {
     return undefined;
   }
-  const [id = "", port = ""] = text.split("\r\n");
-  if (id && Number(port) > 0 && Number(port) < 65_536) return { id, port: Number(port) };
+  const [id = "", port = "", desktop] = text.split("\r\n");
+  if (id && Number(port) > 0 && Number(port) < 65_536) return { id, port: Number(port), desktop };
   log("No pid");
   return undefined;
 }
 
+/** Whether the running instance shows itself on another desktop of this computer, such as the one that was left at work. */
+export function isOnOtherDesktop(pidPath: string): boolean {
+  const desktop = readPidFile(pidPath)?.desktop;
+  return Boolean(desktop && ownDesktop()) && desktop !== ownDesktop();
+}
+
 /** Asks the running instance of this profile to show itself. False when there is none: this start may go on. */
-export function callRunningInstance(pidPath: string): Promise<boolean> {
+export function callRunningInstance(pidPath: string, order: "" | typeof leave = ""): Promise<boolean> {
   const pid = readPidFile(pidPath);
   const { promise, resolve } = Promise.withResolvers<boolean>();
   if (!pid) return Promise.resolve(false);
-  const socket = createConnection(pid.port, "127.0.0.1", () => socket.write(pid.id));
+  const socket = createConnection(pid.port, "127.0.0.1", () => socket.write(pid.id + order));
   const finish = (isRunning: boolean): void => {
     clearTimeout(timer);
     socket.destroy();
@@ -55,14 +69,20 @@ export function callRunningInstance(pidPath: string): Promise<boolean> {
 }
 
 /** Waits for later starts of this installation; `show` brings the window forward. Without a free port nobody waits. */
-export async function listenForStarts(pidPath: string, id: string, show: () => void): Promise<Server | undefined> {
+export async function listenForStarts(
+  pidPath: string,
+  id: string,
+  show: () => void,
+  end = show,
+): Promise<Server | undefined> {
   const server = createServer((socket) => {
     socket.on("error", (failure) => warn(`localSRV.socket: ${failure.message}`));
     socket.once("data", (text) => {
       log(`localSRV: ${text}`);
-      const isOurs = text.toString() === id;
-      socket.end(isOurs ? "OK" : "FAIL");
-      if (isOurs) show();
+      const heard = text.toString();
+      const act = heard === id ? show : heard === id + leave ? end : undefined;
+      socket.end(act ? "OK" : "FAIL");
+      act?.();
     });
   });
   // On a computer that many people share, each with a client of his own, these are soon taken.
@@ -71,7 +91,7 @@ export async function listenForStarts(pidPath: string, id: string, show: () => v
   if (!isListening) return undefined;
   server.on("error", (failure) => warn(`localSRV: ${failure.message}`));
   const { port } = server.address() as AddressInfo;
-  await WriteFile(pidPath, `${id}\r\n${port}`);
+  await WriteFile(pidPath, `${id}\r\n${port}\r\n${ownDesktop()}`);
   log(`Later starts call at port ${port}`);
   return server;
 }

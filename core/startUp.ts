@@ -20,7 +20,7 @@ import { getProfilePath, profileFolder, testProfile } from "./service/Profile.ts
 import { DublicateToFile, error, immediately, log, messageOf, reason } from "./service/quorlConsole.ts";
 import { InitOVPathes, jPackage, OVPathes } from "./service/records.ts";
 import { formatDate } from "./service/text.ts";
-import { callRunningInstance, listenForStarts } from "./singleInstance.ts";
+import { callRunningInstance, isOnOtherDesktop, leave, listenForStarts } from "./singleInstance.ts";
 import { quitWhenClosed, registerShowKey, restorePage, watchWindow } from "./windowEvents.ts";
 
 /** The folder of this file names the profile. An Electron that runs the program from its source tree lies elsewhere. */
@@ -107,7 +107,7 @@ async function startClient(): Promise<void> {
     if (window.isDestroyed()) return;
     throw failure;
   }
-  if (needsOneInstance) listener = await listenForStarts(pidPath, hostState.myHWND, showWindow);
+  if (needsOneInstance) listener = await listenForStarts(pidPath, hostState.myHWND, showWindow, close);
 }
 
 /**
@@ -119,7 +119,10 @@ async function openDatabase(path: string, pidPath: string): Promise<boolean> {
   if (process.platform === "win32") app.requestSingleInstanceLock();
   const limit = Date.now() + startTime;
   for (;;) {
-    if (needsOneInstance && (await callRunningInstance(pidPath))) return false;
+    if (needsOneInstance && (await callRunningInstance(pidPath))) {
+      if (isOnOtherDesktop(pidPath)) await offerToMove(pidPath);
+      return false;
+    }
     log("Connecting DB");
     try {
       DbWork.Init(path);
@@ -129,6 +132,20 @@ async function openDatabase(path: string, pidPath: string): Promise<boolean> {
       if (Date.now() > limit || !isDatabaseInUse(failure)) throw failure;
     }
   }
+}
+
+/** The user can't see the running client, and may be far from where it is seen. */
+async function offerToMove(pidPath: string): Promise<void> {
+  const { response } = await dialog.showMessageBox({
+    type: "question",
+    title: "Orvane Client",
+    message: "Orvane is open on another desktop of yours on this computer",
+    detail: "It can be closed there and opened here. What you have written stays.",
+    buttons: ["Cancel", "Open here"],
+    defaultId: 1,
+    cancelId: 0,
+  });
+  if (response === 1 && (await callRunningInstance(pidPath, leave))) app.relaunch();
 }
 
 function openWindow(): BrowserWindow {

@@ -33,19 +33,21 @@ test("the client opens its window, and the page gets its answers from the host",
   assert.deepEqual(size, [1000, 600]);
 });
 
-test("a second start brings the window forward and ends", async () => {
-  await using client = await startClient();
+test("a second start brings the window forward and ends; from another desktop it can have the client there", async () => {
+  await using client = await startClient({ env: { DISPLAY: ":0.0" } });
   await client.logged("Later starts call");
-  await using second = await startHost({ home: client.home });
+  await using second = await startHost({ home: client.home, env: { DISPLAY: ":0" } });
   assert.equal(await second.exited, 0);
-  assert.equal(
-    second.calls.some(({ call }) => call === "new BrowserWindow"),
-    false,
-  );
+  assert.ok(!second.calls.some(({ call }) => /BrowserWindow|dialog/.test(call)));
   // Nor is a program replaced that runs.
   await using update = await startHost({ home: client.home, args: ["--updateClient"] });
   assert.equal(await update.exited, 0);
   assert.ok(!update.calls.some(({ call }) => call === "app.relaunch"));
+
+  await using remote = await startHost({ home: client.home, env: { DISPLAY: ":10" } });
+  remote.order("dialog", { response: 1 });
+  await remote.called("app.relaunch");
+  assert.deepEqual(await Promise.all([remote.exited, client.exited]), [0, 0]);
 });
 
 test("of two starts at the same moment, also the very first ones, one shows the window and the other ends", async (t) => {
