@@ -6,8 +6,15 @@ function whenCovered(raise: () => void, signal: AbortSignal): void {
   document.body.addEventListener("vaadin-overlay-open", hear as unknown as EventListener, { signal });
 }
 
+/** Nobody answers so quickly, in milliseconds: a click that comes so soon is meant for what lies below. */
+const surprise = 400;
+
 /** Keeps what belongs to a call within reach of whoever has a window over the page, also one that comes up later. */
 export function keepOnTop(element: HTMLElement, signal: AbortSignal): void {
+  element.inert = true;
+  setTimeout(() => {
+    element.inert = false;
+  }, surprise);
   element.popover = "manual";
   element.showPopover();
   const raise = () => {

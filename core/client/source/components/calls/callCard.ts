@@ -23,9 +23,6 @@ interface CardContent {
   buttons: CardButton[];
 }
 
-/** Nobody answers so quickly, in milliseconds. */
-const surprise = 400;
-
 /** A call that rings, or whoever else wants an answer soon. It stands above everything, and leaves the keyboard alone. */
 export function showCallCard(
   { id, uin, name, title, heading = name, buttons }: CardContent,
@@ -50,11 +47,6 @@ export function showCallCard(
       </div>`,
     card,
   );
-  // A click that comes so soon is meant for what lies below.
-  card.inert = true;
-  setTimeout(() => {
-    card.inert = false;
-  }, surprise);
   document.body.append(card);
   keepOnTop(card, signal);
   announce(title);
