@@ -275,6 +275,13 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   await stopMouse(hand);
   await row(0, "Third").waitFor();
   await member(1, 3).waitFor();
+  // Enter means whom the keys have chosen, wherever he stands by then.
+  await page.locator("[role=listbox]", { has: member(1, 3) }).focus();
+  await page.keyboard.press("ArrowDown");
+  await page.evaluate(() => void ovComponents.root.$broadcast("removeUserFromConf", ["3"]));
+  await member(1, 2).waitFor();
+  await page.keyboard.press("Enter");
+  await page.locator("#dUIN-2[aria-selected=true]").waitFor();
 
   // Nor does anybody who is found late take the place of somebody else.
   const found = (hasText: string) => page.locator("#Search .ov-item", { hasText });
