@@ -21,8 +21,16 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
 /** A dialog that is gone takes its input along: what the user was writing there is handed to him. */
 export function handBackWords(root: RootScope, { drafts, giveUp }: Outbox): void {
-  /** The names of his conferences, as he knew them last: one may also go while the program doesn't run. */
+  /**
+   * By their names, the conferences that he is in, since one may also go while the program doesn't run, and the dialogs
+   * whose words he has not been handed yet.
+   */
   const known = new KeptRecord<Record<string, string>>(root, "Conferences");
+  const remember = (dialogs: Record<string, string>) => known.keep({ ...known.value, ...dialogs });
+  const forget = (dialog: string) => {
+    const { [dialog]: _gone, ...others } = known.value ?? {};
+    known.keep(others);
+  };
   let isStarted = false;
 
   /** Asks him whether he wants his words; false when there are none. */
@@ -33,14 +41,14 @@ export function handBackWords(root: RootScope, { drafts, giveUp }: Outbox): void
     const changes = drafts.changes(dialog).map(({ text }) => text);
     const written = joined(drafts.text(dialog), ...changes, drafts.text(code)).trim();
     if (written) {
+      remember({ [dialog]: title });
       await pauseInTyping();
       const message = `${text("conf.unsent")}\n${shortened(written, 300)}`;
       const answers = { confirm: ovService.Lang(1104), cancel: words.close };
       const isWanted = await ask({ title, message, ...answers, isUnasked: true });
       if (isWanted) void ovService.copyTextToClipboard(written);
     }
-    const { [dialog]: _gone, ...others } = known.value ?? {};
-    known.keep(others);
+    forget(dialog);
     return written !== "";
   }
 
@@ -58,7 +66,6 @@ export function handBackWords(root: RootScope, { drafts, giveUp }: Outbox): void
     if (isHeld(root, dialog)) void handBack(dialog, dialogName(root, dialog));
   });
 
-  const remember = (conferences: Record<string, string>) => known.keep({ ...known.value, ...conferences });
   root.$on("restoreMessage", async () => {
     await known.load();
     const before = isStarted ? {} : known.value;
@@ -71,5 +78,9 @@ export function handBackWords(root: RootScope, { drafts, giveUp }: Outbox): void
   root.$on("addOrUpdateConfDialogs", (_event, [{ UID, ConfName }]) => {
     // A login brings hundreds.
     if (isStarted && root.LoginIsFinished) remember({ [`UID-${UID}`]: ConfName });
+  });
+  // Whoever leaves one himself leaves his words there.
+  root.$on("removeConfFromDialogs", (_event, [uid]) => {
+    if (isStarted) forget(`UID-${uid}`);
   });
 }
