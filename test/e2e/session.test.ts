@@ -7,7 +7,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
-import { BORIS, holds, open, row } from "./fixtures/talk.ts";
+import { BORIS, holds, message, messages, open, row, write } from "./fixtures/talk.ts";
 
 test("a wrong password is told, and the next try may be right", async () => {
   await using server = await startServer();
@@ -70,17 +70,24 @@ test("a lost server is found again, and who breaks it off logs in by hand", asyn
   assert.equal(await page.locator("#loginField input").inputValue(), "ann");
 });
 
-test("a server that was set up anew while a client runs gets none of its dialogs", async (t) => {
+test("a server that was set up anew gets no dialogs of the old one, and its people no words", async (t) => {
   const server = await startServer();
   t.after(() => server.close());
   server.say("boris", "ann", "Hello");
   await using client = await startClient({ server });
   await logIn(client, "ann");
   await hurry(client);
+  await open(client, BORIS);
+  await client.page.keyboard.type("Between us: ");
   await server.close();
-  await using _other = await startServer({ port: server.port });
+  await using other = await startServer({ port: server.port });
   await logIn(client, "ann");
   assert.equal(await row(client, BORIS).count(), 0);
+  other.say("boris", "ann", "Who are you?");
+  await open(client, BORIS);
+  await write(client, "Ann");
+  await message(client, "Ann").waitFor();
+  assert.deepEqual(await messages(client).locator(".messageText").allInnerTexts(), ["Who are you?", "Ann"]);
 });
 
 test("an account that the server no longer lets in is told so, instead of trying for ever", async () => {

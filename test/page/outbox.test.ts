@@ -414,7 +414,7 @@ test("a draft that the disk gives late is neither overwritten nor forgotten", as
   resolve("old");
   await late.loaded("UIN-2");
   await stored.write();
-  assert.deepEqual(saved, { "_templ_UIN-2-": "old\nnew" });
+  assert.equal(saved["_templ_UIN-2-"], "old\nnew");
 });
 
 test("what the disk refuses is written a little later, and never over something newer", async (t) => {

@@ -1,4 +1,5 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovConst } from "../ovConst.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
@@ -12,6 +13,9 @@ const pause = 300;
 const shortPause = 10;
 /** Before something is tried again. */
 const longPause = 1000;
+
+/** Which server was the first one at its address. */
+const firstServer = "server-";
 
 /** Values of the user that are written to the profile soon after they changed, those that changed together in one go. */
 export class Stored {
@@ -27,6 +31,9 @@ export class Stored {
   #underWay = 0;
   /** Kept when nothing is left to write. */
   #promise: PromiseWithResolvers<void> | undefined;
+  /** What the names of another server's values end with. */
+  #mark = "";
+  #marking: Promise<void> | undefined;
 
   constructor(root: Pick<RootScope, "Storage">) {
     this.#root = root;
@@ -36,6 +43,24 @@ export class Stored {
 
   /** Whoever took a slow answer for none would overwrite what is stored: so this one waits. */
   async read(name: string): Promise<unknown> {
+    this.#marking ??= this.#findMark();
+    await this.#marking;
+    return this.#read(name + this.#mark);
+  }
+
+  /**
+   * A server may be set up anew, or another one answer at its address, which gives the same numbers to other people: what was
+   * written to the first ones stays theirs.
+   */
+  async #findMark(): Promise<void> {
+    const server = String(ovConst.UserInfo.ServID ?? "");
+    if (!server) return;
+    const first = await this.#read(firstServer);
+    if (first === null) this.change(firstServer, server);
+    else if (first !== server) this.#mark = server;
+  }
+
+  async #read(name: string): Promise<unknown> {
     for (;;) {
       try {
         return await this.#root.Storage.COMMON.read(name);
@@ -48,8 +73,8 @@ export class Stored {
 
   /** An empty text removes the value. */
   change(name: string, value: unknown): void {
-    this.#changed.set(name, value);
-    this.#newest.set(name, value);
+    this.#changed.set(name + this.#mark, value);
+    this.#newest.set(name + this.#mark, value);
     this.#writeIn(Math.max(this.#written + pause - performance.now(), shortPause));
   }
 
@@ -96,6 +121,8 @@ export class Stored {
     this.#changed.clear();
     this.#newest.clear();
     this.#promise = undefined;
+    this.#marking = undefined;
+    this.#mark = "";
     this.isRefused = false;
   }
 }
