@@ -85,7 +85,8 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     const begin = Date.now();
     ticks = setInterval(() => {
       seconds = Math.floor((Date.now() - begin) / 1000);
-      if (seconds >= timeLimit) void stop(0);
+      // After a moment, in which nobody who was about to stop sends it unheard.
+      if (seconds >= timeLimit) void stop();
       draw();
     }, tick);
     draw();
