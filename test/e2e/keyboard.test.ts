@@ -114,8 +114,7 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   // Esc closes what has been open since before the connection was lost, and leaves the program where it is.
   const closes = async (part: Locator) => {
     await reconnect(ann, () => server.cut());
-    // Sooner than anybody could press a key. The box that told of the loss is still fading.
-    await ann.page.evaluate(() => new Promise((later) => setTimeout(later, 10)));
+    // The box that told of the loss is still fading.
     await ann.page.keyboard.press("Escape");
     await part.waitFor({ state: "detached" });
     await ann.page.evaluate(() => orvaneHost.invoke("getWindowWH"));

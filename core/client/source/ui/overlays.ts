@@ -208,8 +208,9 @@ export async function ask(question: Question): Promise<boolean> {
     box.addEventListener("confirm", () => {
       confirmed = true;
     });
+    // What is typed while it fades away is for the page.
+    for (const answer of ["confirm", "cancel"] as const) box.addEventListener(answer, releaseKeys);
     box.addEventListener("closed", () => {
-      releaseKeys();
       resolve(confirmed);
       setTimeout(() => box.remove(), 300);
     });

@@ -88,6 +88,7 @@ export function isPageCovered(): boolean {
 export function holdKeys(): () => void {
   const name = `over the page ${ovService.RandomHash(10)}`;
   ovService._hotkeys?.addPreset(name, [], document, true);
-  // The key that ends it must not reach them either.
-  return () => setTimeout(() => ovService._hotkeys?.removePreset(name), 10);
+  // The key that ends it must not reach them either, and the next one may come at once, where the page was busy.
+  const release = () => ovService._hotkeys?.removePreset(name);
+  return () => addEventListener("keydown", release, { capture: true, once: true });
 }
