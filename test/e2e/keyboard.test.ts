@@ -59,7 +59,13 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   server.delay(CMD.cs_create_txt_channel, () => late.promise);
   // The one before may still be fading away.
   await ann.page.locator("#ConfManagerWindow").waitFor({ state: "detached" });
-  await ann.page.locator("#channelManager").click();
+  // Keys that a busy page hears late are for the window, too.
+  const writesTo = await ann.page.evaluate(async () => {
+    document.getElementById("channelManager")?.click();
+    await new Promise((later) => setTimeout(later));
+    return document.activeElement?.id;
+  });
+  assert.equal(writesTo, "conManagerFilterField");
   await ann.page.locator("#ConfManagerWindow").getByText("Team").waitFor();
   await ann.page.locator("#conManagerFilterField").fill("Later");
   await ann.page.keyboard.press("Enter");

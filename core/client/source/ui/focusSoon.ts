@@ -4,8 +4,11 @@
  */
 export function focusSoon(find: () => HTMLElement | null | undefined, delay: number): void {
   const before = document.activeElement;
-  setTimeout(() => {
+  const give = () => {
     const now = document.activeElement;
     if (now === before || !now?.matches("input, textarea")) find()?.focus();
-  }, delay);
+  };
+  // Keys that were pressed while the page was busy come before any timer.
+  queueMicrotask(give);
+  setTimeout(give, delay);
 }
