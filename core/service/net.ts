@@ -2,6 +2,7 @@ import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import type { Server } from "node:net";
 import { type NetworkInterfaceInfo, networkInterfaces } from "node:os";
+import { setTimeout as wait } from "node:timers/promises";
 import { error, info, log, logLevel, messageOf, reason } from "./quorlConsole.ts";
 import { StringToObj } from "./text.ts";
 
@@ -42,23 +43,28 @@ export type ServerAnswer = Record<string, unknown> & { Port: number };
  * Asks the network of one interface for chat servers and reports each answer with the address it came from. The search
  * ends after two seconds, or at once when the network refuses it, which only the log tells.
  */
-export function findOrvaneServer(
-  address: string,
-  onAnswer: (answer: ServerAnswer, sender: string) => void,
-): Promise<void> {
-  const { promise, resolve } = Promise.withResolvers<void>();
+export async function findOrvaneServer(address: string, onAnswer: OnAnswer): Promise<void> {
+  // On a computer of many people the client of another one may be searching just now.
+  for (let tries = 1; !(await search(address, onAnswer)) && tries < 20; tries++) await wait(searchTime / 2);
+}
+
+type OnAnswer = (answer: ServerAnswer, sender: string) => void;
+
+/** False when the port for the answers is taken. */
+function search(address: string, onAnswer: OnAnswer): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<boolean>();
   const socket = createSocket("udp4");
   let timer: NodeJS.Timeout | undefined;
   let finished = false;
-  const finish = (): void => {
+  const finish = (hadPort = true): void => {
     if (finished) return;
     finished = true;
     clearTimeout(timer);
-    socket.close(() => resolve());
+    socket.close(() => resolve(hadPort));
   };
-  const fail = (failure: Error): void => {
+  const fail = (failure: NodeJS.ErrnoException): void => {
     log(`findOrvaneServer: ${reason(failure)}`);
-    finish();
+    finish(failure.code !== "EADDRINUSE");
   };
   socket.on("error", fail);
   socket.on("message", (datagram, sender) => {

@@ -14,13 +14,13 @@ test("looking for servers reports those that answer, and passes over whatever el
     const answers = ["junk", "[1]", "null", '{"Port":"none"}', '{"Port":2004,"ServName":"Office"}'];
     for (const answer of answers) server.send(answer, port, address);
   });
+  // Two people at one computer begin at the same moment.
   const found: unknown[] = [];
-  const search = findOrvaneServer("127.0.0.1", (answer, sender) => found.push([answer, sender]));
-  const busy = findOrvaneServer("127.0.0.1", () => assert.fail("the port of this search is taken"));
-  await Promise.all([search, busy]);
+  const search = () => findOrvaneServer("127.0.0.1", (answer, sender) => found.push([answer, sender]));
+  await Promise.all([search(), search()]);
   server.close();
-  assert.deepEqual(requests, ["FindOrvane from 2005"]);
-  assert.deepEqual(found, [[{ Port: 2004, ServName: "Office" }, "127.0.0.255"]]);
+  assert.deepEqual(requests, Array(2).fill("FindOrvane from 2005"));
+  assert.deepEqual(found, Array(2).fill([{ Port: 2004, ServName: "Office" }, "127.0.0.255"]));
 });
 
 test("a server listens on the first free port behind the taken ones", async () => {
