@@ -30,7 +30,11 @@ export async function updateClient(profile: string, args = process.argv.slice(1)
   };
   const isSecondPhase = args.includes(CMD.afterCopyArg);
   if (isSecondPhase) immediately("Phase 2: clear after start");
+  // Whoever keeps his own files from others leaves them the program, which they may start from the same folder.
+  const mask = process.umask();
+  process.umask(mask & ~0o055);
   const end = await (isSecondPhase ? clearUp(places) : installUpdate(places));
+  process.umask(mask);
   listener?.close();
   if (end === "clear") {
     app.relaunch({ args: [...args.filter((argument) => argument !== ""), CMD.afterCopyArg] });
