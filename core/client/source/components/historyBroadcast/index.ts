@@ -44,7 +44,8 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
     root.SendCMDToServer([
       CMD.cs_get_broadcasts_history,
       ovConst.SessionID,
-      ...[2, time(year), time(0)],
+      // A day more: it is the server that reads these local times, and it may stand where the day is further on.
+      ...[2, time(year), time(-1)],
       (broadcasts) => {
         const recipients = new Map<number, Recipient>();
         for (const broadcast of broadcasts) {
