@@ -11,6 +11,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { CreateFtpConnection } from "../../core/service/ovFtpClient.ts";
 import { OvFtpServer } from "../../core/service/ovFtpServer.ts";
 import { logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
+import { causeText } from "../../core/service/textTables.ts";
 import { DirectUpload } from "../../core/service/tools/directUploadFile.ts";
 import { plainPath } from "../../core/service/tools/receivedFiles.ts";
 
@@ -105,6 +106,10 @@ test("chosen files and folders arrive whole beside what is there, and nothing li
   assert.equal(messages.at(-1)?.[0], CMD.ec_file_direct_upload_complete);
   assert.equal(upload.isUnderWay, false);
   await assert.rejects(once(connect(Port, "127.0.0.1"), "connect"), "nobody is expected any more");
+  await upload.offer(receiver, sender, [join(from, "notes.txt")]);
+  await assert.rejects(upload.start({ UIN: receiver, Port, Interfaces: "127.0.0.1" }), (failure) =>
+    causeText(failure).includes("the other computer"),
+  );
 });
 
 test("only the expected sender gets in, writes into its folder alone, and leaves no half file", async (t) => {

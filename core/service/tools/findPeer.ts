@@ -11,7 +11,6 @@ const mostAddresses = 32;
  * from here, and some may lead to another computer.
  */
 export async function checkInterfaces(addresses: string[], port: number, myUIN: number): Promise<string> {
-  let last: unknown = new Error("The other side named no address");
   for (const address of addresses
     .map((address) => address.trim())
     .filter(isIP)
@@ -21,10 +20,9 @@ export async function checkInterfaces(addresses: string[], port: number, myUIN: 
       return address;
     } catch (failure) {
       log(`Check ip err: ${messageOf(failure)}`);
-      last = failure;
     }
   }
-  throw last;
+  throw Object.assign(new Error("No address of the other side leads to it"), { code: "NO_DIRECT_WAY" });
 }
 
 function check(host: string, port: number, myUIN: number): Promise<void> {
