@@ -91,7 +91,7 @@ export function createView(root: RootScope): View<"ConfUserList"> {
     const member = people.get(user.UIN);
     if (!member) return;
     people.put({ ...member, ...user } as ConferenceMember);
-    draw();
+    follow();
   });
   root.registerRightsCheck("setRightsConfUserList", draw);
 

@@ -196,7 +196,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     const member = people.get(UIN);
     if (!member || !DisplayName) return;
     people.put({ ...member, DisplayName });
-    draw();
+    follow();
   });
   root.$on("webinar_state_changed", follow);
   // The place of the user was lost with the connection, and others have come and gone.
