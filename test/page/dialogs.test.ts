@@ -166,9 +166,9 @@ test("what was read before the connection broke stays read, what comes while the
   const [ann, uin] = [server.uin("ann"), server.uin("boris")];
   server.say("boris", "ann", "1");
   await page.login(server, "ann");
-  server.lose(CMD.cs_private_msg_read);
+  const lost = server.lose(CMD.cs_private_msg_read);
   await openPrivate(uin);
-  await historyOf(uin);
+  await lost;
   root.SetPrivate(-1);
   const { promise, resolve } = Promise.withResolvers<void>();
   page.directory = promise;
@@ -300,6 +300,24 @@ test("each side learns how far the other has received and read", async () => {
   await page.until(() => dialog()?.IDMsgLast === 10, dialog);
   assert.deepEqual(marks(), { IDMyMsgGot: 0, IDMyMsgRead: 0 });
   await boris.close();
+});
+
+test("what its reader didn't wait for on a slow line is still to be read", async () => {
+  await using server = await startServer();
+  const [ann, uin] = [server.uin("ann"), server.uin("boris")];
+  server.say("boris", "ann", "hello");
+  await page.login(server, "ann");
+  const { promise, resolve } = Promise.withResolvers<void>();
+  server.delay(CMD.cs_sync_private_history_last, () => promise);
+  await openPrivate(uin);
+  root.SetPrivate(-1);
+  const counted = page.event("updateCounter");
+  resolve();
+  await counted;
+  assert.equal(dialogWith(uin)?.IDMsgRead, 0);
+  root.$broadcast("OpenPrivate", [uin]);
+  const marks = () => marksOf(server.hub.store, privateDialog(server.hub.store, ann, uin).id, ann);
+  await page.until(() => marks()?.read === 1, marks);
 });
 
 test("whoever writes for the first time is heard at once when his dialog is opened", async () => {

@@ -11,7 +11,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** How many dialogs have unread messages. */
     setUniBadge(count: number): void;
     /** A page of history has arrived, or there is none, for a dialog such as "UIN-12". */
-    syncHistoryDone(dialogId: string): void;
+    syncHistoryDone(dialogId: string, hasCome?: boolean): void;
     /** Somebody writes to the user, or to the conference. */
     onTypingNotify(who: { UIN: number; UID?: number }): void;
     focusToEnterChat(caret?: number): void;

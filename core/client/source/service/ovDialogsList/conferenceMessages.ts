@@ -138,7 +138,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
         seen.release(uid, indexes);
         root.$broadcast("clearConfMessages", [uid, indexes, all]);
       },
-      answered: () => root.$broadcast("syncHistoryDone", [`UID-${uid}`]),
+      answered: (hasCome) => root.$broadcast("syncHistoryDone", [`UID-${uid}`, hasCome]),
     };
   }
 

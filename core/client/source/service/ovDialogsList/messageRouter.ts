@@ -4,6 +4,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readConfTurnOut } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { readDialogId } from "../dialogIds.ts";
 import { isLookingAt } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { OVConferenceList } from "./ovConferenceList.ts";
@@ -111,6 +112,18 @@ export function listenToMarks(
     const dialogs = root.GetChatType() === "UID" ? conferences : privates;
     dialogs.readToEnd(root.GetChatID());
   };
+  // On a slow line he may have gone on before he saw any of it.
+  root.$on("syncHistoryDone", (_event, [dialog, hasCome]) => {
+    const { type, id } = readDialogId(dialog) ?? {};
+    if (!hasCome || !id) return;
+    const dialogs = type === "UID" ? conferences : privates;
+    if (isLookingAt(root, dialog)) return dialogs.readToEnd(id, true);
+    const last =
+      type === "UID"
+        ? { UID: id, IDMsgLast: conferences.getLastMsgIdx(id) }
+        : { UIN: id, IDMsgLast: privates.getLastIdx(id) };
+    root.$broadcast("updateCounter", [{ ...last, IDMsgRead: dialogs.getReadIdx(id) }, true]);
+  });
   root.$on("on_mainWindowFocused", readOpen);
   root.$on("showChatFrame", readOpen);
 }

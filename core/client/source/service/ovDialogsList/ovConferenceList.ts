@@ -88,10 +88,11 @@ export class OVConferenceList {
     info.IDMsgGot = Math.max(info.IDMsgGot, index);
   }
 
-  /** The user sees the conference, and so has read all of it. */
-  readToEnd(uid: number): void {
-    const info = this.get(uid)?.info;
+  /** The user sees the conference, and so has read all of it, once it is there. */
+  readToEnd(uid: number, isThere = false): void {
+    const { info, messages } = this.get(uid) ?? {};
     if (!info || info.ConvID <= 0 || info.ConvID === info.IDMsgRead) return;
+    if (!isThere && !messages?.showsSince(info.IDMsgRead, info.ConvID)) return;
     info.IDMsgRead = info.ConvID;
     this.#tellRead(info);
   }

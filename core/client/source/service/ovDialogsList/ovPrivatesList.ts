@@ -124,10 +124,11 @@ export class OVPrivatesList {
     return this.get(uin)?.info.myMsg;
   }
 
-  /** The user sees the dialog, and so has read all of it. */
-  readToEnd(uin: number): void {
-    const info = this.get(uin)?.info;
+  /** The user sees the dialog, and so has read all of it, once it is there. */
+  readToEnd(uin: number, isThere = false): void {
+    const { info, messages } = this.get(uin) ?? {};
     if (!info || info.IDMsgLast <= info.IDMsgRead) return;
+    if (!isThere && !messages?.showsSince(info.IDMsgRead, info.IDMsgLast)) return;
     info.IDMsgRead = info.IDMsgLast;
     this.root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, info.UIN, info.IDMsgLast]);
   }

@@ -191,7 +191,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
         seen.release(uin, indexes);
         root.$broadcast("clearPrivateMessages", [uin, indexes, all]);
       },
-      answered: () => root.$broadcast("syncHistoryDone", [`UIN-${uin}`]),
+      answered: (hasCome) => root.$broadcast("syncHistoryDone", [`UIN-${uin}`, hasCome]),
     };
   }
 

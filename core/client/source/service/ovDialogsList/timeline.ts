@@ -34,8 +34,8 @@ export interface TimelineDoor {
   hide(index: number): void;
   /** Takes the messages out of the frame. */
   remove(indexes: number[], all: boolean): void;
-  /** An answer has come, or none is to be expected. */
-  answered(): void;
+  /** An answer has come, and is about to be placed; or none is to be expected. */
+  answered(hasCome: boolean): void;
 }
 
 /** A page of history that somebody wants to see. */
@@ -102,6 +102,11 @@ export class Timeline {
     return this.#held.has(index);
   }
 
+  /** Whether all that came behind the message `read`, up to the newest one, is in the frame. */
+  showsSince(read: number, newest: number): boolean {
+    return this.#reach >= newest && (this.#isLoaded || this.#first <= read + 1);
+  }
+
   /** The lowest index held, or the point below which older messages begin. */
   get first(): number {
     return this.#first;
@@ -155,7 +160,7 @@ export class Timeline {
 
   loadOlder(keepScroll: boolean): void {
     if (this.#first <= 1) {
-      this.#door.answered();
+      this.#door.answered(false);
     } else if (this.#isFresh) {
       this.loadNewest();
     } else if (!this.#request || this.#request.kind === "missed") {
@@ -169,7 +174,7 @@ export class Timeline {
     const sorted = (messages ?? []).toSorted((a, b) => a.Idx - b.Idx);
     const request = this.#settle(sorted);
     const first = this.#first;
-    this.#door.answered();
+    this.#door.answered(true);
     if (!messages) {
       if (request?.kind === "missed") this.#startOver();
     } else {
@@ -237,7 +242,7 @@ export class Timeline {
     this.#wish = undefined;
     if (!this.#request) return;
     this.#close(this.#request);
-    this.#door.answered();
+    this.#door.answered(false);
     this.#rest();
   }
 
@@ -318,7 +323,7 @@ export class Timeline {
     const session = ovConst.SessionID;
     if (!session) {
       // The next one begins with what is missing.
-      this.#door.answered();
+      this.#door.answered(false);
       return;
     }
     const request: Request = { ...what, from, to };
@@ -338,7 +343,7 @@ export class Timeline {
     this.#close(request);
     this.#overdue++;
     const isAwaited = request.kind === "newest" && this.#door.isShown();
-    if (!isAwaited) this.#door.answered();
+    if (!isAwaited) this.#door.answered(false);
     if (request.kind === "missed") this.#startOver();
     else if (this.#door.isShown()) this.show(isAwaited);
     this.#goOn();
