@@ -103,6 +103,16 @@ export class Browser extends EventEmitter {
   }
 }
 
+/** What one page has no use for: a spare process, and what the browser's maker advises. */
+const unused = [
+  "Translate",
+  "MediaRouter",
+  "SpareRendererForSitePerProcess",
+  "OptimizationHints",
+  "OptimizationGuideModelDownloading",
+  "NetworkTimeServiceQuerying",
+];
+
 function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings): string[] {
   const { DISPLAY, ORVANE_DEVTOOLS_PORT: port, ORVANE_HEADLESS: headless, ORVANE_SWITCHES: more = "" } = process.env;
   const { x, y, width, height } = bounds;
@@ -119,8 +129,7 @@ function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings)
     "--disable-extensions",
     "--disable-sync",
     "--disable-pinch",
-    // The one page needs no spare process.
-    "--disable-features=Translate,MediaRouter,SpareRendererForSitePerProcess",
+    `--disable-features=${unused}`,
     // A hidden window goes on working: it plays sounds and answers the host.
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",
