@@ -96,12 +96,19 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
 
   async function paste(event: ClipboardEvent): Promise<void> {
     const pasted = [...(event.clipboardData?.files ?? [])];
-    if (!pasted.length) return;
+    if (!pasted.length || !ovService.checkRights(RS.QAllowImagesInBroadcasts)) return;
     event.preventDefault();
-    if (!ovService.checkRights(RS.QAllowImagesInBroadcasts)) return;
+    const area = event.currentTarget as HTMLTextAreaElement;
+    const caption = event.clipboardData?.getData("text/plain") ?? "";
     const names = pasted.map(({ name }) => name).join("\n");
     const question = { title: ovService.Lang(641), message: names, confirm: words.ok, cancel: words.cancel };
-    if (await ask(question)) upload(pasted);
+    if (await ask(question)) {
+      upload(pasted);
+    } else if (caption) {
+      // Copied cells come as their picture and their text.
+      ovService.insertAtCursor(area, caption);
+      area.dispatchEvent(new Event("input"));
+    }
   }
 
   function send(): void {
