@@ -127,6 +127,8 @@ export class PageSession {
   /** Each test has a server of its own, and the page knows people and conferences by their numbers. */
   #forget(): void {
     const { UIN } = ovConst.UserInfo;
+    // The server of the test before is gone, and nobody goes on where he was.
+    root.restoreConnection = false;
     root.$broadcast("clearPrivatesOnReconnect");
     root.$broadcast("getForwardTargets", [
       ({ confs }) => {
