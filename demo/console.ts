@@ -27,6 +27,10 @@ const commands: Record<string, ConsoleCommand> = {
       server.push(login === "all" ? undefined : login, codeOf(name, "sc_") as ServerCommandCode, payload);
     },
   },
+  deny: {
+    usage: "deny ann 145 23        takes these rights from her, and gives all others back",
+    run: (server, [login = "", ...rights]) => server.deny(login, ...rights.map(Number)),
+  },
   cut: {
     usage: "cut ann        breaks the connection; without a name, all of them",
     run: (server, [login]) => server.cut(login),

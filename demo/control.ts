@@ -7,6 +7,7 @@ import { type Client, type Hub, Refusal } from "./hub.ts";
 import { broadcast } from "./news.ts";
 import { findPerson } from "./people.ts";
 import type { Relay } from "./relay.ts";
+import { rightsText } from "./session.ts";
 import { everybody, shelve } from "./shelves.ts";
 import type { WebFaults, WebMishap, WebPlace } from "./webFaults.ts";
 import type { Payload } from "./wire.ts";
@@ -77,6 +78,14 @@ export class DemoServer {
   /** Sends a command of the server's own to every client of a person; without a login, to everybody. */
   push(login: string | undefined, code: ServerCommandCode, payload?: Payload): void {
     for (const client of login === undefined ? this.hub.everyone() : this.clients(login)) client.send(code, payload);
+  }
+
+  /** Takes these rights (`CMD.RS`) from a person, and gives all others back. */
+  deny(login: string, ...rights: number[]): void {
+    const { store } = this.hub;
+    store.run("UPDATE people SET denied = ? WHERE uin = ?", rights.join(), this.uin(login));
+    const person = findPerson(store, { login });
+    if (person) this.push(login, CMD.sc_get_all_rights, { RightsSet: rightsText(person) });
   }
 
   /** Sends any bytes, a command line or not. */

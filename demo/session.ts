@@ -191,7 +191,7 @@ export function hello(options: SessionOptions, hub: Hub, client: Client): void {
   });
 }
 
-function rightsText(person: Person): string {
+export function rightsText(person: Person): string {
   return Array.from({ length: RIGHTS }, (_, index) => (hasRight(person, index + 1) ? "1" : "0")).join("");
 }
 

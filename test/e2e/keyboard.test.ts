@@ -107,8 +107,10 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await ann.page.waitForTimeout(700);
   assert.ok(await row(ann, OLENA).isVisible());
 
-  // Whom one looks for isn't told to others: the list may be hidden, or the search still open.
+  // Whom one looks for isn't told to others: the list may be hidden or forbidden, or the search still open.
   await ann.page.locator("#hideMainMenu").click();
+  server.deny("ann", CMD.RS.QCommonAllowDialogs);
+  await ann.page.waitForFunction((right) => !ovConst.MyRightsSet[right - 1], CMD.RS.QCommonAllowDialogs);
   for (const name of ["bor", "ole"]) {
     await ann.page.keyboard.press("Alt+Shift+F");
     await ann.page.keyboard.type(name);
@@ -116,6 +118,7 @@ test("what is typed after a click is for the clicked dialog, however slow the se
     await input(ann).focus();
   }
   await holds(ann, "Hm");
+  server.deny("ann");
 
   // Esc closes what has been open since before the connection was lost, and leaves the program where it is.
   const closes = async (part: Locator) => {

@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from "lit";
+import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { dialogActions, headButtons } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
@@ -16,7 +17,10 @@ export function conversationHead(conversation: Conversation): () => Content {
   let isLeftHidden = false;
   let unreadDialogs = 0;
 
-  const toggleLeft = () => void root.$broadcast(isLeftHidden ? "showLeftSide" : "hideLeftSide");
+  const toggleLeft = () => {
+    if (!ovService.checkRights(CMD.RS.QCommonAllowDialogs)) root.$broadcast("showHideMenu");
+    else root.$broadcast(isLeftHidden ? "showLeftSide" : "hideLeftSide");
+  };
   const tellLeft = (isHidden: boolean) => () => {
     isLeftHidden = isHidden;
     draw();

@@ -24,7 +24,7 @@ const saveDelay = 200;
 export function chatWrapperController(root: RootScope): void {
   const options = optionsKeeper(root);
   const right = new RightSide(root, options.keep);
-  const left = new LeftColumn(root, () => draw());
+  const left = new LeftColumn(root, () => showLeft());
   const state: WrapperState = { leftShown: true, leftWidth: 264, rightWidth: 280, left, right };
   let wrapper: HTMLElement | undefined;
   let mayHaveDialogs = true;
@@ -72,7 +72,7 @@ export function chatWrapperController(root: RootScope): void {
   }
 
   function showLeft(): void {
-    state.leftShown = mayHaveDialogs && !isLeftHidden;
+    state.leftShown = (mayHaveDialogs || left.isAskedFor) && !isLeftHidden;
     fit();
   }
 

@@ -26,6 +26,11 @@ export class LeftColumn {
     root.$on("closeGlobalSearch", () => this.#closeSearch());
   }
 
+  /** The user has opened the menu or the search, which are for those, too, who have no list of dialogs. */
+  get isAskedFor(): boolean {
+    return this.shown !== "Dialogs" || this.#searchField !== undefined;
+  }
+
   /** The window was built anew. */
   start(): void {
     this.#forgetSearch();
