@@ -206,10 +206,32 @@ test("a file whose way breaks off is sent again with a click, to the dialog that
   isElsewhere.resolve();
   await strip.waitFor({ state: "detached" });
   assert.equal(await sent.count(), 0);
+  // It arrives while the page is too busy to hear of either that or the click on Cancel.
+  const secret = join(folder, "secret.bin");
+  writeFileSync(secret, randomBytes(1000));
+  const [isSending, arrives] = [signal(), signal()];
+  const hold = () => {
+    isSending.resolve();
+    return arrives.promise;
+  };
+  server.disturb("uploading", { late: hold });
+  await attachFiles(ann, "File", secret);
+  await isSending.promise;
+  const isBusy = page.waitForEvent("console", (line) => line.text() === "busy");
+  const busy = strip.getByRole("button", { name: "Cancel" }).evaluate((cancel: HTMLElement) => {
+    console.log("busy");
+    for (const end = performance.now() + 1000; performance.now() < end; );
+    cancel.click();
+  });
+  await isBusy;
+  arrives.resolve();
+  await busy;
+  await strip.waitFor({ state: "detached" });
   // The server has the content by now: nothing needs to go there again.
   server.disturb("uploading", { status: 500 });
   await attachFiles(ann, "File", path);
   await sent.waitFor();
+  assert.equal(await message(ann, "secret.bin").count(), 0);
   await open(ann, "Олена");
   await sent.waitFor();
   assert.equal(await sent.count(), 1);

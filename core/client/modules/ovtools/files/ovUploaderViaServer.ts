@@ -169,7 +169,12 @@ export class OvUploaderViaServer {
     const target = targetOf(options);
     this.#owner.unsent?.add(paths.map((name) => ({ batch, name, target, options })));
     const { strip, nameOf } = this.#owner;
-    const cancel = () => tellHost(CMD.ce_file_upload_abort, batch);
+    const cancel = () => {
+      tellHost(CMD.ce_file_upload_abort, batch);
+      // Nothing of it becomes a message now, also when the host has just sent it.
+      this.#drop(batch);
+      this.#end({ owner: batch });
+    };
     const view = strip.begin("upload", ovService.extractFileName(first), cancel, nameOf(target));
     this.#batches.set(batch, { view, left: paths.length });
     tellHost(CMD.ce_file_upload_start, paths, { ...options, owner: batch });
@@ -229,10 +234,6 @@ export class OvUploaderViaServer {
     on_file_upload_complete: (file) => {
       const batch = this.#batch(file);
       if (batch) this.#arrived(file, batch);
-    },
-    on_file_upload_aborted: (file) => {
-      if (this.#batch(file)) this.#drop(file.owner ?? "");
-      this.#end(file);
     },
     on_file_upload_error: ({ msg, unsent = [] }) => {
       const [first] = unsent;

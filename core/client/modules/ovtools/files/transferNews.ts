@@ -5,7 +5,6 @@ export const uploadNews = [
   "on_file_check_exist",
   "on_file_upload_progress",
   "on_file_upload_complete",
-  "on_file_upload_aborted",
   "on_file_upload_error",
 ] as const;
 
