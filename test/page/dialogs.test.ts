@@ -519,6 +519,23 @@ test("a dialog that was closed before the server granted it stays closed, and th
   put.abort();
 });
 
+test("whoever may open no dialogs hears so each time, and opens them as soon as he may", async () => {
+  await using server = await startServer();
+  await page.login(server, "ann");
+  const boris = server.uin("boris");
+  server.deny("ann", CMD.RS.QPrivateOpen);
+  await page.until(() => !ovConst.MyRightsSet[CMD.RS.QPrivateOpen - 1]);
+  for (let times = 0; times < 2; times++) {
+    const refused = page.event("serverRefused");
+    root.$broadcast("OpenPrivate", [boris]);
+    await refused;
+  }
+  server.deny("ann");
+  const granted = page.event("OpenPrivateRequest");
+  root.$broadcast("OpenPrivate", [boris]);
+  await granted;
+});
+
 const codes = [
   CMD.cs_get_fresh_users_data,
   CMD.cs_login_done,

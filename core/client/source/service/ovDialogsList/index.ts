@@ -74,7 +74,10 @@ export function ovDialogsList(root: RootScope): void {
 
   // Conferences
   root.$on("OpenConf", (_event, [uid, password]) => conferences.showConf(uid, password));
-  root.$on("serverRefused", () => conferences.forgetOrders());
+  root.$on("serverRefused", () => {
+    opening.forgetOrders();
+    conferences.forgetOrders();
+  });
   root.$on("leaveConf", (_event, [uid]) => void conferences.leaveConf(uid));
   root.$on("OnConfMessage", (_event, [message]) => conferences.messages.take(message));
   root.$on("addNewConfData", (_event, [conference]) => conferences.addConf(conference));

@@ -30,6 +30,8 @@ interface PrivateOpening {
   /** The user has closed the dialog. */
   close(uin: number): void;
   loadOlder(uin: number): void;
+  /** The server refuses something, maybe a dialog that the user waits for: he can ask for it again. */
+  forgetOrders(): void;
   /** A session begins, and no answer of the one before comes any more. */
   restart(): void;
   /** The connection is back: the open dialog is read on, and gets the page that it may still be waiting for. */
@@ -146,6 +148,15 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     grant,
     close(uin) {
       for (const request of asked.get(uin) ?? []) request.isWanted = false;
+    },
+    forgetOrders() {
+      // Those that are open already keep their place in the order of the grants.
+      for (const [uin, requests] of asked) {
+        asked.set(
+          uin,
+          requests.filter(({ replaces }) => replaces === undefined),
+        );
+      }
     },
     restart() {
       lost = new Set([...asked].flatMap(([uin, requests]) => (requests.length ? uin : [])));
