@@ -24,7 +24,7 @@ interface Options {
   nameOf?: (target: Target) => string;
   /** Shows also the downloads that no manager has begun, such as those of whole folders. */
   takesOthers?: boolean;
-  /** The strip has become empty, or is so no more. */
+  /** The strip has come, or is gone. */
   changed?: () => void;
   /** A row of the strip has gone while it had the focus. */
   left?: () => void;

@@ -30,7 +30,7 @@ interface Row extends Shown {
   /** To whom it goes: the row may be seen beside the words for somebody else. */
   place: string;
   cancel(): void;
-  /** It has ended, and stands there until the mouse rests: no other row comes under a hand that is about to cancel it. */
+  /** It has ended, and stands there until the mouse rests: nothing else comes under a hand that is about to press. */
   isOver: boolean;
   problem?: string;
   again?: (() => void) | undefined;
@@ -57,13 +57,18 @@ export class OvVisualisation {
     else if (focused) this.#left();
   });
 
-  /** `changed`: the strip has become empty, or is so no more. `left`: a row with the focus has gone. */
+  /** `changed`: the strip has come, or is gone. `left`: a row with the focus has gone. */
   constructor(changed: () => void = () => {}, left: () => void = () => {}) {
     this.element.className = "ov-transfers";
     this.#changed = changed;
     this.#left = left;
   }
 
+  get isShown(): boolean {
+    return this.#rows.size > 0;
+  }
+
+  /** Nothing is under way, nor waits for its user. */
   get isEmpty(): boolean {
     return [...this.#rows].every(({ isOver }) => isOver);
   }
@@ -88,7 +93,7 @@ export class OvVisualisation {
       },
       end: () => {
         row.isOver = true;
-        if (isCancelled || this.isEmpty) this.#remove(row);
+        if (isCancelled) this.#remove(row);
         else whenStill(() => this.#remove(row));
       },
       fail: (problem, again, closed) => {
@@ -110,9 +115,7 @@ export class OvVisualisation {
   #remove(row: Row): void {
     if (!this.#rows.delete(row)) return;
     this.#draw();
-    if (!this.isEmpty) return;
-    this.#rows.clear();
-    this.#changed();
+    if (!this.isShown) this.#changed();
   }
 
   #running({ icon, name, place, state: note, percent, cancel }: Row): TemplateResult {

@@ -45,7 +45,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     nameOf,
   });
   const { strip, uploads } = manager;
-  strips.add({ id: "chatTransfers", group: "below", fits: () => !strip.isEmpty, draw: () => html`${strip.element}` });
+  strips.add({ id: "chatTransfers", group: "below", fits: () => strip.isShown, draw: () => html`${strip.element}` });
 
   // A login has begun. What the user before has left here is no business of the next one.
   let owner = userKey();
