@@ -315,9 +315,12 @@ test("what its reader didn't wait for on a slow line is still to be read", async
   resolve();
   await counted;
   assert.equal(dialogWith(uin)?.IDMsgRead, 0);
+  // He answers before the server hears that he has read it: his own words are no news to him.
+  server.delay(CMD.cs_private_msg_read, 100);
   root.$broadcast("OpenPrivate", [uin]);
+  root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify({ UIN: uin, Msg: "yes", MsgType: 1 })]);
   const marks = () => marksOf(server.hub.store, privateDialog(server.hub.store, ann, uin).id, ann);
-  await page.until(() => marks()?.read === 1, marks);
+  await page.until(() => marks()?.read === 2, marks);
 });
 
 test("whoever writes for the first time is heard at once when his dialog is opened", async () => {

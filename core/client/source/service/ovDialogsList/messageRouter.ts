@@ -81,6 +81,18 @@ export function listenToMarks(
   { privates, conferences }: Models,
   changed: (uin: number) => void,
 ): void {
+  let raised = "";
+  /**
+   * What the user writes before he has read all the rest stays unread on the server, also when the mark for the rest comes
+   * there a moment later.
+   */
+  function raise(command: MarkCommand, id: number, told: number, read: number, speaker: number | undefined): void {
+    const mark = `${command} ${id} ${read}`;
+    if (read <= told || !ovService.IM(speaker) || mark === raised) return;
+    raised = mark;
+    root.SendCMDToServer([command, ovConst.SessionID, id, read]);
+  }
+
   root.$on("on_private_got_notify", (_event, [{ UIN, ID }]) => {
     if (privates.getLastIdx(UIN) >= ID) privates.setMyMsg(UIN, ID, false);
     setTimeout(() => root.$broadcast("mark_private_got_notify", [UIN, ID]), receiptDelay);
@@ -95,6 +107,7 @@ export function listenToMarks(
     privates.setMsgRead(UIN, ID);
     const dialog = privates.getPrivateInfo(UIN);
     if (dialog) root.$broadcast("addOrUpdatePrivateDialog", [dialog]);
+    if (dialog) raise(CMD.cs_private_msg_read, UIN, ID, dialog.IDMsgRead, dialog.Speaker);
     if (dialog && dialog.IDMsgRead >= dialog.IDMsgLast) tellHost(CMD.ce_hide_notify, `UIN-${UIN}`);
     changed(UIN);
   });
@@ -104,6 +117,7 @@ export function listenToMarks(
     const [IDMsgLast, IDMsgRead] = [conferences.getLastMsgIdx(UID), conferences.getReadIdx(UID)];
     root.$broadcast("updateCounter", [{ UID, IDMsgLast, IDMsgRead }, IDMsgLast === IDMsgRead]);
     if (IDMsgRead >= IDMsgLast) tellHost(CMD.ce_hide_notify, `UID-${UID}`);
+    raise(CMD.cs_conf_read_message, UID, ID, IDMsgRead, conferences.get(UID)?.info.LastSpeaker);
   });
 
   /** The user comes to the open dialog, or back to it, and sees what came while he was looking elsewhere. */
