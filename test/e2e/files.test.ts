@@ -72,6 +72,7 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
   await open(ann, "Борис");
   await open(boris, "Ann");
 
+  await ann.page.keyboard.press("Control");
   await ann.page.evaluate(async () => {
     const canvas = new OffscreenCanvas(640, 400);
     const paper = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
@@ -82,7 +83,9 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
     const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
     document.getElementById("enterChatTextChatFrame")?.dispatchEvent(paste);
   });
-  await ann.page.locator("vaadin-confirm-dialog").getByText("Send", { exact: true }).click();
+  // Whoever has pasted it may press Enter at once.
+  await ann.page.locator("vaadin-confirm-dialog vaadin-button:focus").waitFor();
+  await ann.page.keyboard.press("Enter");
 
   const picture = boris.page.locator(".chatImage > img");
   const width = () => picture.evaluate((image: HTMLImageElement) => image.naturalWidth);

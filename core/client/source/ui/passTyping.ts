@@ -1,14 +1,16 @@
 /** After that long without a key, whoever was writing has seen what came up. */
 const typingPause = 700;
 
-/** What comes up so soon after a click is its answer. */
+/** What comes up so soon after a click, or after a picture was pasted, is its answer. */
 const answerTime = 2000;
-/** When the mouse was pressed, unless a key came after that. */
+/** When that was, unless a key came after it. */
 let lastClick = Number.NEGATIVE_INFINITY;
 let lastLetter = Number.NEGATIVE_INFINITY;
-for (const type of ["pointerdown", "keydown"]) {
+for (const type of ["pointerdown", "paste", "keydown"]) {
   const note = (event: Event) => {
-    lastClick = type === "pointerdown" ? performance.now() : Number.NEGATIVE_INFINITY;
+    // Copied cells come with their picture, too, and may be meant as text.
+    const isText = event instanceof ClipboardEvent && event.clipboardData?.types.includes("text/plain");
+    lastClick = type === "keydown" || isText ? Number.NEGATIVE_INFINITY : performance.now();
     if (event instanceof KeyboardEvent && isLetter(event)) lastLetter = performance.now();
   };
   globalThis.addEventListener?.(type, note, { capture: true });
