@@ -363,14 +363,18 @@ test("a forwarded message and its comment reach each dialog once, or the comment
   end.abort();
 });
 
-test("whether a text reached a conference that was left is found out when the user is back in it", async () => {
+test("what a conference that has gone did not get is offered, and a text there is looked for when the user is back in it", async () => {
   await using server = await startServer();
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];
   const { id } = addConference(server.hub.store, { name: "Team", owner: boris, members: [ann] });
   await begin(server);
   const dialog = `UID-${id}`;
-  server.lose(CMD.cs_put_msg2txt_channel);
+  const offers: string[] = [];
+  const end = new AbortController();
+  root.$on("messageRefused", (_event, [{ body }]) => void offers.push(body.Msg), end);
+  server.lose(CMD.cs_put_msg2txt_channel, 2);
   sendText(dialog, "Where were we?", bodyOf("Where were we?"), {});
+  void root.sendMessage(dialog, { Msg: "A1", MsgType: CMD.msgType.FILE_NEW });
   await met(server);
   page.lose(server);
   server.hub.store.run("DELETE FROM members WHERE dialog = ? AND uin = ?", id, ann);
@@ -381,6 +385,10 @@ test("whether a text reached a conference that was left is found out when the us
   late.abort();
   await met(server);
   assert.equal(drafts.text(dialog), "");
+  // Its upload has ended only now.
+  void root.sendMessage(dialog, { Msg: "B2", MsgType: CMD.msgType.FILE_NEW });
+  await page.until(() => offers.join() === "A1,B2");
+  end.abort();
   root.$broadcast("OpenConf", [id]);
   await hold(dialog, "Where were we?");
 });

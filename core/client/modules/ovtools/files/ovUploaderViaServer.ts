@@ -106,7 +106,7 @@ export class OvUploaderViaServer {
       drop();
     } catch (failure) {
       const again = () => void this.uploadPageFile(source, target);
-      if (!stop.signal.aborted) return view.fail(this.#explain((failure as Error).message, target), again, drop);
+      if (!stop.signal.aborted) return view.fail((failure as Error).message, again, drop);
       drop();
       view.end();
     }
@@ -114,7 +114,7 @@ export class OvUploaderViaServer {
 
   /** Offers to send what earlier pages of the user could not send to its end. Folders are sent by whoever offers them. */
   offer(left: readonly KeptFile[][], sendPlaces?: (places: Places, target: Target) => void): void {
-    const { strip, unsent } = this.#owner;
+    const { strip, unsent, nameOf } = this.#owner;
     for (const files of left) {
       const [{ batch, name, target, source, options, places }] = files as [KeptFile];
       const paths = files.map((file) => file.name);
@@ -126,15 +126,9 @@ export class OvUploaderViaServer {
       const isWhole = source ?? options ?? places?.known;
       const more = files.length > 1 ? ` + ${files.length - 1}` : "";
       strip
-        .begin("upload", ovService.extractFileName(name) + more, () => {})
-        .fail(this.#explain(text("transfer.interrupted"), target), isWhole && again, () => unsent?.remove(batch));
+        .begin("upload", ovService.extractFileName(name) + more, () => {}, nameOf(target))
+        .fail(text("transfer.interrupted"), isWhole && again, () => unsent?.remove(batch));
     }
-  }
-
-  /** The row of a failure may be seen in another dialog. */
-  #explain(problem: string, target: Target): string {
-    const place = this.#owner.nameOf(target);
-    return place ? `${place}: ${problem}` : problem;
   }
 
   /** Once another user has logged in, what this one has left waits for him. */
@@ -240,7 +234,6 @@ export class OvUploaderViaServer {
       const batch = first && this.#batch(first.options);
       if (!batch) return;
       const { owner = "" } = first.options;
-      const problem = this.#explain(msg, targetOf(first.options));
       const again = () => this.#sendAgain(unsent);
       const closed = () => {
         for (const { path } of unsent) this.#drop(owner, path);
@@ -249,10 +242,11 @@ export class OvUploaderViaServer {
       if (batch.left > 0) {
         // The others go on without it.
         const name = ovService.extractFileName(first.path);
-        this.#owner.strip.begin("upload", name, () => {}).fail(problem, again, closed);
+        const { strip, nameOf } = this.#owner;
+        strip.begin("upload", name, () => {}, nameOf(targetOf(first.options))).fail(msg, again, closed);
         return;
       }
-      batch.view.fail(problem, again, closed);
+      batch.view.fail(msg, again, closed);
       this.#batches.delete(owner);
     },
   };

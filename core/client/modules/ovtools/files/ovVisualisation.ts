@@ -96,7 +96,8 @@ export class OvVisualisation {
         if (isCancelled) this.#remove(row);
         else whenStill(() => this.#remove(row));
       },
-      fail: (problem, again, closed) => {
+      fail: (reason, again, closed) => {
+        const problem = place ? `${place}: ${reason}` : reason;
         Object.assign(row, { problem, again, closed });
         announce(`${row.name}: ${problem}`);
         this.#draw();

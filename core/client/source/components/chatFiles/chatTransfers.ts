@@ -129,8 +129,8 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   /** What the server did not take waits on the strip for its user. */
   function offer({ dialog, body, again, drop, arrived }: RefusedMessage): void {
     if (arrived.aborted) return;
-    const view = strip.begin("upload", titleOf(body), () => {});
-    view.fail(`${dialogName(root, dialog)}: ${text("transfer.refused")}`, again, drop);
+    const view = strip.begin("upload", titleOf(body), () => {}, dialogName(root, dialog));
+    view.fail(text("transfer.refused"), again, drop);
     arrived.addEventListener("abort", () => view.end());
   }
 

@@ -46,8 +46,8 @@ export function togetherSender(root: RootScope, { strip, unsent, nameOf }: Surro
       view.show({ name: `${name}: ${ovService.Lang(975, [folders.length, files.length])}` });
       await bundles.send(collected, `${target.chatType}-${target.ID}`, show, stop.signal, originOf({ batch, name }));
     } catch (failure) {
-      const problem = `${nameOf(target)}: ${(failure as Error).message}`;
-      if (!stop.signal.aborted) return view.fail(problem, () => void sendTogether(again, target), drop);
+      const { message } = failure as Error;
+      if (!stop.signal.aborted) return view.fail(message, () => void sendTogether(again, target), drop);
     }
     drop();
     view.end();

@@ -9,7 +9,7 @@ import { authorOf, type ChatMessageRecord, dialogOf } from "../../../modules/ovt
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
-import { type Body, originalIndex, withReturns } from "./bodies.ts";
+import { type Body, contentOf, originalIndex, withReturns } from "./bodies.ts";
 import { Drafts, joined } from "./drafts.ts";
 import { lateTexts } from "./lateTexts.ts";
 import { type Forwarded, isGivenUp, type Manner, type SentMessage, SentMessages } from "./sentMessages.ts";
@@ -78,6 +78,10 @@ const mostOrigins = 50;
 const patience = 20_000;
 /** Nothing that came back arrives later than this. */
 const longestDelay = 3_600_000;
+
+/** Whether there is an input that it could return to. */
+const isTyped = (message: SentMessage): message is SentMessage & { text: string } =>
+  message.text !== undefined && !message.forwarded;
 
 /** In the server's time. */
 const now = () => Date.now() - ovConst.serverClock.offsetMs;
@@ -192,7 +196,7 @@ export function outbox(root: RootScope): Outbox {
   /** The server has it, so it is nowhere else. */
   function settle(message: SentMessage): void {
     offered.get(message)?.abort();
-    const { dialog, isBack, edit, text = "", forwarded } = message;
+    const { dialog, isBack, edit, text = contentOf(message.body), forwarded } = message;
     if (forwarded && !sent.list.some((other) => other.forwarded === forwarded)) forwarding.get(forwarded)?.();
     // It came later than anybody could wait for.
     if (isBack && edit) drafts.takeChange(dialog, { index: edit, text });
@@ -214,7 +218,14 @@ export function outbox(root: RootScope): Outbox {
     const isOpen = isHeld(root, dialog);
     // Only a member can learn what has arrived in a conference.
     const canKnow = isOpen || readDialogId(dialog)?.type === "UIN";
-    if (!asked.length || !session || session !== current || checking.get(dialog) === session || !canKnow) return;
+    if (!asked.length || !session || session !== current || checking.get(dialog) === session) return;
+    if (!canKnow) {
+      // What was typed is handed back when the conference goes.
+      const others = asked.filter((message) => !isTyped(message) && !isGivenUp(message));
+      for (const message of others) message.session = session;
+      if (others.length) giveBack(dialog, others, []);
+      return;
+    }
     checking.set(dialog, session);
     // With the refusal the server may have ended the dialog: there is nobody to ask about.
     const isRefused = !isOpen && asked.every((message) => message.session === session || isGivenUp(message));
@@ -236,9 +247,8 @@ export function outbox(root: RootScope): Outbox {
   function giveBack(dialog: string, lost: readonly SentMessage[], history: readonly ChatMessageRecord[]): void {
     const texts: SentMessage[] = [];
     for (const message of lost) {
-      const { text, edit, session, forwarded } = message;
-      if (text === undefined || forwarded) {
-        // Nobody typed it, so there is no input that it could return to.
+      const { edit, session, forwarded } = message;
+      if (!isTyped(message)) {
         if (session !== ovConst.SessionID) {
           sendAgain(message);
         } else {
@@ -251,7 +261,7 @@ export function outbox(root: RootScope): Outbox {
       message.isBack = true;
       const isThere = history.some(({ Idx, Mod }) => Idx === edit && Mod !== CMD.msgMods.DELETED);
       // The change of a message that is gone is a text like any other.
-      if (edit && isThere) drafts.putChange(dialog, { index: edit, text });
+      if (edit && isThere) drafts.putChange(dialog, { index: edit, text: message.text });
       else texts.push(message);
     }
     if (texts.length) {
@@ -372,10 +382,11 @@ export function outbox(root: RootScope): Outbox {
       if (news.see(dialog)) keep();
     },
     giveUp(dialog) {
-      const written = sent.onTheWay(dialog).filter(({ text, forwarded }) => text !== undefined && !forwarded);
+      const isWritten = (message: SentMessage) => isTyped(message) || message.body.MsgType === CMD.msgType.SOURCE_CODE;
+      const written = sent.onTheWay(dialog).filter(isWritten);
       if (!written.length) return;
       for (const message of written) message.isBack = true;
-      drafts.putBefore(dialog, joined(...written.map(({ text }) => text)));
+      drafts.putBefore(dialog, joined(...written.map(({ text, body }) => text ?? contentOf(body))));
       keep();
     },
   };

@@ -53,7 +53,10 @@ export function unsentNews(root: RootScope): UnsentNews {
       untold.add(dialog);
       change(new Set([...dialogs, dialog]));
     },
-    refused: (dialog) => void root.$broadcast("shortErrorMsg", [text("unsent.refused", dialogName(root, dialog))]),
+    refused(dialog) {
+      const name = dialogName(root, dialog);
+      if (name) root.$broadcast("shortErrorMsg", [text("unsent.refused", name)]);
+    },
     see(dialog) {
       if (!dialogs.has(dialog)) return false;
       change(new Set([...dialogs].filter((other) => other !== dialog)));
