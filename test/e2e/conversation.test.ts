@@ -28,8 +28,18 @@ test("two people talk: marks, answers, changes, reactions and deletions reach bo
   await asked.locator(".messageGot").waitFor();
   await open(boris, ANN);
   await asked.locator(".messageRead").waitFor();
-  // Her own computer tells how late it is there.
-  await boris.page.locator(`#userCurrentTime-${server.uin("ann")}`).waitFor({ state: "attached" });
+  // Her own computer tells how late it is there, and an hour later it isn't as late as before.
+  const clock = boris.page.locator(`#userCurrentTime-${server.uin("ann")}`);
+  const [before, after] = await clock.evaluate(async (element, UIN) => {
+    const { now } = Date;
+    const before = element.textContent;
+    Date.now = () => now() + 3_600_000;
+    ovComponents.root.$broadcast("onTypingNotify", [{ UIN }]);
+    await Promise.resolve();
+    Date.now = now;
+    return [before, element.textContent].map((text) => text.trim().slice(0, 2));
+  }, server.uin("ann"));
+  assert.notEqual(after, before);
 
   await ann.page.keyboard.press("ArrowUp");
   await asked.locator(".messageText").click();

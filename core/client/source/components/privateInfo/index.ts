@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ActiveWindow, UserProfile } from "../../service/ovDialogsList/records.ts";
@@ -23,13 +24,14 @@ interface Card {
   profile?: UserProfile;
   /** What is ignored of him. */
   isIgnored: boolean;
-  /** His clock at the moment when he was asked. */
-  time: string;
+  /** By how many milliseconds his clock is ahead: he may sit in another time zone. */
+  ahead?: number;
   active?: ActiveWindow;
 }
 
 const { RS } = CMD;
 const typingTime = 4000;
+const minute = 60_000;
 /** A signal is loud: nobody sends the next one before this many seconds. */
 const signalPause = 60;
 const hidden: ReadonlySet<string> = new Set(["DISPLAYNAME", "SEX", "UIN"]);
@@ -47,7 +49,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
   const isShown = (uin: number) => place?.hidden === false && card?.uin === uin;
 
   function open(uin: number): void {
-    const shown: Card = { uin, isIgnored: false, time: "" };
+    const shown: Card = { uin, isIgnored: false };
     card = shown;
     clearTimeout(isTyping);
     isTyping = undefined;
@@ -66,7 +68,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
       ovConst.SessionID,
       uin,
       ({ DateTime }) => {
-        shown.time = DateTime && ovService.formatDate(DateTime, "hh:nn:ss");
+        if (DateTime) shown.ahead = wireDate(DateTime, false).getTime() - Date.now();
         draw();
       },
     ]);
@@ -147,7 +149,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     </div>`;
   }
 
-  function information({ uin, profile, isIgnored, time, active }: Card): TemplateResult {
+  function information({ uin, profile, isIgnored, ahead, active }: Card): TemplateResult {
     const fact = (name: string, value: Content) => {
       const sign = signOf(name);
       return html`<li title=${sign.label}>${icon(`${sign.icon} fa-fw`)}<span class="ov-hidden">${sign.label}: </span><span>${value}</span></li>`;
@@ -157,6 +159,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
       const value = hidden.has(name) ? "" : valueOfFact(name, profile?.[name]);
       return value ? fact(name, value) : [];
     });
+    const time = ahead !== undefined && ovService.formatDate(new Date(Date.now() + ahead), "hh:nn:ss");
     const app = active?.AppName.includes(".") ? active.AppName.replace(/\.[^.]*$/, "") : "";
     return html`<ul class="ov-facts">
       ${fact("UIN", uin)} ${profile ? facts : nothing} ${isIgnored ? fact("IGNORE", ovService.Lang(50)) : nothing}
@@ -231,6 +234,8 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     }, typingTime);
     draw();
   });
+  // The same dialog may stay open for a day.
+  setInterval(draw, minute);
   /** The partner has changed his profile, or the user wants to see other facts. */
   const reload = () => card && place?.hidden === false && load(card);
   root.$on("profileChanged", (_event, [uin]) => isShown(uin) && reload());
