@@ -148,8 +148,18 @@ export function outbox(root: RootScope): Outbox {
     // The host takes both in this order, so the disk has it before the server: whatever ends the program now, the next
     // start knows of it.
     void stored.write();
-    if (message.session) transmit(root, message);
+    if (!message.session) return;
+    if (isTyped(message) || message.session !== current || isWithin(message.dialog)) {
+      transmit(root, message);
+    } else {
+      // Each file of many would bring an error of the server's.
+      doubted.add(message);
+      void check(message.dialog);
+    }
   }
+
+  /** Whoever is not in a conference can neither send there nor learn what has arrived. */
+  const isWithin = (dialog: string) => readDialogId(dialog)?.type === "UIN" || isHeld(root, dialog);
 
   function take(unsent: Unsent): SentMessage {
     const { dialog } = unsent;
@@ -215,11 +225,8 @@ export function outbox(root: RootScope): Outbox {
   async function check(dialog: string): Promise<void> {
     const session = ovConst.SessionID;
     const asked = doubtful(dialog, session);
-    const isOpen = isHeld(root, dialog);
-    // Only a member can learn what has arrived in a conference.
-    const canKnow = isOpen || readDialogId(dialog)?.type === "UIN";
     if (!asked.length || !session || session !== current || checking.get(dialog) === session) return;
-    if (!canKnow) {
+    if (!isWithin(dialog)) {
       // What was typed is handed back when the conference goes.
       const others = asked.filter((message) => !isTyped(message) && !isGivenUp(message));
       for (const message of others) message.session = session;
@@ -228,7 +235,8 @@ export function outbox(root: RootScope): Outbox {
     }
     checking.set(dialog, session);
     // With the refusal the server may have ended the dialog: there is nobody to ask about.
-    const isRefused = !isOpen && asked.every((message) => message.session === session || isGivenUp(message));
+    const isRefused =
+      !isHeld(root, dialog) && asked.every((message) => message.session === session || isGivenUp(message));
     const history = isRefused ? [] : await ownMessages(root, dialog, asked);
     await drafts.loaded(dialog);
     if (ovConst.SessionID !== session) return;
