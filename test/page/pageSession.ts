@@ -120,6 +120,8 @@ export class PageSession {
       ovConst.ClientSettings.ServID = entry.ServerID;
     }
     const ready = this.event("sortDialogsList");
+    // The test before may have ended with a connection that was being restored.
+    root.restoreConnection = false;
     root.SendCMDToServer([CMD.Login, login, login, "", false]);
     await ready;
   }
