@@ -5,6 +5,7 @@ import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
+import { message, messages } from "./fixtures/talk.ts";
 
 const words = Number(process.env.ORVANE_TALK_LENGTH ?? 40);
 const frame = ".ov-frame:not([data-away])";
@@ -95,3 +96,23 @@ async function wholeTalk(client: Client, name: string, expected: string[]): Prom
   }
   return texts.allInnerTexts();
 }
+
+test("of hundreds of dialogs that somebody has looked into few stay drawn, and all can be read on", async () => {
+  const others = Array.from({ length: 52 }, (_, index) => ({
+    login: `colleague${index}`,
+    name: `Colleague ${index}.`,
+  }));
+  await using server = await startServer({ people: [{ login: "ann", password: "ann" }, ...others] });
+  for (const { login, name } of others) server.say(login, "ann", `I am ${name}`);
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  for (const { login, name } of others) {
+    await ann.page.evaluate((uin) => ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin(login));
+    await message(ann, `I am ${name}`).waitFor();
+  }
+  assert.equal(await ann.page.locator(".ov-frame").count(), 50);
+  server.say("colleague0", "ann", "Still there?");
+  await ann.page.evaluate((uin) => ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("colleague0"));
+  await message(ann, "I am Colleague 0.").waitFor();
+  assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), ["I am Colleague 0.", "Still there?"]);
+});

@@ -26,6 +26,9 @@ interface MessagesArea {
   drawLoading(): TemplateResult;
 }
 
+/** So many dialogs come back as they were left; the others are loaded like one that is opened for the first time. */
+const mostSeen = 50;
+
 /** The messages of the open dialog, and the way back to their end. */
 export function messagesArea(conversation: Conversation): MessagesArea {
   const { root, renderer, draw } = conversation;
@@ -36,6 +39,8 @@ export function messagesArea(conversation: Conversation): MessagesArea {
   let isLoading = false;
   /** Dialogs whose history has come, though there may be nothing to see in it. */
   const answered = new Set<string>();
+  /** Dialogs with a frame that was seen, the one longest ago first. */
+  const seen = new Set<string>();
 
   const scroll = frameScroll(conversation, () => {
     const { dialog } = conversation;
@@ -67,6 +72,21 @@ export function messagesArea(conversation: Conversation): MessagesArea {
   function scrollDown(): void {
     scroll.toEnd(true);
     conversation.focus();
+  }
+
+  /** Somebody may look into hundreds of dialogs before he starts the client anew, and all that is drawn slows down each key. */
+  function keepFew(shown: string): void {
+    seen.delete(shown);
+    seen.add(shown);
+    const [oldest = ""] = seen;
+    if (seen.size <= mostSeen) return;
+    seen.delete(oldest);
+    // What its reader has put away must not come back, and what can't come back stays.
+    const isCleared = frames.get(oldest, true)?.element.hasAttribute("data-cleared");
+    if (isCleared || (oldest.startsWith("UID") && !isHistoryWanted("UID"))) return;
+    answered.delete(oldest);
+    root.$broadcast("forgetMessages", [oldest]);
+    frames.remove(oldest);
   }
 
   root.$on("syncHistoryDone", (_event, [id]) => {
@@ -102,6 +122,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
       if (!dialog) return;
       const frame = frames.get(dialog.id);
       frame.show();
+      keepFew(dialog.id);
       if (renderer.needsRegroup(dialog.id)) renderer.regroupFrame(dialog.id);
       scroll.start(frame);
     },

@@ -102,6 +102,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** Takes the messages out of the window, all but the newest `keep`. With `clearWindow` they stay away. */
     clearPrivHistory(uin: number, keep?: number, clearWindow?: boolean): void;
     clearConfHistory(uid: number, keep?: number, clearWindow?: boolean): void;
+    /** Nobody has looked at the dialog ("UIN-12") for long: its messages are loaded anew when somebody does. */
+    forgetMessages(dialog: string): void;
     /** The lowest index held of a private dialog, or the newest one of any dialog. */
     getFirstLastMsg(id: number, first?: boolean, type?: DialogType): number;
     getPrivatHistoryMsg(uin: number, index: number): ChatMessageRecord | null;

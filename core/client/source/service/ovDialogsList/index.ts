@@ -1,6 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { readDialogId } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
 import { conferenceMembers } from "./conferenceMembers.ts";
 import { ignoreList } from "./ignoreList.ts";
@@ -107,6 +108,10 @@ export function ovDialogsList(root: RootScope): void {
   root.$on("clearConfHistory", (_event, [uid, keep, clearWindow]) =>
     conferences.get(uid)?.messages.clear(conferences.getLastMsgIdx(uid), keep, clearWindow),
   );
+  root.$on("forgetMessages", (_event, [dialog]) => {
+    const { type, id = 0 } = readDialogId(dialog) ?? {};
+    (type === "UID" ? conferences : privates).get(id)?.messages.forget();
+  });
   root.$on("getFirstLastMsg", (_event, [id, first, type]) => {
     if (first) return privates.getFirstIdx(id);
     return type === "UID" ? conferences.getLastMsgIdx(id) : privates.getLastIdx(id);

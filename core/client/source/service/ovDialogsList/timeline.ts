@@ -254,7 +254,7 @@ export class Timeline {
     return newest < this.#before;
   }
 
-  /** What is held has other numbers now, if any. */
+  /** Gives up all that is held and known: the dialog is like one that was never opened. */
   forget(): void {
     this.#waiting.clear();
     this.#told = [0, 0];
