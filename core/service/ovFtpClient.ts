@@ -29,6 +29,11 @@ export async function CreateFtpConnection({ host, port, login, pwd }: FtpLogin):
   // The library itself leaves the password out.
   client.ftp.log = (text) => log(`FTP ${text.trimEnd().slice(0, longestLogged)}`, logLevel.L_Extended);
   client.availableListCommands = ["LIST"];
+  const { prepareTransfer } = client;
+  client.prepareTransfer = (ftp) =>
+    prepareTransfer(ftp).catch((failure) => {
+      throw client.closed ? failure : Object.assign(failure, { code: "NO_DATA_CONNECTION" });
+    });
   try {
     await client.connect(host, Number(port));
     await client.login(login, pwd);

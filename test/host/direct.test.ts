@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { connect } from "node:net";
+import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -157,4 +157,23 @@ test("only the expected sender gets in, writes into its folder alone, and leaves
   const next = await CreateFtpConnection({ ...login, port: await locked.port, login: "7", pwd: "7" });
   await assert.rejects(next.upload(file, "a", 4, nothing), /451/);
   assert.equal(locked.failures.length, 1, "who receives learns why his disk takes nothing");
+});
+
+test("where a firewall lets only the commands through, the reason says so", async (t) => {
+  const answers: Record<string, string> = {
+    USER: "331",
+    PASS: "230",
+    EPSV: "229 (|||1|)",
+    PASV: "227 (127,0,0,1,0,1)",
+  };
+  const server = createServer((socket) => {
+    socket.write("220 Hello\r\n");
+    socket.on("data", (line) => socket.write(`${answers[String(line).slice(0, 4)] ?? "200"} \r\n`));
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  t.after(() => server.close());
+  const { port } = server.address() as AddressInfo;
+  const connection = await CreateFtpConnection({ host: "127.0.0.1", port, login: "a", pwd: "a" });
+  await assert.rejects(connection.fileList("/"), (failure) => causeText(failure).includes("firewall"));
+  connection.close();
 });
