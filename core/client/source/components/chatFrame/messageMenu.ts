@@ -6,6 +6,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { type DrawnMessage, drawnMessage, messageAround } from "../../service/ovMessageRender/drawnMessages.ts";
 import { isRepeated, sayForSure } from "../../service/sayForSure.ts";
 import { menuEntries } from "../../ui/contributions.ts";
+import { markedText } from "../../ui/markedText.ts";
 import { markup } from "../../ui/markup.ts";
 import { type MenuPlace, openMenu } from "../../ui/overlays.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
@@ -112,5 +113,5 @@ function onlyMediaOf(element: Element): HTMLAnchorElement | undefined {
 function selectionIn(element: Element): string {
   const selection = getSelection();
   const isInside = element.contains(selection?.anchorNode ?? null) && element.contains(selection?.focusNode ?? null);
-  return selection && isInside ? selection.toString() : "";
+  return isInside ? markedText() : "";
 }
