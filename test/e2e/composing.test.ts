@@ -60,6 +60,16 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
   await keyboard.press("Escape");
   await holds(ann, "");
 
+  // What is marked is copied with its smileys, and without the colours of the dark theme.
+  await ann.page.evaluate(() => document.body.classList.add("dark"));
+  await message(ann, "right?").locator(".messageText").click({ clickCount: 3 });
+  await keyboard.press("Control+c");
+  const copied = await ann.page.evaluate(async () => {
+    const [item] = await navigator.clipboard.read();
+    return [...(item?.types ?? []), (await navigator.clipboard.readText()).trim()];
+  });
+  assert.deepEqual(copied, ["text/plain", "So a <b> & c😃, right?"]);
+
   await attach(ann, "Code");
   const area = ann.page.getByRole("textbox", { name: "Code" });
   await area.evaluate((area) => {

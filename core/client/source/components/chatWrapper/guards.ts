@@ -2,6 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { markedText } from "../../ui/markedText.ts";
 
 /**
  * A file or link dropped beside its aim must not replace the page. Files dropped on the conversation are to be sent, text
@@ -34,11 +35,23 @@ export function guardDrops(root: RootScope): void {
 
 /** Nothing of the window's texts is copied by users who may not select them. */
 export function guardClipboard(): void {
-  for (const action of ["copy", "cut"]) {
+  for (const action of ["copy", "cut"] as const) {
     document.addEventListener(action, (event) => {
-      if (!ovConst.LoggedIn || ovService.checkRights(CMD.RS.QSecurityAllowChatTextSelect)) return;
+      if (!ovConst.LoggedIn || ovService.checkRights(CMD.RS.QSecurityAllowChatTextSelect)) {
+        leaveColours(event);
+        return;
+      }
       event.preventDefault();
       console.warn("Copying text was disabled by rights set");
     });
   }
+}
+
+/** On the white of a mail nobody could read the letters of the dark theme: only the text is copied there. */
+function leaveColours(event: ClipboardEvent): void {
+  const isField = (event.target as Element).matches?.("input, textarea");
+  const text = !isField && document.body.matches(".dark") && markedText();
+  if (!text) return;
+  event.clipboardData?.setData("text/plain", text);
+  event.preventDefault();
 }
