@@ -8,7 +8,7 @@ import { startOrganisation } from "../../demo/organisation/start.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn, reconnect, stored } from "./fixtures/session.ts";
-import { choose, message, write } from "./fixtures/talk.ts";
+import { attachFiles, choose, message, write } from "./fixtures/talk.ts";
 
 /** No colleague puts in a word while a test counts and steps. */
 const quiet = { pace: 1000 };
@@ -91,6 +91,9 @@ test("a conference that others end takes nobody to other people in the middle of
   // It is still on its way when the conference ends.
   server.lose(CMD.cs_put_msg2txt_channel);
   await write(client, "See you");
+  server.disturb("uploading", { late: 600_000 });
+  await attachFiles(client, "File", import.meta.filename);
+  await page.locator("#chatTransfers").waitFor();
   await page.keyboard.type("Between ");
   await choose(client, message(client, "Hello"), "Modify message");
   await page.keyboard.type(" all");
@@ -103,6 +106,7 @@ test("a conference that others end takes nobody to other people in the middle of
   // There is no way back to what he wrote, so he gets it.
   await page.getByRole("alertdialog").getByRole("button", { name: "Copy" }).click();
   await row(page, "Maya Lindqvist").click();
+  await page.locator("#chatTransfers").getByText("Alder: The server did not take it").waitFor();
   await page.locator("#enterChatTextChatFrame").press("Control+V");
   assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "See you\nBetween \nHello all");
 });

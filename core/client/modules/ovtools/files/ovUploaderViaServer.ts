@@ -35,6 +35,7 @@ export interface PageFile extends FileWords {
 /** Chosen together, sent one after the other, shown as one. */
 interface Batch {
   view: TransferView;
+  target: Target;
   /** How many have not arrived. */
   left: number;
 }
@@ -131,6 +132,16 @@ export class OvUploaderViaServer {
     }
   }
 
+  /** Nobody is there any more: what was chosen together ends together, instead of being refused file by file. */
+  giveUp({ chatType, ID }: Target): void {
+    for (const [owner, { view, target }] of this.#batches) {
+      if (target.chatType !== chatType || target.ID !== ID) continue;
+      tellHost(CMD.ce_file_upload_abort, owner);
+      this.#batches.delete(owner);
+      view.fail(text("transfer.refused"), undefined, () => this.#drop(owner));
+    }
+  }
+
   /** Once another user has logged in, what this one has left waits for him. */
   #drop(batch: string, name?: string): void {
     if (batch.startsWith(this.#mark())) this.#owner.unsent?.remove(batch, name);
@@ -170,7 +181,7 @@ export class OvUploaderViaServer {
       this.#end({ owner: batch });
     };
     const view = strip.begin("upload", ovService.extractFileName(first), cancel, nameOf(target));
-    this.#batches.set(batch, { view, left: paths.length });
+    this.#batches.set(batch, { view, target, left: paths.length });
     tellHost(CMD.ce_file_upload_start, paths, { ...options, owner: batch });
   }
 

@@ -54,6 +54,8 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     owner = userKey();
   });
 
+  root.$on("removeConfFromDialogs", (_event, [ID]) => uploads.giveUp({ chatType: "UID", ID }));
+
   const sendTogether = togetherSender(root, { strip, unsent, nameOf });
 
   function choose(dialog: string, Type: number): void {
