@@ -1,4 +1,4 @@
-import { X509Certificate } from "node:crypto";
+import { hash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -27,12 +27,14 @@ export function trustAuthorities(dataFolder: string): void {
     mkdirSync(join(dataFolder, "Default"), { recursive: true });
     using database = new DatabaseSync(store);
     const columns = "sha256hash_hex TEXT PRIMARY KEY, der_cert BLOB NOT NULL, trust_settings BLOB NOT NULL";
-    database.exec(`CREATE TABLE IF NOT EXISTS certificates(${columns})`);
+    // Each step by itself would wait for the disk.
+    database.exec(`BEGIN; CREATE TABLE IF NOT EXISTS certificates(${columns})`);
     const forget = database.prepare("DELETE FROM certificates WHERE sha256hash_hex = ?");
     for (const { hash } of database.prepare("SELECT sha256hash_hex AS hash FROM certificates").all())
       if (!certificates.delete(String(hash))) forget.run(String(hash));
     const add = database.prepare("INSERT INTO certificates VALUES (?, ?, ?)");
     for (const [hash, content] of certificates) add.run(hash, content, trusted);
+    database.exec("COMMIT");
   } catch (fault) {
     // Without them the browser still shows all that doesn't come from a secured server.
     record("authorities refused", String(fault));
@@ -51,16 +53,14 @@ function readAuthorities(ownFile: string): Map<string, Buffer> {
   return new Map(files.flatMap(certificatesIn));
 }
 
-/** One that is damaged, or for other eyes, keeps out no other. */
-function certificatesIn(file: string): [hash: string, content: Buffer][] {
+/** The browser passes over what is no certificate, and checks the others: to do that here would cost every start. */
+function certificatesIn(path: string): [hash: string, content: Buffer][] {
   try {
-    const texts = readFileSync(file, "latin1").match(/-----BEGIN CERT.+?-----END.+?-----/gs) ?? [];
-    return texts.map((text) => {
-      const { fingerprint256, raw } = new X509Certificate(text);
-      return [fingerprint256.replaceAll(":", "").toLowerCase(), raw];
-    });
+    const texts = readFileSync(path, "latin1").match(/(?<=-----BEGIN CERTIFICATE-----).+?(?=-----END)/gs) ?? [];
+    const contents = texts.map((text) => Buffer.from(text, "base64"));
+    return contents.map((content) => [hash("sha256", content), content]);
   } catch (fault) {
-    record("authority refused", file, String(fault));
+    record("authority refused", path, String(fault));
     return [];
   }
 }
