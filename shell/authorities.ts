@@ -53,11 +53,15 @@ function readAuthorities(ownFile: string): Map<string, Buffer> {
   return new Map(files.flatMap(certificatesIn));
 }
 
-/** The browser passes over what is no certificate, and checks the others: to do that here would cost every start. */
+/**
+ * As text, which can hold several, or the plain one. The browser passes over what is no certificate, and checks the
+ * others: to do that here would cost every start.
+ */
 function certificatesIn(path: string): [hash: string, content: Buffer][] {
   try {
-    const texts = readFileSync(path, "latin1").match(/(?<=-----BEGIN CERTIFICATE-----).+?(?=-----END)/gs) ?? [];
-    const contents = texts.map((text) => Buffer.from(text, "base64"));
+    const file = readFileSync(path);
+    const texts = file.toString("latin1").match(/(?<=-----BEGIN CERTIFICATE-----).+?(?=-----END)/gs);
+    const contents = texts?.map((text) => Buffer.from(text, "base64")) ?? [file];
     return contents.map((content) => [hash("sha256", content), content]);
   } catch (fault) {
     record("authority refused", path, String(fault));
