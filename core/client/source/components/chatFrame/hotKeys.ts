@@ -149,9 +149,9 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   ];
 
   // Whoever begins to write or pastes means the input, also after a click on a message or a button of the window.
-  document.addEventListener("keydown", ({ key, code, ctrlKey, altKey, metaKey }) => {
+  document.addEventListener("keydown", ({ key, code, ctrlKey, shiftKey, altKey, metaKey }) => {
     const isTyped = key.length === 1 && key !== " " && !ctrlKey;
-    const isPaste = code === "KeyV" && ctrlKey;
+    const isPaste = (code === "KeyV" && ctrlKey) || (key === "Insert" && shiftKey);
     if (altKey || metaKey || !(isTyped || isPaste) || isFilledByPictures()) return;
     if (!document.activeElement?.matches(idlePlaces)) return;
     conversation.focus();
