@@ -104,6 +104,8 @@ test("whoever answers quickly while the line is broken learns which dialog has n
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await open(ann, OLENA);
+  // Nobody who is writing is told of the broken line at once.
+  await ann.page.keyboard.type("Oh");
   await reconnect(ann, async () => {
     server.cut();
     while (await ann.page.evaluate(() => ovConst.LoggedIn)) await ann.page.keyboard.type(".");
