@@ -55,7 +55,8 @@ export function unsentNews(root: RootScope): UnsentNews {
     },
     refused(dialog) {
       const name = dialogName(root, dialog);
-      if (name) root.$broadcast("shortErrorMsg", [text("unsent.refused", name)]);
+      // A conference that is gone has none.
+      root.$broadcast("shortErrorMsg", [name ? text("unsent.refused", name) : text("transfer.refused")]);
     },
     see(dialog) {
       if (!dialogs.has(dialog)) return false;
