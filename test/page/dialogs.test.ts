@@ -321,6 +321,13 @@ test("what its reader didn't wait for on a slow line is still to be read", async
   root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify({ UIN: uin, Msg: "yes", MsgType: 1 })]);
   const marks = () => marksOf(server.hub.store, privateDialog(server.hub.store, ann, uin).id, ann);
   await page.until(() => marks()?.read === 2, marks);
+  // Where the marks of a server end before his own words, it isn't told of them for ever.
+  const olena = server.uin("olena");
+  server.say("ann", "olena", "And you?");
+  await page.until(() => dialogWith(olena)?.IDMsgRead === 1, partners);
+  const before = page.sent.length;
+  for (const UIN of [uin, olena, uin, olena]) root.$broadcast("on_private_read_notify", [{ UIN, ID: 0, iRead: true }]);
+  assert.deepEqual(page.sent.slice(before), [`${CMD.cs_private_msg_read} ${olena} 1`]);
 });
 
 test("whoever writes for the first time is heard at once when his dialog is opened", async () => {

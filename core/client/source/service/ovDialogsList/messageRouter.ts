@@ -81,15 +81,16 @@ export function listenToMarks(
   { privates, conferences }: Models,
   changed: (uin: number) => void,
 ): void {
-  let raised = "";
+  /** How far, by dialog. A server may let marks end before the own words, however often it hears of them. */
+  const raised = new Map<string, number>();
   /**
    * What the user writes before he has read all the rest stays unread on the server, also when the mark for the rest comes
    * there a moment later.
    */
   function raise(command: MarkCommand, id: number, told: number, read: number, speaker: number | undefined): void {
-    const mark = `${command} ${id} ${read}`;
-    if (read <= told || !ovService.IM(speaker) || mark === raised) return;
-    raised = mark;
+    const dialog = `${command} ${id}`;
+    if (read <= told || !ovService.IM(speaker) || raised.get(dialog) === read) return;
+    raised.set(dialog, read);
     root.SendCMDToServer([command, ovConst.SessionID, id, read]);
   }
 
