@@ -83,7 +83,7 @@ export class WebContents extends EventEmitter {
       browser.send("Runtime.runIfWaitingForDebugger", undefined, page),
     ]);
     // Only the browser's very first page doesn't wait for them. Now and then it is faster, and has to come again.
-    await this.executeJavaScript(`window.orvaneShell || location.href === "about:blank" || location.reload()`);
+    if (await this.executeJavaScript(`!window.orvaneShell && location.href !== "about:blank"`)) this.reload();
   }
 
   /** The browser keeps pages of others within the page apart from it. They can have links opened, and nothing else. */

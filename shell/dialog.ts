@@ -43,16 +43,15 @@ async function ask(call: string, options: object, box: Partial<Box>): Promise<ob
   }
   window.show();
   const question = { title, message, detail, buttons, defaultId, cancelId, ...(input === undefined ? {} : { input }) };
-  for (let tries = 1; ; tries++) {
-    const answer = await window.webContents.ask("box", question).catch(() => undefined);
-    if (answer || !own || own.isDestroyed() || tries > 100) {
-      own?.close();
-      return answer ?? { response: cancelId, input: "" };
-    }
-    // The browser's first page may have been too fast for the script that draws boxes, and has to come again.
-    if (tries % 10 === 0) own.webContents.reload();
+  const put = () => window.webContents.ask("box", question).catch(() => undefined);
+  let answer = await put();
+  // The browser's first page may be just coming again.
+  while (!answer && own && !own.isDestroyed()) {
     await wait(50);
+    answer = await put();
   }
+  own?.close();
+  return answer ?? { response: cancelId, input: "" };
 }
 
 /**
