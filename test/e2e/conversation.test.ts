@@ -165,8 +165,14 @@ test("older messages come in above what is read, each once", async () => {
   await page.locator("#btn_MainMenu").click();
   await page.locator("#ChatFrame").waitFor();
   assert.equal(await page.evaluate(atEnd), false);
+  // Nor has he read what stands there.
+  const marks = "SELECT read FROM members WHERE uin = ?";
+  assert.equal(server.hub.store.row<{ read: number }>(marks, server.uin("ann"))?.read, 120);
+  const unread = page.locator(`#dUIN-${server.uin("boris")} .ov-badge`);
+  await unread.waitFor();
   await page.locator("#scrollDownButton").click();
   await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
+  await unread.waitFor({ state: "detached" });
   server.say("boris", "ann", "Hello?");
   await message(ann, "Hello?").waitFor();
   await page.waitForFunction(atEnd);

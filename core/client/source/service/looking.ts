@@ -29,7 +29,7 @@ export function isFilledByPictures(): boolean {
   return Boolean(globalThis.document?.querySelector(full));
 }
 
-/** They are smaller again, or gone. */
+/** What kept him from seeing the dialog is gone. */
 export function seeAgain(root: RootScope): void {
   if (ovConst.isWindowFocused) root.$broadcast("on_mainWindowFocused");
 }
@@ -37,9 +37,23 @@ export function seeAgain(root: RootScope): void {
 /** The host tells a moment late that somebody has left the window: what comes meanwhile would count as read. */
 const hasFocus = (): boolean => ovConst.isWindowFocused && globalThis.document?.hasFocus() !== false;
 
-/** The user is looking at the dialog: what is said there now needs no notice, and is read. */
-export function isLookingAt(root: RootScope, dialog: string): boolean {
+/** The user has the dialog open before him: what is said there now needs no notice. */
+export function isInFront(root: RootScope, dialog: string): boolean {
   return hasFocus() && !isAbsent && isInView(root, dialog) && !isFilledByPictures();
+}
+
+/** Dialogs in which he has gone back to what was said before: their end is out of view. */
+const leftEnds = new Set<string>();
+
+/** Whoever is back there has what came meanwhile before his eyes. */
+export function seeEnd(root: RootScope, dialog: string, isSeen: boolean): void {
+  if (!isSeen) leftEnds.add(dialog);
+  else if (leftEnds.delete(dialog)) seeAgain(root);
+}
+
+/** The user is looking at the end of the dialog: what is said there now is read. */
+export function isLookingAt(root: RootScope, dialog: string): boolean {
+  return isInFront(root, dialog) && !leftEnds.has(dialog);
 }
 
 /** Hears of an event before anybody can keep it to himself. */

@@ -12,6 +12,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     setUniBadge(count: number): void;
     /** A page of history has arrived, or there is none, for a dialog such as "UIN-12". */
     syncHistoryDone(dialogId: string, hasCome?: boolean): void;
+    /** Something new stands at the end of the dialog: that comes into view, now or when the dialog is opened. */
+    showNewest(dialogId: string): void;
     /** Somebody writes to the user, or to the conference. */
     onTypingNotify(who: { UIN: number; UID?: number }): void;
     focusToEnterChat(caret?: number): void;

@@ -1,3 +1,4 @@
+import { seeEnd } from "../../service/looking.ts";
 import type { MessageFrame } from "../../service/ovFramesList.ts";
 import { isAiming, isMouseDown } from "../../ui/drawSoon.ts";
 import type { Conversation } from "./openDialog.ts";
@@ -40,9 +41,15 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   const restOf = ({ element }: MessageFrame) => element.scrollHeight - element.scrollTop - element.clientHeight;
 
   function follow(now: boolean): void {
+    if (conversation.dialog) seeEnd(conversation.root, conversation.dialog.id, now);
     if (now === isFollowing) return;
     isFollowing = now;
     conversation.draw();
+  }
+
+  /** Where messages went, or the window has grown, the end may be there without a scroll. */
+  function findEnd(frame: MessageFrame): void {
+    if (!isFollowing && restOf(frame) < 1) follow(true);
   }
 
   function rememberPlace(frame: MessageFrame): void {
@@ -121,11 +128,13 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     // Lines that wrap anew would push away what is being read.
     if (isFollowing) moveToEnd(frame);
     else if (anchor?.message.isConnected) frame.element.scrollTop += topOf(anchor.message) - anchor.top;
+    findEnd(frame);
   };
   renderer.scrollDown = (id, { smooth = false } = {}) => {
     const frame = frames.get(id, true);
     if (!frame) return;
     if (conversation.isVisible && frame === conversation.frame) {
+      findEnd(frame);
       if (!turning && isInHand()) turnBack();
       if (turning) hasNews = true;
       else if (isFollowing) moveToEnd(frame, smooth);

@@ -96,6 +96,11 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     draw();
   });
 
+  root.$on("showNewest", (_event, [id]) => {
+    if (conversation.isVisible && id === conversation.dialog?.id) scroll.toEnd();
+    else renderer.scrollDown?.(id);
+  });
+
   function bringBack(): void {
     scroll.wantOlder();
     conversation.focus();

@@ -54,16 +54,16 @@ export class DialogRows {
   unsent: ReadonlySet<string> = new Set();
   /** The server has sent its lists: before that, an empty one says nothing. */
   areLoaded = false;
-  readonly #isSeen: () => boolean;
+  readonly #isSeen: (id: string) => boolean;
 
-  /** `isSeen`: the user has the open dialog before his eyes. */
-  constructor(isSeen = () => true) {
+  /** `isSeen`: the user has the end of this dialog before his eyes. */
+  constructor(isSeen: (id: string) => boolean = () => true) {
     this.#isSeen = isSeen;
   }
 
   /** Messages of the open dialog are read as they come, while somebody sees them. */
   isRead(id: string): boolean {
-    return id === this.selected && this.#isSeen();
+    return id === this.selected && this.#isSeen(id);
   }
 
   get conferences(): readonly ConferenceItem[] {
@@ -86,7 +86,7 @@ export class DialogRows {
 
   /** Marks the dialog as the open one. Its messages are read, unless it was open already and nobody sees it. */
   select(id: string): void {
-    const isRead = id !== this.selected || this.#isSeen();
+    const isRead = id !== this.selected || this.#isSeen(id);
     this.selected = id;
     if (!isRead) return;
     this.#conferences.change(id, { Badge: 0 });

@@ -20,7 +20,7 @@ const tabChoiceDelay = 300;
 
 /** The panel on the left: the user's conferences and private dialogs, and the pages that his rights open. */
 export function dialogsController(root: RootScope): void {
-  const rows = new DialogRows(() => isLookingAt(root, root.GetChatTypeID()));
+  const rows = new DialogRows((id) => isLookingAt(root, id.slice(1)));
   const sizes = defaultSizes();
   const saveSizes = sizesSaver(root, sizes);
   const badges = unreadBadges(root, rows);
@@ -83,12 +83,14 @@ export function dialogsController(root: RootScope): void {
 
   /** Marks a row and shows its dialog. */
   function open(item: DialogItem): void {
-    mark(item);
+    mark(item, true);
     if ("UID" in item) root.$broadcast("OpenConf", [item.UID]);
     else root.$broadcast("OpenPrivate", [item.UIN]);
   }
 
-  function mark({ id }: DialogItem): void {
+  function mark({ id, Badge }: DialogItem, isChosen = id !== rows.selected): void {
+    // Its reader may have gone back in it.
+    if (Badge && isChosen) root.$broadcast("showNewest", [id.slice(1)]);
     rows.select(id);
     state.openPage = "";
     draw();

@@ -58,7 +58,9 @@ export function hostHandlers(context: HubContext): HostHandlers {
       setState(ovConst.states.online, "ec_quit_from_idle");
     },
     [CMD.ec_open_dialog]: ({ itemID }) => {
-      if (itemID) send("selectDialog", [String(itemID)]);
+      if (!itemID) return;
+      send("selectDialog", [String(itemID)]);
+      send("showNewest", [String(itemID)]);
     },
     [CMD.ec_open_local_kanban]: (url) => {
       send("selectDialog", ["Kanban"]);

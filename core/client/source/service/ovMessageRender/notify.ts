@@ -5,7 +5,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { announce } from "../../ui/announce.ts";
 import { Markup } from "../../ui/markup.ts";
-import { isLookingAt, isWriting } from "../looking.ts";
+import { isInFront, isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 
 export interface News {
@@ -24,7 +24,7 @@ export function notify(root: RootScope, { text, title = "", isConference, id, no
   root.$broadcast("playSound", [isConference ? "ConfMsg" : "Private"]);
   const isShown = isConference ? settings.EventsTrayChMsg : settings.EventsTrayPvMsg;
   const dialog = id === undefined ? "" : `${isConference ? "UID" : "UIN"}-${id}`;
-  if (isLookingAt(root, dialog)) {
+  if (isInFront(root, dialog)) {
     announce(`${title && `${cut(title, 30, "..", "")}: `}${cut(beginningOf(text), 500, "...", "")}`);
     return;
   }
