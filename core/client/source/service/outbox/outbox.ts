@@ -192,7 +192,7 @@ export function outbox(root: RootScope): Outbox {
   function arrived(message: ChatMessageRecord): void {
     if (!ovService.IM(authorOf(message))) return;
     const dialog = dialogOf(message);
-    newestOwn.set(dialog, Math.max(newestOwn.get(dialog) ?? 0, message.Idx));
+    newestOwn.set(dialog, message.Idx);
     const confirmed = sent.confirm(dialog, message, ovConst.SessionID);
     if (confirmed) {
       settle(confirmed);
