@@ -307,9 +307,17 @@ test("what its reader didn't wait for on a slow line is still to be read", async
   const [ann, uin] = [server.uin("ann"), server.uin("boris")];
   server.say("boris", "ann", "hello");
   await page.login(server, "ann");
+  // Nor has he read what the server couldn't give.
+  const asked = server.lose(CMD.cs_sync_private_history_last);
+  await openPrivate(uin);
+  await asked;
+  const failed = page.event("syncHistoryDone");
+  server.hub.tell([ann], CMD.sc_sync_private_history, {});
+  await failed;
+  assert.equal(dialogWith(uin)?.IDMsgRead, 0);
   const { promise, resolve } = Promise.withResolvers<void>();
   server.delay(CMD.cs_sync_private_history_last, () => promise);
-  await openPrivate(uin);
+  root.$broadcast("OpenPrivate", [uin]);
   root.SetPrivate(-1);
   const counted = page.event("updateCounter");
   resolve();

@@ -174,7 +174,7 @@ export class Timeline {
     const sorted = (messages ?? []).toSorted((a, b) => a.Idx - b.Idx);
     const request = this.#settle(sorted);
     const first = this.#first;
-    this.#door.answered(true);
+    this.#door.answered(messages !== undefined);
     if (!messages) {
       if (request?.kind === "missed") this.#startOver();
     } else {
