@@ -4,8 +4,8 @@ import type { OpenDialog } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { Conversation } from "./openDialog.ts";
 
-/** Of so many keys the others hear once. */
-const keysPerNotice = 10;
+/** Of so many signs the others hear once. */
+const signsPerNotice = 10;
 const shownTime = 4000;
 
 interface Typing {
@@ -18,7 +18,7 @@ interface Typing {
 /** Tells the others that the user is typing, and the user that they are. */
 export function typing(conversation: Conversation): Typing {
   const { root, input, draw } = conversation;
-  let keys = 0;
+  let signs = 0;
   let typist = 0;
   let clearing: ReturnType<typeof setTimeout> | undefined;
 
@@ -33,10 +33,12 @@ export function typing(conversation: Conversation): Typing {
     root.SendCMDToServer([command, ovConst.SessionID, number]);
   }
 
-  input.addEventListener("keydown", (event) => {
-    playKey(event);
-    keys = (keys + 1) % keysPerNotice;
-    if (keys === 0 && conversation.dialog && ovConst.LoggedIn) tell(conversation.dialog);
+  input.addEventListener("keydown", playKey);
+  // Many keys only move or scroll, and a draft that comes back was typed before.
+  input.addEventListener("input", ({ isTrusted }) => {
+    if (!isTrusted) return;
+    signs = (signs + 1) % signsPerNotice;
+    if (signs === 0 && conversation.dialog && ovConst.LoggedIn) tell(conversation.dialog);
   });
 
   function playKey({ ctrlKey, altKey, keyCode }: KeyboardEvent): void {
@@ -64,7 +66,7 @@ export function typing(conversation: Conversation): Typing {
       return typist ? root.getDisplayName(typist) : "";
     },
     restart() {
-      keys = 0;
+      signs = 0;
       clear();
     },
   };
