@@ -276,9 +276,10 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   });
   await page.waitForTimeout(1200);
   assert.ok((await member(1, 1).isVisible()) && (await member(2, 2).isVisible()));
-  await stopMouse(hand);
+  // Who never rests sees it soon all the same.
   await row(0, "Third").waitFor();
   await member(1, 3).waitFor();
+  await stopMouse(hand);
   // Enter means whom the keys have chosen, wherever he stands by then.
   await page.locator("[role=listbox]", { has: member(1, 3) }).focus();
   await page.keyboard.press("ArrowDown");

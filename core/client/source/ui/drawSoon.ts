@@ -35,15 +35,21 @@ globalThis.addEventListener?.("keydown", goThrough, { capture: true });
 
 export const isMouseDown = (): boolean => isHeld;
 
-/** Somebody is about to press, or hasn't let go yet. */
-export const isAiming = (): boolean => isHeld || performance.now() - lastAim < calm;
+/** Nobody takes longer to get to what he presses. Whoever moves the mouse all the time wants to see what is new, too. */
+const longestAim = 2000;
+
+/** Somebody is about to press, or hasn't let go yet. What is new waits for him, but not for long: `since` tells when it came. */
+export function isAiming(since = Number.POSITIVE_INFINITY): boolean {
+  const now = performance.now();
+  return isHeld || (now - lastAim < calm && now - since < longestAim);
+}
 
 /**
  * Acts at once, or as soon as the mouse rests: nobody moves away from under a hand that is about to press. What is written
  * next would go to somebody else.
  */
-export function whenStill(act: () => void): void {
-  if (isAiming()) setTimeout(whenStill, 100, act);
+export function whenStill(act: () => void, since = performance.now()): void {
+  if (isAiming(since)) setTimeout(whenStill, 100, act, since);
   else act();
 }
 

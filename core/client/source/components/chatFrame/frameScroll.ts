@@ -34,7 +34,8 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   let snap: ReturnType<typeof setTimeout> | undefined;
   /** Runs while the reader turns back or has a message in his hands: what comes in then would carry him to the end. */
   let turning: ReturnType<typeof setTimeout> | undefined;
-  let hasNews = false;
+  /** When the first message came that waits below for that. */
+  let newsSince: number | undefined;
   /** Moves to its end, smoothly. */
   let riding: HTMLElement | undefined;
 
@@ -68,7 +69,8 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   }
 
   /** The mouse is on its way to a message, or held down there: another one would be answered, forwarded or opened. */
-  const isInHand = () => isMouseDown() || (isAiming() && conversation.frame?.element.matches(":hover") === true);
+  const isInHand = () =>
+    isMouseDown() || (isAiming(newsSince) && conversation.frame?.element.matches(":hover") === true);
 
   function turnBack(): void {
     // The wheel alone doesn't end such a ride: it would carry the reader on to the end.
@@ -78,8 +80,8 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     turning = setTimeout(() => {
       if (isInHand()) return turnBack();
       turning = undefined;
-      if (hasNews && isFollowing) toEnd(true);
-      hasNews = false;
+      if (newsSince !== undefined && isFollowing) toEnd(true);
+      newsSince = undefined;
     }, turnTime);
   }
 
@@ -87,7 +89,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   function holdStill(): void {
     const wasRiding = riding !== undefined;
     turnBack();
-    hasNews ||= wasRiding;
+    if (wasRiding) newsSince ??= performance.now();
   }
 
   /** The frame was scrolled, or its reader has tried to. */
@@ -136,7 +138,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     if (conversation.isVisible && frame === conversation.frame) {
       findEnd(frame);
       if (!turning && isInHand()) turnBack();
-      if (turning) hasNews = true;
+      if (turning) newsSince ??= performance.now();
       else if (isFollowing) moveToEnd(frame, smooth);
     } else {
       // What has come meanwhile is at the end.
@@ -154,7 +156,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     start(frame) {
       for (const timer of [snap, turning]) clearTimeout(timer);
       turning = undefined;
-      hasNews = false;
+      newsSince = undefined;
       follow(restOf(frame) <= nearEnd);
       // It may have been left on the way there.
       if (isFollowing) moveToEnd(frame);

@@ -42,7 +42,7 @@ export class DialogList<T extends DialogItem> {
   /** The row to which the keys have gone, and the one where they stand: at first that of the open dialog. */
   #wanted = "";
   #active = "";
-  readonly #settle = drawCalmly(() => this.draw(this.#state));
+  readonly #settle = drawCalmly(() => this.#arrange(), 0);
 
   constructor(options: ListOptions<T>) {
     this.#options = options;
@@ -91,8 +91,11 @@ export class DialogList<T extends DialogItem> {
     if (isAiming() && !isFound) {
       this.#settle();
       this.#list.items = this.#inPlace(items);
-      return;
-    }
+    } else this.#arrange();
+  }
+
+  #arrange(): void {
+    const { items, selected } = this.#state;
     // The browser keeps the rows of a scrolled list where they are: whoever writes would come in above them, unseen.
     const [first] = items;
     const before = this.#list.items.findIndex(({ id }) => id === first?.id);
