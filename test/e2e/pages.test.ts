@@ -3,6 +3,7 @@ import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { FrameName } from "../../core/client/source/service/views.ts";
+import { addContact, addGroup } from "../../demo/contacts.ts";
 import { broadcast } from "../../demo/news.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
@@ -47,10 +48,22 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await using client = await startClient({ server });
   await using colleague = await startClient({ server });
   const { page } = client;
+  const neighbours = addGroup(server.hub.store, server.uin("ann"), "Next door");
+  addContact(server.hub.store, server.uin("ann"), neighbours, server.uin("olena"));
   await Promise.all([logIn(client, "ann"), logIn(colleague, "boris")]);
 
   await openPage(client, "SendBroadcast");
   await page.getByText("All registered").click();
+  await page.getByText("Personal contact list").click();
+  // The menu of a group is about its people.
+  for (const [action, button] of [
+    ["Select all", "Send broadcast (1)"],
+    ["Remove selection", "Send broadcast"],
+  ] as const) {
+    await page.locator(".ov-recipient", { hasText: "Next door" }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: action }).click();
+    await page.getByRole("button", { name: button, exact: true }).waitFor();
+  }
   // Nobody else than those who were found gets it.
   await page.locator("#filterRecipients input").fill("борис");
   await page.locator(".ov-recipient", { hasText: "Олена" }).waitFor({ state: "detached" });

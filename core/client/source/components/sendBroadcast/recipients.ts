@@ -52,7 +52,8 @@ export class Recipients {
     this.element.addEventListener("keydown", (event) => this.#press(event));
     this.element.addEventListener("contextmenu", (event) => {
       event.preventDefault();
-      this.#menu({ x: event.clientX, y: event.clientY });
+      const index = (event.target as HTMLElement).closest(".ov-recipient")?.id.replace("recipient-", "");
+      this.#menu({ x: event.clientX, y: event.clientY }, this.#list.items[Number(index)]);
     });
   }
 
@@ -90,9 +91,8 @@ export class Recipients {
     this.#list.reveal(this.#active);
   }
 
-  #rows(): Row[] {
+  #rows(isFiltered = this.#wanted !== "" || this.#onlyChosen): Row[] {
     const rows: Row[] = [];
-    const isFiltered = this.#wanted !== "" || this.#onlyChosen;
     for (const { name, nodes, load } of this.#sources) {
       const left = this.#filter(nodes);
       const found = left.get(undefined) ?? [];
@@ -184,18 +184,21 @@ export class Recipients {
     event.preventDefault();
   }
 
-  /** All that are there, wherever they stand; of a search all that were found. */
-  #everybody(): Set<number> {
-    const uins = new Set<number>();
-    for (const { nodes } of this.#sources) {
-      for (const found of this.#filter(nodes).values())
-        for (const node of found) if (!node.IsGroup) uins.add(Number(node.UIN));
-    }
-    return uins;
+  /** All that are there, wherever they stand, or all of a group; of a search all that were found. */
+  #everybody(group?: Row): Set<number> {
+    const inside = this.#rows(true).filter(({ id, user }) => user && (!group || id.startsWith(`${group.id}/`)));
+    return new Set(inside.map(({ user }) => Number(user?.UIN)));
   }
 
-  #menu(place: { x: number; y: number }): void {
-    const meant = this.#everybody();
+  /** On a group it is about the people in there. */
+  #menu(place: { x: number; y: number }, row?: Row): void {
+    const group = row?.user ? undefined : row;
+    const meant = this.#everybody(group);
+    // Its people are still to be fetched.
+    if (group && !meant.size) {
+      this.#choose(group);
+      return;
+    }
     const list = {
       all: () => [...meant],
       selected: () => [...this.chosen].filter((uin) => meant.has(uin)),
