@@ -6,7 +6,7 @@ import { test } from "node:test";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { withDevices } from "./fixtures/media.ts";
-import { logIn } from "./fixtures/session.ts";
+import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { ANN, attach, BORIS, messages, OLENA, open } from "./fixtures/talk.ts";
 
 test("a voice message is recorded while its author reads on, and can be heard by the one to whom it was sent", async () => {
@@ -43,6 +43,12 @@ test("a voice message is recorded while its author reads on, and can be heard by
   await boris.page.waitForFunction(() => (document.querySelector("audio")?.currentTime ?? 0) > 0.5);
   const length = await received.locator("audio").evaluate((media: HTMLAudioElement) => media.duration);
   assert.ok(length > 2 && length < 60, `${length} seconds`);
+  // In another office he reaches the server by its other address.
+  await received.locator(".fa-play").waitFor();
+  await hurry(boris);
+  await boris.page.evaluate(() => void Object.assign(ovConst.ServerInfo, { Host: "localhost" }));
+  await reconnect(boris, () => server.cut("boris"));
+  await received.locator("audio[src^='http://localhost:']").waitFor({ state: "attached" });
 
   const [copy = ""] = readdirSync(copies);
   const kept = readFileSync(join(copies, copy));
