@@ -227,10 +227,11 @@ test("the unread messages of a conference outlive a lost connection, and those t
   assert.deepEqual(marks, [3, 3], "whoever has never looked begins with what is said now");
   talk(2);
   await page.until(() => page.shown.at(-1)?.Idx === 5);
+  const told = () => marksOf(server.hub.store, conference, ann)?.read;
+  await page.until(() => told() === 3, told);
   await loseLine();
   assert.deepEqual(marks, [3, 6]);
 
-  const told = () => marksOf(server.hub.store, conference, ann)?.read;
   root.$broadcast("OpenConf", [conference]);
   await page.until(() => told() === 6, told);
   const lost = server.lose(CMD.cs_conf_read_message);

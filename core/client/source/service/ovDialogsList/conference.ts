@@ -12,6 +12,8 @@ export interface HeldConference {
   readonly members: Map<number, ConferenceMember>;
   /** The server has named it in this session. */
   isConfirmed: boolean;
+  /** The server knows how far it was read. */
+  isMarked: boolean;
 }
 
 /** What the server tells of a conference that the user has joined. A mark of 0 is none. */

@@ -34,8 +34,10 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     const isSeen = isLookingAt(root, `UID-${uid}`);
     // Who was turned out has no marks in the conference any more.
     if (!ovService.IM(message.UIN) && !turnsMeOut(message)) {
-      if (Idx > conferences.getLastMsgIdx(uid)) tell(CMD.cs_conf_got_message, uid, Idx);
+      const isNew = Idx > conferences.getLastMsgIdx(uid);
+      if (isNew) tell(CMD.cs_conf_got_message, uid, Idx);
       if (isSeen && Idx > conferences.getReadIdx(uid)) tell(CMD.cs_conf_read_message, uid, Idx);
+      else if (isNew && Idx > 1 && conferences.mark(uid)) tell(CMD.cs_conf_read_message, uid, Idx - 1);
     }
     conferences.addMessage(uid, Idx, isSeen);
   }

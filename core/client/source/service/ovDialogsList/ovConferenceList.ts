@@ -79,8 +79,17 @@ export class OVConferenceList {
     return this.get(uid)?.info.IDMsgRead ?? -1;
   }
 
+  /** True the first time where the server has no mark: at the next start it would take what is unread now for read. */
+  mark(uid: number): boolean {
+    const conference = this.get(uid);
+    if (!conference || conference.isMarked) return false;
+    conference.isMarked = true;
+    return true;
+  }
+
   /** Read in another client, maybe before the message itself has come here. */
   setMsgRead(uid: number, index: number): void {
+    this.mark(uid);
     const info = this.get(uid)?.info;
     if (!info) return;
     info.IDMsgRead = Math.max(info.IDMsgRead, index);
@@ -113,6 +122,7 @@ export class OVConferenceList {
     Object.assign(info, fields);
     info.IDMsgRead = Math.min(Math.max(info.IDMsgRead, wasRead), info.ConvID);
     conference.isConfirmed = true;
+    conference.isMarked ||= Boolean(source.IDMsgRead);
     if (held?.messages.wasLonger(fields.ConvID)) held.messages.forget();
     const { State, Type, Invoker, Data } = source;
     // Its voice or video conference may have begun or ended while the connection was lost.
@@ -155,6 +165,7 @@ export class OVConferenceList {
       messages: new Timeline(this.messages.door(info.UID)),
       members: new Map(),
       isConfirmed: true,
+      isMarked: false,
     };
     this.#conferences.set(info.UID, conference);
     return conference;
