@@ -303,8 +303,9 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   // Nor do the people of one list push away those of the next, from whom a broadcast's recipients are chosen.
   await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "SendBroadcast" }]));
   hand = await moveMouse();
+  server.delay(CMD.cs_get_users_list, () => page.waitForTimeout(400));
   await page.getByText("All registered").click();
-  await page.waitForTimeout(600);
+  await page.waitForTimeout(800);
   const third = page.locator(".ov-recipient:nth-child(3)");
   assert.equal(await third.innerText(), "Common contact list");
   await stopMouse(hand);

@@ -9,6 +9,9 @@ import type { Recipients, Source } from "./recipients.ts";
 
 type TakePeople = (nodes: ContactNode[]) => void;
 
+/** So soon after the click that opens a list, in milliseconds, nobody is about to press what its people push away. */
+const atOnce = 300;
+
 /**
  * Has the user choose from everybody, from who is there, from his contacts and from the open dialog: anew, or beginning with
  * those whom he has chosen before.
@@ -35,14 +38,17 @@ export function loadPeople(root: RootScope, recipients: Recipients, before?: rea
   recipients.sources = sources;
 
   function source(text: 624 | 625 | 626 | 627, load: (take: TakePeople) => void, isSearched = false): void {
-    const take = (nodes: ContactNode[]) =>
-      whenStill(() => {
-        entry.nodes = nodes;
-        // A list that was refused, or lost with the connection, is asked for again.
-        if (nodes.length) delete entry.load;
-        recipients.refresh();
-      });
-    const entry: Source = { name: ovService.Lang(text), nodes: [], isSearched, load: () => load(take) };
+    const take = (nodes: ContactNode[]) => {
+      entry.nodes = nodes;
+      // A list that was refused, or lost with the connection, is asked for again.
+      if (nodes.length) delete entry.load;
+      recipients.refresh();
+    };
+    const ask = () => {
+      const asked = performance.now();
+      load((nodes) => (performance.now() - asked < atOnce ? take(nodes) : whenStill(() => take(nodes))));
+    };
+    const entry: Source = { name: ovService.Lang(text), nodes: [], isSearched, load: ask };
     sources.push(entry);
   }
 
