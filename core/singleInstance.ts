@@ -6,8 +6,9 @@ import { log, warn } from "./service/quorlConsole.ts";
 
 /**
  * One host runs per profile. It listens on the loopback network, and the file "logs/pid" of the profile tells where: the
- * id of the installation and the port. A second start asks there whether its own installation answers; then that one
- * shows its window and the second start ends, before it has touched the profile's database. macOS needs none of this.
+ * id of the installation, the port, and the desktop of its window. A second start asks there whether its own installation
+ * answers; then that one shows its window and the second start ends, before it has touched the profile's database. From
+ * another desktop it can also have the running one leave, and take its place. macOS needs none of this.
  */
 const startLocalPort = 32019;
 const answerTime = 5000;

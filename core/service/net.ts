@@ -41,7 +41,7 @@ export type ServerAnswer = Record<string, unknown> & { Port: number };
 
 /**
  * Asks the network of one interface for chat servers and reports each answer with the address it came from. The search
- * ends after two seconds, or at once when the network refuses it, which only the log tells.
+ * takes two seconds, and begins once the port for the answers is free. That the network refuses it, only the log tells.
  */
 export async function findOrvaneServer(address: string, onAnswer: OnAnswer): Promise<void> {
   // On a computer of many people the client of another one may be searching just now.
