@@ -34,7 +34,7 @@ export type ChatTransfers = ReturnType<typeof chatTransfers>;
 
 /** Sends files to dialogs ("UIN-12"), and fetches those of the messages there. */
 export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
-  const nameOf = ({ chatType, ID }: Target) => dialogName(root, `${chatType}-${ID}`);
+  const nameOf = ({ chatType, ID }: Target) => dialogName(root, `${chatType}-${ID}`) || text("conf.gone");
   const manager = new DownloadUploadManager(root, {
     name: "ChatFrame",
     takesOthers: true,
@@ -131,7 +131,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   /** What the server did not take waits on the strip for its user. */
   function offer({ dialog, body, again, drop, arrived }: RefusedMessage): void {
     if (arrived.aborted) return;
-    const view = strip.begin("upload", titleOf(body), () => {}, dialogName(root, dialog));
+    const view = strip.begin("upload", titleOf(body), () => {}, nameOf(targetOf(dialog)));
     view.fail(text("transfer.refused"), again, drop);
     arrived.addEventListener("abort", () => view.end());
   }
