@@ -319,6 +319,9 @@ test("what its reader didn't wait for on a slow line is still to be read", async
   const { promise, resolve } = Promise.withResolvers<void>();
   server.delay(CMD.cs_sync_private_history_last, () => promise);
   root.$broadcast("OpenPrivate", [uin]);
+  // What comes meanwhile is seen before the rest.
+  server.say("boris", "ann", "are you there?");
+  await page.until(() => page.shown.at(-1)?.Idx === 2);
   root.SetPrivate(-1);
   const counted = page.event("updateCounter");
   resolve();
@@ -329,7 +332,7 @@ test("what its reader didn't wait for on a slow line is still to be read", async
   root.$broadcast("OpenPrivate", [uin]);
   root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify({ UIN: uin, Msg: "yes", MsgType: 1 })]);
   const marks = () => marksOf(server.hub.store, privateDialog(server.hub.store, ann, uin).id, ann);
-  await page.until(() => marks()?.read === 2, marks);
+  await page.until(() => marks()?.read === 3, marks);
   // Where the marks of a server end before his own words, it isn't told of them for ever.
   const olena = server.uin("olena");
   server.say("ann", "olena", "And you?");

@@ -31,7 +31,7 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     const { Idx } = message;
     if (conferences.hasMessage(uid, Idx)) return;
     root.$broadcast("addChatMessage", [message]);
-    const isSeen = isLookingAt(root, `UID-${uid}`);
+    const isSeen = isLookingAt(root, `UID-${uid}`) && conferences.isCaughtUp(uid, Idx);
     // Who was turned out has no marks in the conference any more.
     if (!ovService.IM(message.UIN) && !turnsMeOut(message)) {
       const isNew = Idx > conferences.getLastMsgIdx(uid);
@@ -50,7 +50,7 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     if (!isNew) return;
     root.$broadcast("addChatMessage", [message]);
     if (privates.hasPrivate(from)) {
-      const isSeen = isLookingAt(root, `UIN-${from}`);
+      const isSeen = isLookingAt(root, `UIN-${from}`) && privates.isCaughtUp(from, Idx);
       if (Idx > privates.getGotIdx(from)) tell(CMD.cs_private_msg_got, from, Idx);
       if (isSeen && Idx > privates.getReadIdx(from)) tell(CMD.cs_private_msg_read, from, Idx);
       privates.addMessage(from, Idx, isSeen);

@@ -97,6 +97,12 @@ export class OVConferenceList {
     info.IDMsgGot = Math.max(info.IDMsgGot, index);
   }
 
+  /** As with private dialogs. */
+  isCaughtUp(uid: number, index: number): boolean {
+    const { info, messages } = this.get(uid) ?? {};
+    return messages?.showsSince(info?.IDMsgRead ?? 0, Math.min(info?.ConvID ?? 0, index - 1)) ?? false;
+  }
+
   /** The user sees the conference, and so has read all of it, once it is there. */
   readToEnd(uid: number, isThere = false): void {
     const { info, messages } = this.get(uid) ?? {};

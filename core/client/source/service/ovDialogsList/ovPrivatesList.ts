@@ -124,6 +124,12 @@ export class OVPrivatesList {
     return this.get(uin)?.info.myMsg;
   }
 
+  /** What came before the message is there to be seen, if it was not read: a mark covers that, too. */
+  isCaughtUp(uin: number, index: number): boolean {
+    const { info, messages } = this.get(uin) ?? {};
+    return messages?.showsSince(info?.IDMsgRead ?? 0, Math.min(info?.IDMsgLast ?? 0, index - 1)) ?? false;
+  }
+
   /** The user sees the dialog, and so has read all of it, once it is there. */
   readToEnd(uin: number, isThere = false): void {
     const { info, messages } = this.get(uin) ?? {};

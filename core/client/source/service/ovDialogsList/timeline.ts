@@ -104,6 +104,7 @@ export class Timeline {
 
   /** Whether all that came behind the message `read`, up to the newest one, is in the frame. */
   showsSince(read: number, newest: number): boolean {
+    if (read >= newest) return true;
     return this.#reach >= newest && (this.#isLoaded || this.#first <= read + 1);
   }
 
