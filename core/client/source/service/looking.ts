@@ -23,9 +23,9 @@ export function returnToComputer(): boolean {
   return wasAbsent;
 }
 
-/** The pictures of a call fill the window: nothing behind them is seen, and nobody writes there. */
+/** The pictures of a call, or a film, fill the window: nothing behind them is seen, and nobody writes there. */
 export function isFilledByPictures(): boolean {
-  const full = '.ov-media-window[data-mode="full"], .webinar-media-maximized';
+  const full = '.ov-media-window[data-mode="full"], .webinar-media-maximized, :fullscreen';
   return Boolean(globalThis.document?.querySelector(full));
 }
 

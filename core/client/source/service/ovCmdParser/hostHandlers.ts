@@ -1,6 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { onBundleDownloaded } from "../../../modules/ovtools/files/ovBundleFilesWriter.ts";
-import { leaveComputer, returnToComputer } from "../looking.ts";
+import { leaveComputer, returnToComputer, seeAgain } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { HostHandlers, HubContext } from "./hub.ts";
 
@@ -32,6 +32,8 @@ export function hostHandlers(context: HubContext): HostHandlers {
   };
   // The host looks every few seconds.
   for (const sign of ["pointermove", "keydown"]) globalThis.addEventListener?.(sign, comeBack, { capture: true });
+  // A film that has filled the screen.
+  globalThis.addEventListener?.("fullscreenchange", () => seeAgain(root), { capture: true });
 
   return {
     [CMD.ec_get_server_list]: (servers) => send("addServerHostToList", [servers]),
