@@ -10,7 +10,8 @@ export function nextTabLeadsTo(element: HTMLElement, signal: AbortSignal): void 
   let hasLed = false;
   const lead = (event: KeyboardEvent) => {
     if (event.key !== "Tab" || event.ctrlKey || event.shiftKey || hasLed) return;
-    if (document.activeElement?.closest(forms)) return;
+    // What has come up this very moment is still inert: the Tab after this one leads to it.
+    if (document.activeElement?.closest(forms) || element.closest("[inert]")) return;
     hasLed = true;
     if (element.contains(document.activeElement)) return;
     event.preventDefault();
