@@ -169,7 +169,12 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
   assert.ok((await boris.page.getByText("Missed call from Олена").count()) < 10);
   // At first neither knows where to find the other.
   server.lose(CMD.cs_media_ice_candidate, 8);
+  // Whoever answers in the middle of his profile still has it to save.
+  await boris.page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile" }]));
+  await boris.page.locator("#upWorkOffice input").fill("215");
   await talk();
+  await button(boris, "saveProfile").click();
+  await button(boris, "closePage").click();
   await receives(boris, "audio");
   // A window that can't be closed yet doesn't keep him from hanging up.
   broadcast(server.hub, 3, { people: [server.uin("boris")], type: 2, text: "Who comes?" });

@@ -114,9 +114,14 @@ export async function pauseInTyping(): Promise<void> {
   while (isBusy()) await new Promise((later) => setTimeout(later, 500));
 }
 
+const isShown = (buttons: string) => [...document.querySelectorAll(buttons)].some((button) => button.checkVisibility());
+
+/** Changes of the profile, and the people chosen for a broadcast, go with the page on which they still wait for their button. */
+const lostWithPage = "#saveProfile, #sendBroadcast:enabled";
+export const isPageNeeded = (): boolean => isShown(lostWithPage);
+
 /** What has been entered still waits for its button, or a question for its answer. The notice of a lost connection needs none. */
-const unfinished =
-  "#saveProfile, #sendBroadcast:enabled, #crtConfCreate, #publishNotice, vaadin-confirm-dialog[opened]:not(:has(.ovFlyLoader)) vaadin-button";
+const unfinished = `${lostWithPage}, #crtConfCreate, #publishNotice, vaadin-confirm-dialog[opened]:not(:has(.ovFlyLoader)) vaadin-button`;
 
 /** The user is writing, in whatever field, or about to. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
@@ -130,7 +135,7 @@ export function isWriting(): boolean {
   if (isInFrame() || hasMarkedText()) return true;
   // A voice message goes to the dialog that is open when it is sent.
   if (document.getElementById("voiceMessage")) return true;
-  if ([...document.querySelectorAll(unfinished)].some((button) => button.checkVisibility())) return true;
+  if (isShown(unfinished)) return true;
   // Whoever looks something up goes on in the conversation, wherever the focus is meanwhile.
   const fields = [document.activeElement, document.getElementById("enterChatTextChatFrame")];
   return fields.some(
