@@ -270,6 +270,11 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await reconnect(client, () => server.cut("ann"));
   assert.ok(await page.locator("#Settings").isHidden());
   assert.equal(await written.count(), 1);
+  // In another office he reaches the server by its other address.
+  await page.evaluate(() => void Object.assign(ovConst.ServerInfo, { Host: "localhost" }));
+  await reconnect(client, () => server.cut("ann"));
+  for (const _time of [1, 2]) await openPage(client, "Kanban");
+  await page.locator("#Kanban iframe[src^='http://localhost:']").waitFor();
 
   // Forms stay, also where nobody has typed for a while.
   await openPage(client, "CreateConf");

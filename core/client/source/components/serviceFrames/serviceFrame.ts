@@ -29,8 +29,8 @@ export class ServiceFrame {
   readonly #root: RootScope;
   readonly #module: FrameModule;
   #frame: HTMLIFrameElement | undefined;
-  /** Cleaned of its token. */
-  #address = "";
+  /** The path of the page, cleaned of its token. The server may meanwhile be reached at another address. */
+  #path = "";
   /** The token that is being waited for, and the address that gets it. */
   #order: { url: string; end: AbortController } | undefined;
   #loading: number | undefined;
@@ -84,11 +84,11 @@ export class ServiceFrame {
     if (this.#hasFailed || (isAgain && !this.#isLoggedIn)) {
       this.#hasFailed = false;
       this.#hasRetried = false;
-    } else if (this.#address) {
+    } else if (this.#path) {
       return;
     }
     // A link that was followed just before is on its way.
-    if (!this.#order) void this.#load(this.#pendingUrl || this.#address || this.#module.baseUrl());
+    if (!this.#order) void this.#load(this.#wanted());
   }
 
   /** Keeps the page for a while: whoever comes back finds it as he left it. */
@@ -105,15 +105,20 @@ export class ServiceFrame {
       return;
     }
     if (!this.#frame) this.#pendingUrl = url;
-    else if (this.#order || !this.#address) void this.#load(url);
+    else if (this.#order || !this.#path) void this.#load(url);
     else if (this.#loading) this.#pendingUrl = url;
     else if (withoutFragment(withoutToken(url)) === base) this.#go(withoutToken(url));
     else void this.#load(url);
   }
 
+  #wanted(): string {
+    return this.#pendingUrl || new URL(this.#path, this.#module.baseUrl()).href;
+  }
+
   /** With a token for a page where the user is not logged in yet. */
   #go(url: string, token?: string): void {
-    this.#address = url;
+    const { pathname, search, hash } = new URL(url);
+    this.#path = pathname + search + hash;
     if (this.#frame) this.#frame.src = token === undefined ? url : withToken(url, token);
   }
 
@@ -134,7 +139,7 @@ export class ServiceFrame {
     this.#hasFailed = false;
     this.#isLoggedIn = false;
     this.#isUsed = false;
-    this.#address = "";
+    this.#path = "";
     this.#frame?.remove();
     this.#frame = undefined;
   }
@@ -177,7 +182,7 @@ export class ServiceFrame {
       return;
     }
     this.#hasRetried = true;
-    void this.#load(this.#pendingUrl || this.#address || this.#module.baseUrl());
+    void this.#load(this.#wanted());
   }
 
   #fail(): void {
