@@ -42,6 +42,8 @@ export interface OVServerRecord {
 
   /** Facts of the current server: absent until the first connection, and kept until the next one writes them. */
   ipNode?: string;
+  /** All hosts at which it can be reached, of which `ipNode` is the one in use. Links may hold any of them. */
+  hosts?: string[];
   PortNode?: number | string;
   HTTPS?: boolean;
   PortFTP?: number | string;

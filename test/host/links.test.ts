@@ -5,8 +5,9 @@ import { routeOf } from "../../core/service/host/linkRoutes.ts";
 import { OVServer } from "../../core/service/records.ts";
 
 const before = { ...OVServer };
-beforeEach(() => Object.assign(OVServer, { ipNode: "10.0.0.1", PortNode: 8080, HTTPS: false }));
-afterEach(() => Object.assign(OVServer, { ipNode: undefined, ...before }));
+const here = { ipNode: "10.0.0.1", hosts: ["chat.firm", "10.0.0.1"], PortNode: 8080, HTTPS: false };
+beforeEach(() => Object.assign(OVServer, here));
+afterEach(() => Object.assign(OVServer, { ipNode: undefined, hosts: undefined, ...before }));
 
 const route = (link: string, platform = "linux"): string => {
   const found = routeOf(link, { webPath: defaultWebServices, uin: 7, platform });
@@ -33,6 +34,8 @@ test("a link leads where it belongs, and none runs what others have written", ()
 
     // The server's own pages, with whatever port they were written
     "http://10.0.0.1/kanban/task?id=1": `kanban ${server}/kanban/task?id=1`,
+    // As colleagues in another office reach it
+    "http://Chat.firm:8080/kanban/#project=1": `kanban ${server}/kanban/#project=1`,
     [`${server}/forum/topic`]: `forum ${server}/forum/topic`,
     [`${server}/files/${hash}/plan.PNG?sid=1`]: `picture ${server}/files/${hash}/plan.PNG?sid=1`,
     [`${server}/files/${hash}/nofile.gif`]: `outside ${server}/files/${hash}/nofile.gif`,
@@ -57,6 +60,6 @@ test("a link leads where it belongs, and none runs what others have written", ()
   assert.equal(route("folder:/Users/ann/x.app/a", "darwin"), "folder /Users/ann/");
 
   // Before the first connection there is no server that a link could belong to.
-  Object.assign(OVServer, { ipNode: "" });
+  Object.assign(OVServer, { ipNode: "", hosts: undefined });
   assert.equal(route("http://10.0.0.1/kanban/x"), "outside http://10.0.0.1/kanban/x");
 });

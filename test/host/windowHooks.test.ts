@@ -58,12 +58,21 @@ test("responses that the window's decoders must not see are told by their header
   for (const [headers, verdict] of cases) assert.equal(responseVerdict(headers), verdict, JSON.stringify(headers));
 });
 
-test("a link to the server's files carries the ids of this login, whatever it came with", (t) => {
+test("a link to the server's files carries the ids and the address of this login, whatever it came with", (t) => {
   const before = { ...OVServer };
-  t.after(() => Object.assign(OVServer, before));
-  Object.assign(OVServer, { ipNode: "chat.firm", PortNode: "8080", HTTPS: false, SID: "new", CID: 5 });
+  t.after(() => Object.assign(OVServer, { hosts: undefined, ...before }));
+  Object.assign(OVServer, {
+    ipNode: "chat.firm",
+    hosts: ["10.0.0.1", "chat.firm"],
+    PortNode: "8080",
+    HTTPS: false,
+    SID: "new",
+    CID: 5,
+  });
   const old = "http://chat.firm:8080/files/a%20b.png?sid=old&uin=1&cid=2&thumb=1";
-  assert.equal(refreshFilesSid(old, "files", 7), "http://chat.firm:8080/files/a%20b.png?sid=new&uin=7&cid=5&thumb=1");
+  const fresh = "http://chat.firm:8080/files/a%20b.png?sid=new&uin=7&cid=5&thumb=1";
+  assert.equal(refreshFilesSid(old, "files", 7), fresh);
+  assert.equal(refreshFilesSid(old.replace("chat.firm", "10.0.0.1"), "files", 7), fresh);
   assert.equal(refreshFilesSid(old, "files", undefined), undefined);
   for (const other of ["http://chat.firm:8080/forum/?sid=old", "http://chat.firm/files/a", "file:///files/a", ""]) {
     assert.equal(refreshFilesSid(other, "files", undefined), other);

@@ -56,11 +56,13 @@ export function routeOf(link: string, { webPath, uin, platform = process.platfor
 
 const privacySettings = "x-apple.systempreferences:com.apple.preference.security?Privacy_";
 
-/** Whether a link leads to the web service of the server that the client talks to. The port plays no part. */
+/**
+ * Whether a link leads to the web service of the server that the client talks to, by whichever of its addresses. The port
+ * plays no part.
+ */
 export const isServerLink = ({ protocol, hostname }: URL): boolean =>
-  Boolean(OVServer.ipNode) &&
   protocol === (OVServer.HTTPS ? "https:" : "http:") &&
-  stripHost(hostname) === stripHost(OVServer.ipNode);
+  [OVServer.ipNode, ...(OVServer.hosts ?? [])].some((host) => stripHost(host) === stripHost(hostname));
 
 function serverRoute(url: URL, link: string, { AliasFiles, AliasKanban, AliasForum }: Surroundings["webPath"]): Route {
   const { pathname, search, hash } = url;

@@ -4,6 +4,7 @@ import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { error, messageOf, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
 import { UniversalParser } from "../session/web_client_connect.ts";
+import { ovServerURL } from "../text.ts";
 import { ovLang } from "../textTables.ts";
 import type { HostContext } from "./handlers.ts";
 import { isServerLink, routeOf } from "./linkRoutes.ts";
@@ -81,14 +82,16 @@ const withoutKeys = (link: string): string =>
   link.replace(/([?&](?:sid|uin|cid)=)[^&#]*/g, "$1<hidden>").replace(/^(\w+:\/\/)[^/@]*@/, "$1<hidden>@");
 
 /**
- * Renews a link into the server's files: links kept in the history carry the ids of the login in which they came. Any
- * other link stays as it is. Nothing when there is no complete login to fetch the file with.
+ * Renews a link into the server's files: links kept in the history carry the ids of the login in which they came, and the
+ * address at which the server was reached then. Any other link stays as it is. Nothing when there is no complete login to
+ * fetch the file with.
  */
 export function refreshFilesSid(address: string, aliasFiles: string, uin: number | undefined): string | undefined {
   if (!isOwnFilesUrl(address, aliasFiles)) return address;
   const { SID, CID } = OVServer;
   if (!SID || !uin || !CID) return undefined;
   const url = new URL(address);
+  url.hostname = new URL(ovServerURL()).hostname;
   url.searchParams.set("sid", SID);
   url.searchParams.set("uin", String(uin));
   url.searchParams.set("cid", String(CID));

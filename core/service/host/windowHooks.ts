@@ -77,13 +77,13 @@ export function guardRequests(window: BrowserWindow, host: HostContext, myUIN: (
   const embedsAllowed = (): boolean => Number(host.settings.client_settings.EmbedSocialSnippets) === 1;
 
   const judgeRequest = (url: string): { cancel?: boolean; redirectURL?: string } => {
+    const fresh = refreshFilesSid(url, host.settings.webPath.AliasFiles, myUIN());
+    if (!fresh) return { cancel: true };
     const mapTiles = host.settings.client_settings.MapTiles;
-    if (!isAllowedRequest(url, { server: OVServer.ipNode, embeds: embedsAllowed(), mapTiles })) {
+    if (!isAllowedRequest(fresh, { server: OVServer.ipNode, embeds: embedsAllowed(), mapTiles })) {
       logGuardOnce(url, "host");
       return { cancel: true };
     }
-    const fresh = refreshFilesSid(url, host.settings.webPath.AliasFiles, myUIN());
-    if (!fresh) return { cancel: true };
     return fresh === url ? {} : { redirectURL: fresh };
   };
   webRequest.onBeforeRequest(({ url }, answer) => answer(failClosed(url, () => judgeRequest(url))));

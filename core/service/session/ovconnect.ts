@@ -107,6 +107,7 @@ export class ClientConnect {
     if (!server) throw new ProbeError("the server's answer can't be read");
     if (this.isClosed) return;
     OVServer.ipNode = host;
+    OVServer.hosts = [this.UserInfo.host, this.UserInfo.altHost];
     if (server.ProtocolVer) this.protocolVersion = String(server.ProtocolVer);
     log(`Server version: ${server.ServerVer}`);
     if (versionToInt(server.ServerVer) < versionToInt(OVServer.MinimumVersion)) {
