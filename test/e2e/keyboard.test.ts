@@ -375,4 +375,13 @@ test("what is typed after the key for a page, before that is loaded, arrives the
     await open(ann, BORIS);
     await holds(ann, "For Boris");
   }
+
+  // Nor does the partner get what is half written, when Enter was to answer a question.
+  await message(ann, "Hello!").locator(".messageText").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Delete" }).evaluate((entry: HTMLElement) => {
+    entry.click();
+    document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { keyCode: 13, bubbles: true }));
+  });
+  await page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
+  await holds(ann, "For Boris");
 });

@@ -169,7 +169,8 @@ interface Question {
 
 /** Asks a question over the page; true when the user confirmed. */
 export async function ask(question: Question): Promise<boolean> {
-  await import("./widgetKit.ts");
+  // What comes later comes after the keys that a busy page still has to hear: Enter would send what is in the input.
+  if (!customElements.get("vaadin-confirm-dialog")) await import("./widgetKit.ts");
   if (question.signal?.aborted) return false;
   return new Promise((resolve) => {
     const box = document.createElement("vaadin-confirm-dialog");
