@@ -376,7 +376,17 @@ test("what is typed after the key for a page, before that is loaded, arrives the
     await holds(ann, "For Boris");
   }
 
-  // Nor does the partner get what is half written, when Enter was to answer a question.
+  // Nor does the partner get a password that is typed right after the click on what asks for it.
+  await page.locator("#btn_QrCode").evaluate((button: HTMLElement) => {
+    button.click();
+    document.execCommand("insertText", false, "secret");
+  });
+  const password = page.getByRole("dialog").locator("input");
+  await password.waitFor();
+  assert.equal(await password.inputValue(), "secret");
+  await page.keyboard.press("Escape");
+  await password.waitFor({ state: "detached" });
+  // Nor what is half written, when Enter was to answer a question.
   await message(ann, "Hello!").locator(".messageText").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).evaluate((entry: HTMLElement) => {
     entry.click();

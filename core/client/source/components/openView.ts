@@ -13,7 +13,7 @@ import {
 } from "../service/views.ts";
 import { emptyState } from "../ui/pieces.ts";
 import { text } from "../ui/texts.ts";
-import { showWithTyped, typeAhead } from "../ui/typedAhead.ts";
+import { awaitWindow, showWithTyped, typeAhead } from "../ui/typedAhead.ts";
 import { frames, panels, tools, type ViewButton, type ViewRow, windows } from "./views.ts";
 
 const placed = { ...panels, ...frames, ...tools };
@@ -119,6 +119,7 @@ function registerLateWindow<W extends WindowName>(root: RootScope, name: W, { lo
   );
   root.$on(`show${name}` as "showQrCode", (_event, [params]) => {
     wasShown = true;
+    awaitWindow();
     withWindow((view) => view.show(params));
   });
   root.$on(`hide${name}` as "hideQrCode", () => {

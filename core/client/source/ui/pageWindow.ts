@@ -4,6 +4,7 @@ import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { focusSoon } from "./focusSoon.ts";
 import { passTyping } from "./passTyping.ts";
 import type { Content } from "./pieces.ts";
+import { insertTyped, stopAwaiting } from "./typedAhead.ts";
 
 interface WindowOptions {
   id?: string;
@@ -65,9 +66,11 @@ export class PageWindow {
     );
     if (dialog.isConnected) return;
     if (this.#isUnasked) passTyping(dialog, true);
+    const typed = this.#isUnasked ? "" : stopAwaiting();
     document.body.append(dialog);
     dialog.opened = true;
     focusSoon(() => dialog.querySelector<HTMLElement>(".ov-form :is(input, textarea)"), 20); // the window itself comes first
+    queueMicrotask(() => insertTyped(typed, dialog)); // it has the focus by then
   }
 
   close(): void {

@@ -1,23 +1,60 @@
-/** Whoever opens a page with a key may type on before its script is here: what he types waits in a field of its own. */
-const field = document.createElement("textarea");
-field.className = "ov-hidden";
+/** Whoever asks for a page or a window may type on before it is here: what he types waits in a field of its own. */
+let field: HTMLTextAreaElement | undefined;
 
-/** The keyboard waits for what is to come into this place, unless it is in use elsewhere. */
-export function typeAhead(place: HTMLElement): void {
-  const { activeElement, body } = document;
-  if (activeElement !== body && activeElement?.checkVisibility()) return;
-  field.value = "";
+function waitIn(place: HTMLElement): void {
+  field?.remove();
+  field = document.createElement("textarea");
+  field.className = "ov-hidden";
   place.append(field);
   field.focus();
 }
 
+/** What was typed, if it is for this place: the wait is over. */
+function takeFrom(place: HTMLElement): string {
+  if (field?.parentElement !== place) return "";
+  field.remove();
+  return field.value;
+}
+
+/** Puts it into the field of this place that has the focus. */
+export function insertTyped(typed: string, place: HTMLElement): void {
+  // To insert nothing would delete what is selected there.
+  if (typed && place.contains(document.activeElement)) document.execCommand("insertText", false, typed);
+}
+
+/** The keyboard waits for what is to come into this place, unless it is in use elsewhere. */
+export function typeAhead(place: HTMLElement): void {
+  const { activeElement, body } = document;
+  if (activeElement === body || !activeElement?.checkVisibility()) waitIn(place);
+}
+
 /** Shows what has come. What was typed goes into the field that has the focus there. */
 export function showWithTyped(place: HTMLElement, show: () => void): void {
-  const isWaiting = field.parentElement === place;
-  if (isWaiting) field.remove();
+  const typed = takeFrom(place);
   show();
-  // To insert nothing would delete what is selected there.
-  if (isWaiting && field.value && place.contains(document.activeElement)) {
-    document.execCommand("insertText", false, field.value);
-  }
+  insertTyped(typed, place);
+}
+
+/** A window that has not come by then is not coming, in milliseconds. */
+const patience = 10_000;
+let before: HTMLElement | undefined;
+let givingUp: ReturnType<typeof setTimeout>;
+
+/** The window that the user has asked for has the keyboard at once: a password for it must not reach his partner. */
+export function awaitWindow(): void {
+  const { activeElement, body } = document;
+  if (activeElement === field) return;
+  before = activeElement as HTMLElement;
+  waitIn(body);
+  clearTimeout(givingUp);
+  givingUp = setTimeout(stopAwaiting, patience);
+}
+
+/** Gives the keyboard back to where it was, and answers what was typed. */
+export function stopAwaiting(): string {
+  const { activeElement, body } = document;
+  const isInUse = activeElement === field && activeElement?.parentElement === body;
+  const typed = takeFrom(body);
+  if (isInUse) before?.focus({ preventScroll: true });
+  return typed;
 }

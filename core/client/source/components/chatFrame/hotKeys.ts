@@ -9,6 +9,7 @@ import { lastOwnText, mayEdit } from "../../service/ovMessageRender/drawnMessage
 import type { Action, ContributionPoint } from "../../ui/contributions.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { isPageCovered } from "../../ui/pageWindow.ts";
+import { awaitWindow } from "../../ui/typedAhead.ts";
 import { changeLayout } from "./keyboardLayouts.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Quoting } from "./quoting.ts";
@@ -80,6 +81,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   async function redirect(): Promise<void> {
     const { dialog, isVisible } = conversation;
     if (!isVisible || !dialog || dialog.isConference || !ovService.checkRights(CMD.RS.QAllowRedirectDialogs)) return;
+    awaitWindow();
     const { redirectPartner } = await import("../privateInfo/redirect.ts");
     redirectPartner(root, dialog.number);
   }

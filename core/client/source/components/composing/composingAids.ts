@@ -10,6 +10,7 @@ import type { Drafts } from "../../service/outbox/drafts.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { MenuEntry } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
+import { awaitWindow } from "../../ui/typedAhead.ts";
 import type { Conversation } from "../chatFrame/openDialog.ts";
 
 interface Parts {
@@ -37,7 +38,10 @@ export function composingAids(conversation: Conversation, { emojiList, drafts }:
       const phrase = ovConst.UserInfo.Templates[number];
       return { label: name(phrase) || "- - - - -", dense: true, disabled: !phrase, run: () => insertPhrase(number) };
     });
-    const edit = () => withEditor((editPhrases) => void editPhrases(root, conversation.focus));
+    const edit = () => {
+      awaitWindow();
+      withEditor((editPhrases) => void editPhrases(root, conversation.focus));
+    };
     return [...entries, { label: ovService.Lang(655), icon: "pencil", apart: true, run: edit }];
   }
 
@@ -64,7 +68,10 @@ export function composingAids(conversation: Conversation, { emojiList, drafts }:
     order: 5,
     icon: "code",
     label: () => text("code.title"),
-    run: (dialog: OpenDialog) => withCode((writeCode) => writeCode(root, dialog, drafts, conversation.focus)),
+    run(dialog: OpenDialog) {
+      awaitWindow();
+      withCode((writeCode) => writeCode(root, dialog, drafts, conversation.focus));
+    },
   });
 
   inputButtons.add({
