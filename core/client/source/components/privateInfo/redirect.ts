@@ -2,13 +2,12 @@ import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { goneOn } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { sayForSure } from "../../service/sayForSure.ts";
 import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { personPicture } from "../../ui/person.ts";
-import { emptyState } from "../../ui/pieces.ts";
+import { awaitedState, emptyState } from "../../ui/pieces.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
 import { text, words } from "../../ui/texts.ts";
 
@@ -21,32 +20,18 @@ const rowHeight = 40;
 
 /** Hands the partner over to a colleague, with whom he goes on. */
 export function redirectPartner(root: RootScope, uin: number): void {
-  const hasGoneOn = goneOn(root);
-  root.SendCMDToServer([
-    ovConst.lockInterface,
-    CMD.cs_get_users_for_redirect_dialog,
-    ovConst.SessionID,
-    uin,
-    ({ Users, WebSupport }) => {
-      if (hasGoneOn()) return;
-      const people = Users.map(({ UIN, DisplayName, Nick }) => ({ UIN, name: DisplayName || Nick || String(UIN) }));
-      choose(people, ({ UIN }) => {
-        sayForSure(root, () => root.SendCMDToServer([CMD.cs_redirect_private_talk, ovConst.SessionID, uin, UIN]));
-        // A visitor of the web page is the colleague's guest from now on.
-        if (WebSupport) root.$broadcast("removeDialogFromList", [uin]);
-      });
-    },
-  ]);
-}
-
-function choose(people: readonly Candidate[], chosen: (person: Candidate) => void): void {
+  let people: readonly Candidate[] | undefined;
+  let isGuest = false;
+  let wanted = "";
   const { enter, adown } = ovConst.keyCodes;
   const close = () => box.close();
   const box = new PageWindow({ id: "redirectWindow", width: 340, leave: close });
   const take = (person: Candidate | undefined) => {
     if (!person) return;
     close();
-    chosen(person);
+    sayForSure(root, () => root.SendCMDToServer([CMD.cs_redirect_private_talk, ovConst.SessionID, uin, person.UIN]));
+    // A visitor of the web page is the colleague's guest from now on.
+    if (isGuest) root.$broadcast("removeDialogFromList", [uin]);
   };
   const list = new LongList<Candidate>(
     rowHeight,
@@ -57,11 +42,10 @@ function choose(people: readonly Candidate[], chosen: (person: Candidate) => voi
     ({ UIN }) => UIN,
   );
   list.element.addEventListener("keydown", gridKeys);
-  list.items = people;
   const { element: field } = ovService.FilterFiled({
     id: "FilterRedirectUser",
     filter(typed) {
-      list.items = people.filter(({ name, UIN }) => `${name} ${UIN}`.toLowerCase().includes(typed));
+      wanted = typed;
       draw();
     },
     keyEvents: {
@@ -72,14 +56,26 @@ function choose(people: readonly Candidate[], chosen: (person: Candidate) => voi
       },
     },
   });
-  const draw = () =>
+  const draw = () => {
+    list.items = (people ?? []).filter(({ name, UIN }) => `${name} ${UIN}`.toLowerCase().includes(wanted));
     box.draw({
       title: ovService.Lang(618),
       body: html`${field}
         <div class="ov-short-list">
-          ${list.items.length ? list.element : emptyState("search", text("contacts.notFound"))}
+          ${list.items.length ? list.element : people ? emptyState("search", text("contacts.notFound")) : awaitedState()}
         </div>`,
       buttons: html`<vaadin-button @click=${close}>${words.cancel}</vaadin-button>`,
     });
+  };
   draw();
+  root.SendCMDToServer([
+    CMD.cs_get_users_for_redirect_dialog,
+    ovConst.SessionID,
+    uin,
+    ({ Users, WebSupport }) => {
+      people = Users.map(({ UIN, DisplayName, Nick }) => ({ UIN, name: DisplayName || Nick || String(UIN) }));
+      isGuest = Boolean(WebSupport);
+      draw();
+    },
+  ]);
 }
