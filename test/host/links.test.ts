@@ -36,6 +36,7 @@ test("a link leads where it belongs, and none runs what others have written", ()
     "http://10.0.0.1/kanban/task?id=1": `kanban ${server}/kanban/task?id=1`,
     // As colleagues in another office reach it
     "http://Chat.firm:8080/kanban/#project=1": `kanban ${server}/kanban/#project=1`,
+    "http://chat.firm/prices.pdf": "outside http://chat.firm/prices.pdf",
     [`${server}/forum/topic`]: `forum ${server}/forum/topic`,
     [`${server}/files/${hash}/plan.PNG?sid=1`]: `picture ${server}/files/${hash}/plan.PNG?sid=1`,
     [`${server}/files/${hash}/nofile.gif`]: `outside ${server}/files/${hash}/nofile.gif`,

@@ -57,12 +57,20 @@ export function routeOf(link: string, { webPath, uin, platform = process.platfor
 const privacySettings = "x-apple.systempreferences:com.apple.preference.security?Privacy_";
 
 /**
- * Whether a link leads to the web service of the server that the client talks to, by whichever of its addresses. The port
- * plays no part.
+ * Whether a link leads to the web service of the server that the client talks to. At the address in use the port plays no
+ * part; at the other one the organisation may have its public site, too.
  */
-export const isServerLink = ({ protocol, hostname }: URL): boolean =>
-  protocol === (OVServer.HTTPS ? "https:" : "http:") &&
-  [OVServer.ipNode, ...(OVServer.hosts ?? [])].some((host) => stripHost(host) === stripHost(hostname));
+export function isServerLink(url: URL): boolean {
+  const { ipNode, hosts = [], HTTPS } = OVServer;
+  const isAt = (host?: string): boolean => stripHost(host) === stripHost(url.hostname);
+  return url.protocol === (HTTPS ? "https:" : "http:") && (isAt(ipNode) || (hosts.some(isAt) && isAtWebPort(url)));
+}
+
+export function isAtWebPort({ port }: URL): boolean {
+  const { PortNode, HTTPS } = OVServer;
+  const usualPort = HTTPS ? 443 : 80;
+  return Number(port || usualPort) === Number(PortNode || usualPort);
+}
 
 function serverRoute(url: URL, link: string, { AliasFiles, AliasKanban, AliasForum }: Surroundings["webPath"]): Route {
   const { pathname, search, hash } = url;

@@ -7,7 +7,7 @@ import { UniversalParser } from "../session/web_client_connect.ts";
 import { ovServerURL } from "../text.ts";
 import { ovLang } from "../textTables.ts";
 import type { HostContext } from "./handlers.ts";
-import { isServerLink, routeOf } from "./linkRoutes.ts";
+import { isAtWebPort, isServerLink, routeOf } from "./linkRoutes.ts";
 import type { Shell } from "./program.ts";
 
 interface Surroundings {
@@ -101,12 +101,5 @@ export function refreshFilesSid(address: string, aliasFiles: string, uin: number
 /** Whether a link leads to a file of the server. */
 function isOwnFilesUrl(address: string, aliasFiles: string): boolean {
   const url = URL.parse(address);
-  const { PortNode, HTTPS } = OVServer;
-  const usualPort = HTTPS ? 443 : 80;
-  return (
-    url !== null &&
-    isServerLink(url) &&
-    Number(url.port || usualPort) === Number(PortNode || usualPort) &&
-    url.pathname.startsWith(`/${aliasFiles || "files"}/`)
-  );
+  return url !== null && isServerLink(url) && isAtWebPort(url) && url.pathname.startsWith(`/${aliasFiles || "files"}/`);
 }
