@@ -27,9 +27,10 @@ for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel", 
   globalThis.addEventListener?.(type, note, { capture: true });
 }
 
-// Whoever goes through a list with the keys is about to press Enter.
-const goThrough = ({ key }: KeyboardEvent) => {
-  if (/^(Arrow|Page|Home|End)/.test(key)) lastAim = performance.now();
+// Whoever goes through a list with the keys is about to press Enter. In a field they move through its text.
+const goThrough = ({ key, target }: KeyboardEvent) => {
+  const isInField = (target as Partial<Element>).matches?.("input, textarea");
+  if (!isInField && /^(Arrow|Page|Home|End)/.test(key)) lastAim = performance.now();
 };
 globalThis.addEventListener?.("keydown", goThrough, { capture: true });
 
