@@ -8,7 +8,7 @@ import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn, reconnect } from "./fixtures/session.ts";
-import { ANN, BORIS, input, messages, open, row, write } from "./fixtures/talk.ts";
+import { ANN, attach, BORIS, input, messages, open, row, write } from "./fixtures/talk.ts";
 
 const env = { ...withDevices, ORVANE_LOG: "full" };
 
@@ -32,8 +32,13 @@ test("two people talk to each other, and both find the call in their dialog", as
   const { ann, boris, server } = people;
   // Boris has forgotten his headset, and plugs it in when he is not heard.
   const plugIn = await unplug(boris);
+  await attach(ann, "Voice message");
+  await ann.page.getByText("Start recording").click();
+  await ann.page.getByText("Stop recording").waitFor();
   await button(ann, "toolAudioCall").click();
   await button(boris, "takeVoice").click();
+  // What is said in the call is not part of the message.
+  await ann.page.locator("#voiceMessage").getByText("Send", { exact: true }).click();
   await boris.page.getByText("There is no microphone").waitFor();
   await receives(boris, "audio");
   await boris.page.locator("#muteCall.active").waitFor();

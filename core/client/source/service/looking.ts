@@ -114,14 +114,18 @@ export async function pauseInTyping(): Promise<void> {
   while (isBusy()) await new Promise((later) => setTimeout(later, 500));
 }
 
-const isShown = (buttons: string) => [...document.querySelectorAll(buttons)].some((button) => button.checkVisibility());
+const isShown = (selector: string) =>
+  [...document.querySelectorAll(selector)].some((element) => element.checkVisibility());
 
-/** Changes of the profile, and the people chosen for a broadcast, go with the page on which they still wait for their button. */
-const lostWithPage = "#saveProfile, #sendBroadcast:enabled";
-export const isPageNeeded = (): boolean => isShown(lostWithPage);
+/**
+ * Changes of the profile, and the people chosen for a broadcast, go with the page on which they still wait for their button.
+ * A voice message goes to the dialog that is open when it is sent.
+ */
+const boundToPlace = "#saveProfile, #sendBroadcast:enabled, #voiceMessage";
+export const isPlaceNeeded = (): boolean => isShown(boundToPlace);
 
 /** What has been entered still waits for its button, or a question for its answer. The notice of a lost connection needs none. */
-const unfinished = `${lostWithPage}, #crtConfCreate, #publishNotice, vaadin-confirm-dialog[opened]:not(:has(.ovFlyLoader)) vaadin-button`;
+const unfinished = `${boundToPlace}, #crtConfCreate, #publishNotice, vaadin-confirm-dialog[opened]:not(:has(.ovFlyLoader)) vaadin-button`;
 
 /** The user is writing, in whatever field, or about to. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
@@ -133,8 +137,6 @@ export function isWriting(): boolean {
   )
     return true;
   if (isInFrame() || hasMarkedText()) return true;
-  // A voice message goes to the dialog that is open when it is sent.
-  if (document.getElementById("voiceMessage")) return true;
   if (isShown(unfinished)) return true;
   // Whoever looks something up goes on in the conversation, wherever the focus is meanwhile.
   const fields = [document.activeElement, document.getElementById("enterChatTextChatFrame")];

@@ -13,7 +13,7 @@ import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComp
 import { readMediaCall } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { JoinReply } from "../../../modules/ovtools/ovService/base/addresses.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isPageNeeded } from "../../service/looking.ts";
+import { isPlaceNeeded } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
@@ -241,7 +241,7 @@ export function createCalls(root: RootScope): CallUnit {
     if (taken.isAnswered) return;
     taken.isAnswered = true;
     // At once: the devices may take their time, and the user has begun to write meanwhile.
-    if (!isPageNeeded()) root.$broadcast("OpenPrivate", [taken.uin]);
+    if (!isPlaceNeeded()) root.$broadcast("OpenPrivate", [taken.uin]);
     // Whoever is shown a screen only speaks.
     const { canContinue, status } = await guard.checkCallAccess(type === SHARING ? VOICE : type);
     if (call !== taken) return;

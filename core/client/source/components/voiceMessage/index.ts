@@ -4,6 +4,7 @@ import { html, nothing, render, type TemplateResult } from "lit";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { PageFile } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
+import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import { askHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { buildMediaPlayer, playerTime } from "../../../modules/ovtools/ovMediaPlayer/index.ts";
@@ -200,6 +201,9 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   };
   root.$on("fillChatFrame", () => queueMicrotask(follow), { signal: closing.signal });
   root.$on("keepRecording", () => stop(0), { signal: closing.signal });
+  // What is said in a call is none of it.
+  const hearNoMore = ovMediaSession.onChange((now) => now?.phase === ovMediaSession.PHASE.ACTIVE && void stop(0));
+  closing.signal.addEventListener("abort", hearNoMore);
   openWindow = { focus: () => box.body.querySelector("vaadin-button")?.focus() };
   draw();
   box.show(true);
