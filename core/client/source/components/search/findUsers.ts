@@ -21,8 +21,15 @@ let waiting: Question[] = [];
 let latest: Question | undefined;
 let hearsErrors = false;
 
-/** Asks the server for the people whom a text fits, without the user himself. Only the last question is answered. */
-export function userSearch(root: RootScope, most: number): (text: string, take: (users: FoundUser[]) => void) => void {
+/**
+ * Asks the server for the people whom a text fits, without the user himself. Only the last question is answered. `isBlank`
+ * tells that nobody stands where they come in, so that they push nobody away.
+ */
+export function userSearch(
+  root: RootScope,
+  most: number,
+  isBlank = () => false,
+): (text: string, take: (users: FoundUser[]) => void) => void {
   let last = 0;
   if (!hearsErrors) root.$on("serverRefused", doubt);
   hearsErrors = true;
@@ -34,9 +41,11 @@ export function userSearch(root: RootScope, most: number): (text: string, take: 
       session,
       isDoubted: false,
       take(users) {
-        whenStill(() => {
+        const show = () => {
           if (mine === last) take(users.filter(({ UIN }) => !ovService.IM(UIN)));
-        });
+        };
+        if (isBlank()) show();
+        else whenStill(show);
       },
     };
     waiting = [...waiting.filter((question) => question.session === session), latest];

@@ -11,7 +11,7 @@ const mostFound = 30;
 
 /** Whom the search field above has found. Its keys move through the people here. */
 export function createView(root: RootScope): View<"Search"> {
-  const search = userSearch(root, mostFound);
+  const search = userSearch(root, mostFound, () => !found?.length);
   let place: HTMLElement | undefined;
   let wanted = "";
   /** Nothing until the first answer. */
