@@ -131,10 +131,12 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await page.keyboard.press("Control+Enter");
   await page.getByText("Broadcast sent").waitFor();
   assert.equal(await page.locator("#broadcastText").inputValue(), "");
-  // The next time nobody is chosen, and the list that was open has its people again.
+  // The next time nobody is chosen, wherever one comes from, and the list that was open has its people again.
   await page.locator("#filterRecipients input").fill("");
-  await openPage(client, "Welcome");
+  await open(client, OLENA);
   await openPage(client, "SendBroadcast");
+  await page.getByText("Current list").waitFor();
+  await page.getByRole("button", { name: "Send broadcast", exact: true }).waitFor();
   await page.locator(".ov-recipient[aria-selected=false]", { hasText: "Борис" }).first().waitFor();
 
   const box = colleague.page.locator("#BroadcastWindow");

@@ -16,10 +16,10 @@ const atOnce = 300;
  * Has the user choose from everybody, from who is there, from his contacts and from the open dialog: anew, or beginning with
  * those whom he has chosen before.
  */
-export function loadPeople(root: RootScope, recipients: Recipients, before?: readonly number[]): void {
+export function loadPeople(root: RootScope, recipients: Recipients, before: readonly number[] = []): void {
   const sources: Source[] = [];
   recipients.chosen.clear();
-  for (const uin of before ?? []) recipients.chosen.add(uin);
+  for (const uin of before) recipients.chosen.add(uin);
   const { PublicContacts, PersonalContacts } = ovConst.contactsCaches;
   const users = (listType: number) => (take: TakePeople) =>
     root.SendCMDToServer([
@@ -52,7 +52,7 @@ export function loadPeople(root: RootScope, recipients: Recipients, before?: rea
     sources.push(entry);
   }
 
-  /** Whoever comes from a dialog most often means its people. */
+  /** They are offered, but not chosen: whoever goes on to choose others doesn't see them any more. */
   function addOpenDialog(): void {
     const dialog = readDialogId(root.lastDialog());
     const uins: [uin: number, name: string][] = [];
@@ -68,7 +68,6 @@ export function loadPeople(root: RootScope, recipients: Recipients, before?: rea
     const name = ovService.Lang(628);
     sources.push({ name, nodes: people(others) });
     recipients.open(name);
-    if (!before) for (const [uin] of others) recipients.chosen.add(uin);
   }
 }
 
