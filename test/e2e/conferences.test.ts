@@ -298,12 +298,13 @@ test("in a webinar people ask for the word and the stage, and those who lead it 
   await boris.page.locator("#webinarVoiceToggleBtn").click();
   // Both are about to mute him. She is quicker, and his click doesn't bring him back on air.
   const late = boris.page.evaluate(async () => {
-    const toggle = () => document.querySelector<HTMLElement>("#webinarVoiceToggleBtn[aria-pressed=false]");
+    const toggle = () => document.querySelector<HTMLElement>("#muteCall.active");
     while (!toggle()) await new Promise(requestAnimationFrame);
     toggle()?.click();
   });
   await rowOf(again, "boris").getByRole("button", { name: "Mute" }).click();
   await late;
+  await boris.page.locator("#muteCall.active").waitFor();
   await boris.page.waitForTimeout(1000);
   await boris.page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").click();
   await rowOf(again, "boris").getByRole("button", { name: "Mute" }).waitFor();

@@ -158,7 +158,7 @@ export class WebinarControl {
   /** Only the user himself ever turns his microphone on. One that could not be opened before is tried again. */
   async setMic(isOn: boolean): Promise<void> {
     const { media, changed } = this.#options;
-    if (isOn && performance.now() - this.#silenced < lateClick) return;
+    if (isOn && performance.now() - this.#silenced < lateClick) return changed();
     if (isOn && !media.hasMicrophone && !(await this.#openMicrophone())) return changed();
     // Only now: whatever others did while it was being opened has muted it again.
     media.muteLocalMic(!isOn);
