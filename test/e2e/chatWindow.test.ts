@@ -276,7 +276,8 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   });
   await page.waitForTimeout(1200);
   assert.ok((await member(1, 1).isVisible()) && (await member(2, 2).isVisible()));
-  // Who never rests sees it soon all the same.
+  // Who never rests sees it soon all the same, unless he is among the rows.
+  await page.mouse.move(400, 300);
   await row(0, "Third").waitFor();
   await member(1, 3).waitFor();
   await stopMouse(hand);

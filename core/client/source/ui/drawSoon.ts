@@ -18,9 +18,11 @@ const calm = 500;
 /** When the mouse or its wheel was last moved or pressed, and whether it is held down: the main button marks and drags. */
 let lastAim = Number.NEGATIVE_INFINITY;
 let isHeld = false;
+let lastPress = Number.NEGATIVE_INFINITY;
 for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel", "wheel"] as const) {
   const note = ({ buttons }: MouseEvent) => {
     lastAim = performance.now();
+    if (type === "pointerdown") lastPress = lastAim;
     // Should the page miss that it is let go, the next move tells.
     isHeld = buttons === 1;
   };
@@ -36,13 +38,16 @@ globalThis.addEventListener?.("keydown", goThrough, { capture: true });
 
 export const isMouseDown = (): boolean => isHeld;
 
-/** Nobody takes longer to get to what he presses. Whoever moves the mouse all the time wants to see what is new, too. */
-const longestAim = 2000;
+/** Nobody takes longer to get to a row. Whoever moves the mouse all the time elsewhere wants to see what is new, too. */
+const longestWay = 2000;
+const rowUnderMouse = ":is(.ov-item, [role=option], [role=treeitem]):hover";
 
 /** Somebody is about to press, or hasn't let go yet. What is new waits for him, but not for long: `since` tells when it came. */
 export function isAiming(since = Number.POSITIVE_INFINITY): boolean {
   const now = performance.now();
-  return isHeld || (now - lastAim < calm && now - since < longestAim);
+  if (isHeld || now - lastAim >= calm) return isHeld;
+  // After each press the hand is on its way to the next one.
+  return now - Math.max(since, lastPress) < longestWay || document.querySelector(rowUnderMouse) !== null;
 }
 
 /**
