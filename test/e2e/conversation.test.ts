@@ -125,7 +125,8 @@ test("a draft is found again in its dialog, also after a restart, and typing is 
 test("older messages come in above what is read, each once", async () => {
   await using server = await startServer();
   for (let i = 1; i <= 120; i++) server.say("boris", "ann", `number ${i}.`);
-  await using ann = await startClient({ server });
+  // Her screen is scaled.
+  await using ann = await startClient({ server, env: { ORVANE_SWITCHES: "--force-device-scale-factor=1.25" } });
   const { page } = ann;
   await logIn(ann, "ann");
   await open(ann, BORIS);
@@ -207,6 +208,12 @@ test("older messages come in above what is read, each once", async () => {
   await page.waitForFunction(atEnd);
   await page.setViewportSize({ width: 1000, height: 400 });
   await page.waitForFunction(atEnd);
+  // In a window that has grown the end may be seen again.
+  await page.locator(".ov-frame:not([data-away])").hover();
+  await page.mouse.wheel(0, -200);
+  await page.locator("#scrollDownButton").waitFor();
+  await page.setViewportSize({ width: 1000, height: 702 });
+  await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
   // A page has the width of the whole window, in which this needs fewer lines.
   server.say("boris", "ann", "word ".repeat(30));
   await message(ann, "word word").waitFor();

@@ -5,6 +5,8 @@ import type { Conversation } from "./openDialog.ts";
 
 /** Whoever is so near to the end, in pixels, reads what comes in. */
 const nearEnd = 150;
+/** Less than this is left at the very end: on a scaled screen its parts have fractions of a pixel, and some are rounded. */
+const atEnd = 2;
 const nearHead = 40;
 const snapDelay = 1000;
 /** No second page is asked for before the first one is drawn, or so many milliseconds have passed. */
@@ -50,7 +52,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
 
   /** Where messages went, or the window has grown, the end may be there without a scroll. */
   function findEnd(frame: MessageFrame): void {
-    if (!isFollowing && restOf(frame) < 1) follow(true);
+    if (!isFollowing && restOf(frame) < atEnd) follow(true);
   }
 
   function rememberPlace(frame: MessageFrame): void {
@@ -106,7 +108,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     clearTimeout(snap);
     if (!isUp && rest > 0 && rest <= nearEnd) snap = setTimeout(() => isFollowing && toEnd(true), snapDelay);
     // Where messages were taken away, the frame moves up by itself, and stands at its end.
-    const isAsked = wantsOlder || (isUp && rest >= 1);
+    const isAsked = wantsOlder || (isUp && rest >= atEnd);
     if (scrollTop < nearHead && isAsked && !frame.uploadHistoryTimer) {
       frame.uploadHistoryTimer = setTimeout(() => {
         frame.uploadHistoryTimer = null;
