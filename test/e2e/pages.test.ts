@@ -108,6 +108,7 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await page.evaluate((uin) => void ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("olena"));
   await input(client).waitFor();
   await openPage(client, "SendBroadcast");
+  await page.getByText("Current list").waitFor();
   await page.locator(".ov-recipient[aria-selected=true]", { hasText: "Борис" }).first().waitFor();
   await page.locator("#sendBroadcast", { hasText: "(1)" }).waitFor();
   // It doesn't leave its files behind.

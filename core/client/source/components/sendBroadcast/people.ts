@@ -52,10 +52,13 @@ export function loadPeople(root: RootScope, recipients: Recipients, before: read
     sources.push(entry);
   }
 
-  /** They are offered, but not chosen: whoever goes on to choose others doesn't see them any more. */
+  /**
+   * They are offered, but not chosen: whoever goes on to choose others doesn't see them any more. Who was chosen before stands
+   * with them, and stays in view.
+   */
   function addOpenDialog(): void {
     const dialog = readDialogId(root.lastDialog());
-    const uins: [uin: number, name: string][] = [];
+    const uins = before.map((uin): [uin: number, name: string] => [uin, root.getDisplayName(uin) || String(uin)]);
     if (dialog?.type === "UIN") uins.push([Number(dialog.id), root.getDisplayName(Number(dialog.id))]);
     else if (dialog) {
       root.$broadcast("getConfUsersList", [
@@ -63,7 +66,7 @@ export function loadPeople(root: RootScope, recipients: Recipients, before: read
         (members) => uins.push(...members.map(({ UIN, DisplayName }) => [UIN, DisplayName] as [number, string])),
       ]);
     }
-    const others = uins.filter(([uin]) => uin > 0 && !ovService.IM(uin));
+    const others = [...new Map(uins)].filter(([uin]) => uin > 0 && !ovService.IM(uin));
     if (!others.length) return;
     const name = ovService.Lang(628);
     sources.push({ name, nodes: people(others) });
