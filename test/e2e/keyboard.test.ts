@@ -47,9 +47,16 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   // Whoever enters a conference writes there from the moment in which it is in his list.
   server.delay(CMD.cs_get_conf_user_list, 1500);
   await ann.page.locator("#channelManager").click();
-  await ann.page.locator("#ConfManagerWindow").getByText("Team").click();
+  // What is typed before that doesn't go to the partner.
+  await ann.page
+    .locator("#ConfManagerWindow")
+    .getByText("Team")
+    .evaluate((conference: HTMLElement) => {
+      conference.click();
+      document.execCommand("insertText", false, "For the");
+    });
   await ann.page.locator("#channelsListDialogs .ov-item").waitFor();
-  await write(ann, "For the team");
+  await write(ann, " team");
   await message(ann, "For the team").waitFor();
   assert.equal(await title(ann), "Team");
   await open(ann, BORIS);

@@ -192,6 +192,8 @@ export class PageSession {
         querySelector: () => null,
         hasFocus: () => true,
         getElementById: () => null,
+        createElement: () => ({ focus() {}, remove() {} }),
+        body: { append() {} },
       },
       getSelection: () => null,
       localStorage: {

@@ -145,18 +145,12 @@ export function isWriting(): boolean {
   );
 }
 
-/** What is typed right after a request, before a window covers the page, is meant for what comes. */
-const typedAhead = 200;
-
 /** Tells later whether the user has gone on: to another dialog, or with what he writes in this one. */
 export function goneOn(root: RootScope): () => boolean {
   const place = () => {
     const input = document.getElementById("enterChatTextChatFrame") as HTMLTextAreaElement | null;
     return `${root.GetChatTypeID()} ${input?.value}`;
   };
-  let before: string | undefined;
-  setTimeout(() => {
-    before = place();
-  }, typedAhead);
-  return () => before !== undefined && place() !== before;
+  const before = place();
+  return () => place() !== before;
 }

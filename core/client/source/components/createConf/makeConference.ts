@@ -4,6 +4,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { goneOn } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
+import { awaitWindow, showWithTyped } from "../../ui/typedAhead.ts";
 
 interface NewConference {
   name: string;
@@ -24,11 +25,14 @@ export function makeConference(
   const hasGoneOn = goneOn(root);
   const answer: AnswerCallback<ServerMessages[typeof CMD.sc_join_txt_channel]> = ({ UID }) => {
     if (hasGoneOn()) return;
-    made();
-    if (UID) root.$broadcast("OpenConf", [UID, password]);
+    showWithTyped(document.body, () => {
+      made();
+      if (UID) root.$broadcast("OpenConf", [UID, password]);
+    });
   };
   answer.confName = name;
   const { SessionID, lockInterface } = ovConst;
   const about = [name, topic, password, kind, uins.join()];
+  awaitWindow();
   root.SendCMDToServer([lockInterface, CMD.cs_create_txt_channel, SessionID, ...about, answer]);
 }

@@ -3,6 +3,7 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ask } from "../../ui/overlays.ts";
+import { awaitWindow, showWithTyped, stopAwaiting } from "../../ui/typedAhead.ts";
 import { isInView, isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { sayForSure } from "../sayForSure.ts";
@@ -153,7 +154,7 @@ export class OVConferenceList {
       const isLate = Date.now() - this.#joining.time > ovConst.lockPatience;
       this.#joining = undefined;
       if (!isLate) {
-        this.#select(UID);
+        showWithTyped(document.body, () => this.#select(UID));
         return;
       }
     }
@@ -186,6 +187,7 @@ export class OVConferenceList {
     const conference = this.get(uid);
     if (!conference) {
       this.#joining = { uid, time: Date.now() };
+      awaitWindow();
       const { lockInterface, SessionID } = ovConst;
       this.root.SendCMDToServer([lockInterface, CMD.cs_join_txt_channel, SessionID, uid, password]);
       return;
@@ -210,6 +212,7 @@ export class OVConferenceList {
 
   /** The server refuses something, maybe this: whoever puts the user into the conference later doesn't open it for him. */
   forgetOrders(): void {
+    stopAwaiting();
     this.#joining = undefined;
     this.#leaving.clear();
   }
