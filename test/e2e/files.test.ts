@@ -83,13 +83,15 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
     const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
     document.getElementById("enterChatTextChatFrame")?.dispatchEvent(paste);
   });
-  // Whoever has pasted it may press Enter at once.
+  // Whoever has pasted it may press Enter at once. His words to it wait in the input.
   await ann.page.locator("vaadin-confirm-dialog vaadin-button:focus").waitFor();
+  await ann.page.keyboard.type("Like this?");
   await ann.page.keyboard.press("Enter");
 
   const picture = boris.page.locator(".chatImage > img");
   const width = () => picture.evaluate((image: HTMLImageElement) => image.naturalWidth);
   while ((await width()) !== 640) await boris.page.waitForTimeout(50);
+  assert.equal(await ann.page.locator("#enterChatTextChatFrame").inputValue(), "Like this?");
   assert.deepEqual([await picture.getAttribute("width"), await picture.getAttribute("height")], ["200", "125"]);
   assert.match((await picture.getAttribute("alt")) ?? "", /^Screenshot \(Ann Miller\).*\.png$/);
 

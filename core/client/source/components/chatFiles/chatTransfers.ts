@@ -114,15 +114,20 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     const [first] = files;
     const isPicture = files.length === 1 && first !== undefined && pictures.includes(first.type || "-");
     if (isPicture && first.size < largestPicture) {
-      await sendPicture(first, caption, dialog, () => insert(caption));
+      await sendPicture(first, caption, dialog, insert);
     } else if (await filePreview(files.map(({ name }) => name))) {
       send(files, msgType.FILE_NEW, dialog, "n_file_ctrlc");
     }
   }
 
-  async function sendPicture(source: File, Desc: string, dialog: string, declined = () => {}): Promise<void> {
-    const resolution = await picturePreview(source);
-    if (!resolution) return declined();
+  async function sendPicture(
+    source: File,
+    Desc: string,
+    dialog: string,
+    insert?: (text: string) => void,
+  ): Promise<void> {
+    const resolution = await picturePreview(source, insert);
+    if (!resolution) return insert?.(Desc);
     const file = isNamed(source) ? source : new File([source], screenshotName(), { type: source.type });
     const Type = Desc ? msgType.EXCEL_NEW : msgType.IMAGE_NEW;
     await uploads.uploadPageFile({ file, Type, resolution, Desc }, targetOf(dialog));

@@ -10,9 +10,25 @@ import { words } from "../../ui/texts.ts";
 
 const shownFiles = 15;
 
-/** Shows the picture; gives its size ("640x480") when it is to be sent. */
-export async function picturePreview(file: File): Promise<string | undefined> {
+/**
+ * Shows the picture; gives its size ("640x480") when it is to be sent. Its window has no field: `write` takes the words that
+ * somebody adds to the picture there.
+ */
+export async function picturePreview(file: File, write?: (text: string) => void): Promise<string | undefined> {
   const address = URL.createObjectURL(file);
+  let hasWords = false;
+  const writeOn = (event: KeyboardEvent) => {
+    const { key, target } = event;
+    // AltGr, which some letters need, may count as both.
+    const isText = key.length === 1 && !event.metaKey && event.ctrlKey === event.altKey;
+    // A blank that no word precedes presses the button.
+    if (!write || !isText || (key === " " && !hasWords) || (target as Element).matches("input, textarea")) return;
+    hasWords = true;
+    write(key);
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener("keydown", writeOn, { capture: true });
   try {
     const picture = new Image();
     picture.src = address;
@@ -23,6 +39,7 @@ export async function picturePreview(file: File): Promise<string | undefined> {
     const isMeant = await confirmSending(ovService.Lang(649), html`${picture}`);
     return isMeant ? (naturalWidth ? `${naturalWidth}x${naturalHeight}` : "-") : undefined;
   } finally {
+    removeEventListener("keydown", writeOn, { capture: true });
     URL.revokeObjectURL(address);
   }
 }
