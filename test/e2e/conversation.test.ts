@@ -208,10 +208,13 @@ test("older messages come in above what is read, each once", async () => {
   await page.waitForFunction(atEnd);
   await page.setViewportSize({ width: 1000, height: 400 });
   await page.waitForFunction(atEnd);
-  // In a window that has grown the end may be seen again.
-  await page.locator(".ov-frame:not([data-away])").hover();
-  await page.mouse.wheel(0, -200);
+  // What has just moved the messages leaves the next key its way.
+  server.say("boris", "ann", "Still here?");
+  await message(ann, "Still here?").waitFor();
+  await page.waitForFunction(atEnd);
+  await page.keyboard.press("PageUp");
   await page.locator("#scrollDownButton").waitFor();
+  // In a window that has grown the end may be seen again.
   await page.setViewportSize({ width: 1000, height: 702 });
   await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
   // A page has the width of the whole window, in which this needs fewer lines.

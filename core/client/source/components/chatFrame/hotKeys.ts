@@ -87,9 +87,10 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   }
 
   function turnPage(direction: number): void {
+    // First: it halts whatever moves the messages.
+    if (direction < 0) wantOlder();
     const frame = conversation.frame?.element;
     frame?.scrollBy({ top: direction * frame.clientHeight * 0.85, behavior: "smooth" });
-    if (direction < 0) wantOlder();
   }
 
   const inInput: HotkeyBinding[] = [
