@@ -64,9 +64,18 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
     await page.getByRole("menuitem", { name: action }).click();
     await page.getByRole("button", { name: button, exact: true }).waitFor();
   }
+  // That of a person is about those in view, and not about closed lists.
+  await page.locator(".ov-recipient", { hasText: BORIS }).waitFor();
+  await page.getByText("All registered").click();
+  await page.getByText("Next door").click();
+  await page.locator(".ov-recipient", { hasText: OLENA }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Select all" }).click();
+  await page.getByRole("button", { name: "Send broadcast (1)", exact: true }).waitFor();
+  await page.locator(".ov-recipient", { hasText: OLENA }).click();
+  await page.getByText("All registered").click();
   // Nobody else than those who were found gets it.
   await page.locator("#filterRecipients input").fill("борис");
-  await page.locator(".ov-recipient", { hasText: "Олена" }).waitFor({ state: "detached" });
+  await page.locator(".ov-recipient", { hasText: "Олена" }).first().waitFor({ state: "detached" });
   await page.locator(".ov-recipient", { hasText: "Борис" }).first().click({ button: "right" });
   await page.getByRole("menuitem", { name: "Select all" }).click();
   // Nor does a look at another page change who was chosen.

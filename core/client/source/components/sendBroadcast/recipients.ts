@@ -199,8 +199,10 @@ export class Recipients {
       this.#choose(group);
       return;
     }
+    const inView = new Set(this.#list.items.map(({ user }) => Number(user?.UIN)));
     const list = {
-      all: () => [...meant],
+      // Nobody is chosen unseen: whoever means a closed group, too, has its own menu for that.
+      all: () => [...meant].filter((uin) => group || inView.has(uin) || this.chosen.has(uin)),
       selected: () => [...this.chosen].filter((uin) => meant.has(uin)),
       select: (uins: readonly number[]) => {
         // Whom a search leaves out stays as he is.
