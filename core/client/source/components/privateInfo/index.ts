@@ -8,7 +8,7 @@ import type { ActiveWindow, UserProfile } from "../../service/ovDialogsList/reco
 import type { UserOptions } from "../../service/ovUsersCustomOptions.ts";
 import { sayForSure } from "../../service/sayForSure.ts";
 import type { View } from "../../service/views.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
+import { drawCalmly, drawSoon } from "../../ui/drawSoon.ts";
 import { tabs } from "../../ui/fields.ts";
 import { nameWithoutMark, personPicture } from "../../ui/person.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
@@ -238,7 +238,9 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
   setInterval(draw, minute);
   /** The partner has changed his profile, or the user wants to see other facts. */
   const reload = () => card && place?.hidden === false && load(card);
-  root.$on("profileChanged", (_event, [uin]) => isShown(uin) && reload());
+  // Each time costs several questions, and he may change it as often as he likes.
+  const reloadCalmly = drawCalmly(reload);
+  root.$on("profileChanged", (_event, [uin]) => isShown(uin) && reloadCalmly());
   root.$on("refreshInfoFields", () => void reload());
   root.registerRightsCheck("setRightsPrivateInfo", draw);
 
