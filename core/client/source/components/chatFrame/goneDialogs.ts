@@ -26,10 +26,31 @@ export function handBackWords(root: RootScope, { drafts, giveUp }: Outbox): void
    * whose words he has not been handed yet.
    */
   const known = new KeptRecord<Record<string, string>>(root, "Conferences");
-  const remember = (dialogs: Record<string, string>) => known.keep({ ...known.value, ...dialogs });
+  const names = new Map<string, string>();
+  let loading: Promise<void> | undefined;
+  const load = () => {
+    loading ??= known.load().then(() => {
+      for (const [dialog, name] of Object.entries(known.value ?? {})) names.set(dialog, name);
+    });
+    return loading;
+  };
+  // Thousands may come or go together, and each time all of them are written down.
+  let isKept = true;
+  const keep = () => {
+    if (!isKept) return;
+    isKept = false;
+    setTimeout(() => {
+      isKept = true;
+      known.keep(Object.fromEntries(names));
+    }, 100);
+  };
+  const remember = (dialog: string, name: string) => {
+    names.set(dialog, name);
+    keep();
+  };
   const forget = (dialog: string) => {
-    const { [dialog]: _gone, ...others } = known.value ?? {};
-    known.keep(others);
+    names.delete(dialog);
+    keep();
   };
   let isStarted = false;
 
@@ -37,11 +58,11 @@ export function handBackWords(root: RootScope, { drafts, giveUp }: Outbox): void
   async function handBack(dialog: string, title: string): Promise<boolean> {
     giveUp(dialog);
     const code = codeDraft(dialog);
-    await Promise.all([drafts.loaded(dialog), drafts.loaded(code), known.load()]);
+    await Promise.all([drafts.loaded(dialog), drafts.loaded(code), load()]);
     const changes = drafts.changes(dialog).map(({ text }) => text);
     const written = joined(drafts.text(dialog), ...changes, drafts.text(code)).trim();
     if (written) {
-      remember({ [dialog]: title });
+      remember(dialog, title);
       await pauseInTyping();
       const message = `${text("conf.unsent")}\n${shortened(written, 300)}`;
       const answers = { confirm: ovService.Lang(1104), cancel: words.close };
@@ -67,17 +88,19 @@ export function handBackWords(root: RootScope, { drafts, giveUp }: Outbox): void
   });
 
   root.$on("restoreMessage", async () => {
-    await known.load();
-    const before = isStarted ? {} : known.value;
+    await load();
+    const before = isStarted ? [] : [...names];
     isStarted = true;
     root.$broadcast("getForwardTargets", [
-      ({ confs }) => remember(Object.fromEntries(confs.map(({ UID, Name }) => [`UID-${UID}`, Name]))),
+      ({ confs }) => {
+        for (const { UID, Name } of confs) remember(`UID-${UID}`, Name);
+      },
     ]);
-    for (const [dialog, name] of Object.entries(before ?? {})) if (!isHeld(root, dialog)) await handBack(dialog, name);
+    for (const [dialog, name] of before) if (!isHeld(root, dialog)) await handBack(dialog, name);
   });
   root.$on("addOrUpdateConfDialogs", (_event, [{ UID, ConfName }]) => {
     // A login brings hundreds.
-    if (isStarted && root.LoginIsFinished) remember({ [`UID-${UID}`]: ConfName });
+    if (isStarted && root.LoginIsFinished) remember(`UID-${UID}`, ConfName);
   });
   // Whoever leaves one himself leaves his words there.
   root.$on("removeConfFromDialogs", (_event, [uid]) => {
