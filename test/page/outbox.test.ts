@@ -19,7 +19,7 @@ import { PageSession } from "./pageSession.ts";
 const { root } = ovComponents;
 const page = new PageSession();
 ovDialogsList(root);
-const { drafts, sendText, forward } = outbox(root);
+const { drafts, sendText, forward, giveUp } = outbox(root);
 Object.assign(root, { getDisplayName: () => "somebody", visibleFrame: () => "ChatFrame" });
 afterEach(() => page.end());
 
@@ -187,6 +187,12 @@ test("a change that is lost returns as a change, and as a text when its message 
   await reconnect(server);
   await hold(dialog, "TWO");
   assert.deepEqual(drafts.changes(dialog), [{ index: 2, text: "ONE" }]);
+
+  // Whoever is put out of the dialog may come back to it.
+  change(2, "One");
+  giveUp(dialog);
+  assert.equal(drafts.text(dialog), "TWO");
+  assert.deepEqual(drafts.changes(dialog)[0], { index: 2, text: "One" });
 });
 
 test("what nobody typed is sent again by itself, once", async () => {

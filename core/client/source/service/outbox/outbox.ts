@@ -393,8 +393,15 @@ export function outbox(root: RootScope): Outbox {
       const isWritten = (message: SentMessage) => isTyped(message) || message.body.MsgType === CMD.msgType.SOURCE_CODE;
       const written = sent.onTheWay(dialog).filter(isWritten);
       if (!written.length) return;
-      for (const message of written) message.isBack = true;
-      drafts.putBefore(dialog, joined(...written.map(({ text, body }) => text ?? contentOf(body))));
+      const texts: string[] = [];
+      for (const message of written) {
+        const { edit, text = contentOf(message.body) } = message;
+        message.isBack = true;
+        // Whoever comes back finds his message still there.
+        if (edit) drafts.putChange(dialog, { index: edit, text });
+        else texts.push(text);
+      }
+      if (texts.length) drafts.putBefore(dialog, joined(...texts));
       keep();
     },
   };
