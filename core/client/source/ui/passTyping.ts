@@ -72,6 +72,7 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
     const isText = key === "Backspace" || (key.length === 1 && !event.metaKey && event.ctrlKey === event.altKey);
     const hasFields = box.querySelector("input:not([type=checkbox]), textarea") !== null;
     const isUseless = goesOn && isText && (target === box || key !== " ") && !hasFields;
+    const pressesButton = key === " " && !(target as Element).matches("input, textarea");
     const isTyped = isUseless || timeStamp - lastKey < typingPause;
     lastKey = timeStamp;
     if (!isTyped) {
@@ -86,7 +87,7 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
       before.focus({ preventScroll: true }); // where the browser enters it now
       before.addEventListener("keydown", wait);
       wait();
-    } else if (key === "Enter" || key === " " || (isUnasked && key === "Escape")) {
+    } else if (key === "Enter" || pressesButton || (isUnasked && key === "Escape")) {
       event.preventDefault();
     } else return;
     event.stopImmediatePropagation();
