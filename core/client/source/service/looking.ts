@@ -25,8 +25,11 @@ export function returnToComputer(): boolean {
 
 /** The pictures of a call, or a film, fill the window: nothing behind them is seen, and nobody writes there. */
 export function isFilledByPictures(): boolean {
-  const full = '.ov-media-window[data-mode="full"], .webinar-media-maximized, :fullscreen';
-  return Boolean(globalThis.document?.querySelector(full));
+  const { document } = globalThis;
+  if (document?.fullscreenElement) return true;
+  // Each message asks. One by one they are soon found, also where a long day has filled the page.
+  const full = ['.ov-media-window[data-mode="full"]', ".webinar-media-maximized"];
+  return full.some((place) => document?.querySelector(place));
 }
 
 /** What kept him from seeing the dialog is gone. */
