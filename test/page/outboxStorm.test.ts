@@ -13,6 +13,7 @@ import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
 import { addConference, sendConferences } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
+import { randomFrom } from "../random.ts";
 import { PageSession } from "./pageSession.ts";
 
 const { root } = ovComponents;
@@ -52,7 +53,7 @@ test("each text, change, comment and file is in one place, also while its author
   await page.login(server, "ann");
   await ready;
 
-  const random = (below: number) => Math.floor(Math.random() * below);
+  const random = randomFrom(400);
   /** In how many places each mark can be. */
   const expected = new Map<string, number>();
   const changed = new Set<string>();
