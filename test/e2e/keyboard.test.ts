@@ -46,6 +46,8 @@ test("what is typed after a click is for the clicked dialog, however slow the se
 
   // Whoever enters a conference writes there from the moment in which it is in his list.
   server.delay(CMD.cs_get_conf_user_list, 1500);
+  const joins = Promise.withResolvers<void>();
+  server.delay(CMD.cs_join_txt_channel, () => joins.promise);
   await ann.page.locator("#channelManager").click();
   // What is typed before that doesn't go to the partner.
   await ann.page
@@ -53,8 +55,12 @@ test("what is typed after a click is for the clicked dialog, however slow the se
     .getByText("Team")
     .evaluate((conference: HTMLElement) => {
       conference.click();
-      document.execCommand("insertText", false, "For the");
+      document.execCommand("insertText", false, "For");
     });
+  await ann.page.locator(".ov-lock").waitFor({ state: "attached" });
+  await ann.page.waitForTimeout(500); // it would have the keyboard by then
+  await ann.page.keyboard.type(" the");
+  joins.resolve();
   await ann.page.locator("#channelsListDialogs .ov-item").waitFor();
   await write(ann, " team");
   await message(ann, "For the team").waitFor();

@@ -50,6 +50,9 @@ export function awaitWindow(): void {
   givingUp = setTimeout(stopAwaiting, patience);
 }
 
+/** What is typed now is for something that is still to come. */
+export const isTypingAhead = (): boolean => field !== undefined && document.activeElement === field;
+
 /** Gives the keyboard back to where it was, and answers what was typed. */
 export function stopAwaiting(): string {
   const { activeElement, body } = document;
