@@ -150,8 +150,8 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
   server.delay(CMD.cs_media_call, () => second.promise);
   server.delay(CMD.cs_media_call, async () => second.resolve());
   await Promise.all([ann, boris].map((client) => button(client, "toolAudioCall").click()));
-  // What strangers and former calls send is nothing to it.
-  await boris.page.locator("#incomingCall").waitFor();
+  // What strangers and former calls send is nothing to it. Nobody answers in the moment in which it comes up.
+  await boris.page.locator("#incomingCall:not([inert])").waitFor();
   // In a form Tab leads to the next field, and what is typed there answers no call.
   await boris.page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile" }]));
   await boris.page.locator("#upFirstName input").focus();
