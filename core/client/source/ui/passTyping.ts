@@ -9,8 +9,8 @@ let lastLetter = Number.NEGATIVE_INFINITY;
 for (const type of ["pointerdown", "paste", "keydown"]) {
   const note = (event: Event) => {
     // Copied cells come with their picture, too, and may be meant as text.
-    const isText = event instanceof ClipboardEvent && event.clipboardData?.types.includes("text/plain");
-    lastClick = type === "keydown" || isText ? Number.NEGATIVE_INFINITY : performance.now();
+    const hasText = event instanceof ClipboardEvent && event.clipboardData?.types.includes("text/plain");
+    lastClick = type === "keydown" || hasText ? Number.NEGATIVE_INFINITY : performance.now();
     if (event instanceof KeyboardEvent && isLetter(event)) lastLetter = performance.now();
   };
   globalThis.addEventListener?.(type, note, { capture: true });
@@ -18,6 +18,11 @@ for (const type of ["pointerdown", "paste", "keydown"]) {
 
 function isLetter({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   return key.length === 1 && key !== " " && !ctrlKey && !altKey && !metaKey;
+}
+
+/** The key writes something. AltGr, which some letters need, may count as both. */
+export function isText({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  return key.length === 1 && !metaKey && ctrlKey === altKey;
 }
 
 /** Whoever types a sentence answers nothing with its blanks and its end: one of them may have opened the window. */
@@ -68,10 +73,9 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
 
   const passOn = (event: KeyboardEvent) => {
     const { key, timeStamp, target } = event;
-    // AltGr, which some letters need, may count as both.
-    const isText = key === "Backspace" || (key.length === 1 && !event.metaKey && event.ctrlKey === event.altKey);
+    const isWriting = key === "Backspace" || isText(event);
     const hasFields = box.querySelector("input:not([type=checkbox]), textarea") !== null;
-    const isUseless = goesOn && isText && (target === box || key !== " ") && !hasFields;
+    const isUseless = goesOn && isWriting && (target === box || key !== " ") && !hasFields;
     const pressesButton = key === " " && !(target as Element).matches("input, textarea");
     const isTyped = isUseless || timeStamp - lastKey < typingPause;
     lastKey = timeStamp;
@@ -82,7 +86,7 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
       }
       return;
     }
-    if (interrupts && isText) {
+    if (interrupts && isWriting) {
       inBox = document.activeElement as HTMLElement;
       before.focus({ preventScroll: true }); // where the browser enters it now
       before.addEventListener("keydown", wait);

@@ -5,6 +5,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ask } from "../../ui/overlays.ts";
+import { isText } from "../../ui/passTyping.ts";
 import { icon } from "../../ui/pieces.ts";
 import { words } from "../../ui/texts.ts";
 
@@ -19,10 +20,9 @@ export async function picturePreview(file: File, write?: (text: string) => void)
   let hasWords = false;
   const writeOn = (event: KeyboardEvent) => {
     const { key, target } = event;
-    // AltGr, which some letters need, may count as both.
-    const isText = key.length === 1 && !event.metaKey && event.ctrlKey === event.altKey;
     // A blank that no word precedes presses the button.
-    if (!write || !isText || (key === " " && !hasWords) || (target as Element).matches("input, textarea")) return;
+    if (!write || !isText(event) || (key === " " && !hasWords) || (target as Element).matches("input, textarea"))
+      return;
     hasWords = true;
     write(key);
     event.preventDefault();

@@ -336,8 +336,8 @@ export function outbox(root: RootScope): Outbox {
     await loading;
     // Whoever has gone on to another dialog takes it for sent.
     for (const dialog of held) if (drafts.text(dialog) || drafts.changes(dialog).length) news.cameBack(dialog);
+    if (held.size) keep();
     held.clear();
-    keep();
     sent.forgetOld(now() - longestDelay);
     for (const message of sent.onTheWay()) if (!message.session) sendAgain(message);
     // An earlier page has left them.
