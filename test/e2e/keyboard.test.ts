@@ -407,4 +407,12 @@ test("what is typed after the key for a page, before that is loaded, arrives the
   });
   await page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
   await holds(ann, "For Boris");
+  // Nor the name of a file, before the system's chooser is there. Without a choice he writes on.
+  const asked = page.waitForEvent("filechooser");
+  await attach(ann, "File");
+  await asked;
+  await write(ann, "report.txt");
+  await page.locator("#chosenFiles").dispatchEvent("cancel");
+  await page.keyboard.type("!");
+  await holds(ann, "For Boris!");
 });

@@ -5,6 +5,7 @@ import { withFewMarks } from "./markup.ts";
 import { holdKeys, PageWindow } from "./pageWindow.ts";
 import { passTyping } from "./passTyping.ts";
 import { icon } from "./pieces.ts";
+import { isTypingAhead } from "./typedAhead.ts";
 
 /** What comes up over the page: menus, questions and short messages. All texts are drawn as text. */
 
@@ -57,6 +58,7 @@ export function openMenu(
   const run = (event: CustomEvent<{ value: ContextMenuItem }>) => {
     // A window that the entry opens gives the keyboard back to where it was, and the entry is gone by then.
     if (before instanceof HTMLElement && before !== document.body) before.focus({ preventScroll: true });
+    closed?.();
     (event.detail.value as RunnableItem).run?.();
   };
   menu.addEventListener("item-selected", run, { once: true }); // while it fades away it still has the keyboard
@@ -72,7 +74,7 @@ export function openMenu(
       menu.remove();
     }, 300); // the closing is still being drawn
     // The menu itself gives the focus back to its button, where the next blank would open it again.
-    if (closed) setTimeout(closed);
+    if (closed) setTimeout(() => isTypingAhead() || closed());
   });
   document.body.append(menu);
   if (place instanceof Element) {

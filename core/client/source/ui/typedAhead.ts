@@ -50,6 +50,12 @@ export function awaitWindow(): void {
   givingUp = setTimeout(stopAwaiting, patience);
 }
 
+/** So has a window of the system: this one loses the keyboard to it. What was typed before that is nobody's text. */
+export function awaitChooser(): void {
+  awaitWindow();
+  addEventListener("blur", stopAwaiting, { once: true });
+}
+
 /** What is typed now is for something that is still to come. */
 export const isTypingAhead = (): boolean => field !== undefined && document.activeElement === field;
 

@@ -10,6 +10,7 @@ import { attachActions } from "../../service/contributionPoints.ts";
 import { type OpenDialog, readDialogId } from "../../service/dialogIds.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { awaitChooser } from "../../ui/typedAhead.ts";
 import type { ChatTransfers } from "./chatTransfers.ts";
 import { addMediaActions } from "./mediaActions.ts";
 
@@ -60,6 +61,10 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
   root.HostErrors[CMD.errHost.eFileDownload] = ({ msg, params }) =>
     root.$broadcast("on_file_download_failed", [String(params[1]), msg]);
 
+  const choose = (open: (transfers: ChatTransfers) => void) => {
+    awaitChooser();
+    withTransfers(open);
+  };
   attachActions.add({
     id: "sendImageBtn",
     group: "attach",
@@ -67,7 +72,7 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     icon: "file-image-o",
     right: pictureRight,
     label: () => ovService.Lang(53),
-    run: ({ id }) => withTransfers((transfers) => transfers.choose(id, msgType.IMAGE_NEW)),
+    run: ({ id }) => choose((transfers) => transfers.choose(id, msgType.IMAGE_NEW)),
   });
   attachActions.add({
     id: "sendFilesBtn",
@@ -77,7 +82,7 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     key: { key: ovConst.keyCodes.f5 },
     right: fileRight,
     label: () => ovService.Lang(568),
-    run: ({ id }) => withTransfers((transfers) => transfers.choose(id, msgType.FILE_NEW)),
+    run: ({ id }) => choose((transfers) => transfers.choose(id, msgType.FILE_NEW)),
   });
   attachActions.add({
     id: "sendFolderBtn",
@@ -86,7 +91,7 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     icon: "folder-open-o",
     right: fileRight,
     label: () => ovService.Lang(974),
-    run: ({ id }) => withTransfers((transfers) => transfers.chooseFolder(id)),
+    run: ({ id }) => choose((transfers) => transfers.chooseFolder(id)),
   });
   root.sendPageFile = (dialog, source) =>
     withTransfers((transfers) => {

@@ -21,6 +21,7 @@ import type { Body } from "../../service/outbox/bodies.ts";
 import type { RefusedMessage } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { text } from "../../ui/texts.ts";
+import { stopAwaiting } from "../../ui/typedAhead.ts";
 import { filePreview, picturePreview } from "./previews.ts";
 import { type Chosen, togetherSender } from "./sendTogether.ts";
 
@@ -177,8 +178,10 @@ function openChooser(root: RootScope, options: Partial<HTMLInputElement>, take: 
   document.getElementById("chosenFiles")?.remove();
   const input = document.createElement("input");
   Object.assign(input, { id: "chosenFiles", type: "file", multiple: true, hidden: true, ...options });
+  input.addEventListener("cancel", stopAwaiting);
   input.addEventListener("change", () => {
     input.remove();
+    stopAwaiting();
     // The browser asks whether to send a folder. Whoever says no has chosen nothing.
     if (input.files?.length) take([...input.files]);
     // Enter would open the menu again.
