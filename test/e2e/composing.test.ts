@@ -70,7 +70,13 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
   });
   assert.deepEqual(copied, ["text/plain", "So a <b> & c😃, right?"]);
 
-  await attach(ann, "Code");
+  // What is typed before its window is there belongs to the code.
+  await ann.page.locator("#clipPopupButton").click();
+  await entry.evaluate(async (entry: HTMLElement) => {
+    entry.click();
+    await new Promise((later) => setTimeout(later));
+    document.execCommand("insertText", false, "// ");
+  });
   const area = ann.page.getByRole("textbox", { name: "Code" });
   await area.evaluate((area) => {
     area.focus();
@@ -78,7 +84,7 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
     clipboardData.setData("text/plain", "    if (a) {\r\n      b();\r\n \r\n    }");
     area.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
   });
-  const code = "if (a) {\n  b();\n\n}";
+  const code = "// if (a) {\n  b();\n\n}";
   // What was not sent waits there.
   await keyboard.press("Escape");
   await area.waitFor({ state: "detached" });
