@@ -143,6 +143,7 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   assert.equal(await page.locator("#broadcastText").inputValue(), "");
   // The next time nobody is chosen, wherever one comes from, and the list that was open has its people again.
   await page.locator("#filterRecipients input").fill("");
+  await openPage(client, "HistoryBroadcast");
   await open(client, OLENA);
   await openPage(client, "SendBroadcast");
   await page.getByText("Current list").waitFor();

@@ -65,6 +65,10 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   let sent: Sent | undefined;
   /** Whoever has only looked at a page that lay over this one comes back to the people whom he has chosen. */
   let wasLeft = true;
+  // From there he may also go on to a dialog.
+  root.$on("setChatViewAndTools", () => {
+    wasLeft ||= root.GetChatType() !== "SendBroadcast";
+  });
   /** For whom the text in the field was begun, and by which user: the people of a dialog that he looks into don't get it. */
   let begunFor: { user: string; uins: readonly number[] } | undefined;
 
@@ -288,7 +292,6 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       element.querySelector("textarea")?.focus();
     },
     hide() {
-      wasLeft = root.visibleFrame() !== "SendBroadcast";
       const isBegun = draft.text.trim() !== "" || files.length > 0;
       begunFor = isBegun ? { user: userKey(), uins: [...recipients.chosen] } : undefined;
     },
