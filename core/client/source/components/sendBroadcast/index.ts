@@ -154,7 +154,8 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     sent = undefined;
     keptSent.forget();
     // What was written and attached since belongs to the next one.
-    if (draft.text.trim() === written) draft.keep("");
+    const typed = draft.text.trimStart();
+    if (typed.startsWith(written)) draft.keep(typed.slice(written.length).trimStart());
     setFiles(files.filter(({ Hash }) => !gone.some((file) => file.Hash === Hash)));
     toast(ovService.Lang(642));
   }
@@ -256,7 +257,16 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
             }}
           />
         </label>
-        <button type="button" id="sendBroadcast" class="ov-primary" ?disabled=${!count || sent?.isAwaited === true} @click=${send}>
+        <button
+          type="button"
+          id="sendBroadcast"
+          class="ov-primary"
+          ?disabled=${!count || sent?.isAwaited === true}
+          @click=${({ detail }: MouseEvent) => {
+            // The field may be empty again before the second half of a double click.
+            if (detail < 2) send();
+          }}
+        >
           ${ovService.Lang(623)}${count ? ` (${count})` : ""}
         </button>
       </div>`;
