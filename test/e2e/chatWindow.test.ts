@@ -306,9 +306,11 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   hand = await moveMouse();
   server.delay(CMD.cs_get_users_list, () => page.waitForTimeout(400));
   await page.getByText("All registered").click();
+  await page.keyboard.press("ArrowDown");
   await page.waitForTimeout(800);
   const third = page.locator(".ov-recipient:nth-child(3)");
   assert.equal(await third.innerText(), "Common contact list");
   await stopMouse(hand);
   await third.getByText("Борис").waitFor();
+  await page.locator(".ov-recipient[data-active]", { hasText: "Common contact list" }).waitFor();
 });

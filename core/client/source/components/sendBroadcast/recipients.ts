@@ -70,7 +70,7 @@ export class Recipients {
 
   filter(text: string): void {
     this.#wanted = text;
-    this.#active = 0;
+    this.#active = -1;
     this.refresh();
   }
 
@@ -80,7 +80,16 @@ export class Recipients {
   }
 
   refresh(): void {
-    this.#list.items = this.#rows();
+    const rows = this.#rows();
+    const active = this.#list.items[this.#active]?.id;
+    const isInView = this.#list.isInView(this.#active);
+    // The keys stay with whom they have reached, also when a list comes in above him.
+    this.#active = Math.max(
+      rows.findIndex(({ id }) => id === active),
+      0,
+    );
+    this.#list.items = rows;
+    if (isInView && document.activeElement === this.element) this.#list.reveal(this.#active);
   }
 
   /** For the arrow down in the field above. Who searches looks for a person. */
