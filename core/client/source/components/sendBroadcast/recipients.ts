@@ -21,6 +21,8 @@ interface Row {
   level: number;
   name: string;
   user?: ContactUser;
+  /** Of a group. */
+  nodes?: readonly ContactNode[];
   isOpen?: boolean;
 }
 
@@ -107,7 +109,7 @@ export class Recipients {
       const found = left.get(undefined) ?? [];
       if (isFiltered && !found.length) continue;
       const isOpen = isFiltered || this.#open.has(name);
-      rows.push({ id: name, level: 0, name, isOpen });
+      rows.push({ id: name, level: 0, name, nodes, isOpen });
       if (isOpen && !load) this.#add(rows, name, found, left, 1, isFiltered);
     }
     return rows;
@@ -134,13 +136,25 @@ export class Recipients {
       }
       const id = `${path}/${node.GroupID}`;
       const isOpen = isFiltered || this.#open.has(id);
-      rows.push({ id, level, name: node.DisplayName, isOpen });
+      rows.push({ id, level, name: node.DisplayName, nodes: node.data, isOpen });
       if (isOpen) this.#add(rows, id, left.get(node) ?? [], left, level + 1, isFiltered);
     }
   }
 
-  #draw({ id, level, name, user, isOpen }: Row, index: number): TemplateResult {
+  /** Whoever stands there more than once gets it once. */
+  #chosenIn(nodes: readonly ContactNode[], found = new Set<number>()): Set<number> {
+    if (!this.chosen.size) return found;
+    for (const node of nodes) {
+      if (node.IsGroup) this.#chosenIn(node.data, found);
+      else if (this.chosen.has(Number(node.UIN))) found.add(Number(node.UIN));
+    }
+    return found;
+  }
+
+  #draw({ id, level, name, user, nodes = [], isOpen }: Row, index: number): TemplateResult {
     const isChosen = user && this.chosen.has(Number(user.UIN));
+    // Nobody is chosen unseen, be it in a closed group.
+    const inside = this.#chosenIn(nodes).size;
     const sign = user ? (isChosen ? "check-square" : "square-o") : `angle-${isOpen ? "down" : "right"}`;
     return html`<div
       id="recipient-${index}"
@@ -159,6 +173,7 @@ export class Recipients {
     >
       ${icon(`${sign} fa-fw`)}<span class="ov-cut" ?data-lead=${Boolean(user?.TeamLead)}>${name}</span>
       ${user ? html`<span class="ov-item-time">${user.UIN}</span>` : ""}
+      ${inside ? html`<span class="ov-item-time">${icon("check-square")} ${inside}</span>` : ""}
     </div>`;
   }
 
