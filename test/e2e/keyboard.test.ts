@@ -408,11 +408,13 @@ test("what is typed after the key for a page, before that is loaded, arrives the
   await page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
   await holds(ann, "For Boris");
   // Nor the name of a file, before the system's chooser is there. Without a choice he writes on.
-  const asked = page.waitForEvent("filechooser");
+  let choosers = 0;
+  page.on("filechooser", () => choosers++);
   await attach(ann, "File");
-  await asked;
+  await page.keyboard.press("F5");
   await write(ann, "report.txt");
   await page.locator("#chosenFiles").dispatchEvent("cancel");
   await page.keyboard.type("!");
   await holds(ann, "For Boris!");
+  assert.equal(choosers, 1);
 });

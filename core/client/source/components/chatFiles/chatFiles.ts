@@ -10,7 +10,7 @@ import { attachActions } from "../../service/contributionPoints.ts";
 import { type OpenDialog, readDialogId } from "../../service/dialogIds.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { awaitChooser } from "../../ui/typedAhead.ts";
+import { awaitChooser, isTypingAhead } from "../../ui/typedAhead.ts";
 import type { ChatTransfers } from "./chatTransfers.ts";
 import { addMediaActions } from "./mediaActions.ts";
 
@@ -62,6 +62,8 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     root.$broadcast("on_file_download_failed", [String(params[1]), msg]);
 
   const choose = (open: (transfers: ChatTransfers) => void) => {
+    // Whoever presses the key again, since nothing has come up yet, means one chooser.
+    if (isTypingAhead()) return;
     awaitChooser();
     withTransfers(open);
   };
