@@ -109,6 +109,14 @@ test("a conference that others end takes nobody to other people in the middle of
   await page.locator("#chatTransfers").getByText("Alder: The server did not take it").waitFor();
   await page.locator("#enterChatTextChatFrame").press("Control+V");
   assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "See you\nBetween \nHello all");
+
+  // Nor from the page that he has opened since.
+  await row(page, "Кава").click();
+  const last = await openRow(page, "Кава").getAttribute("id");
+  await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "SendBroadcast" }]));
+  end(Number(last?.match(/\d+/)));
+  await row(page, "Кава").waitFor({ state: "detached" });
+  assert.ok(await page.locator("#SendBroadcast").isVisible());
 });
 
 test("the window's columns, lists and tools are found as they were left", async (t) => {

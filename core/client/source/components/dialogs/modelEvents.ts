@@ -1,6 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { readDialogId } from "../../service/dialogIds.ts";
 import { isWriting } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { conferenceId, type DialogItem, type DialogRows, privateId } from "./dialogRows.ts";
@@ -124,16 +125,18 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
 
   /**
    * The open dialog is gone: the next one opens, or the place where one begins. Others can end a dialog at any moment, and
-   * what is being written must not go on in front of other people.
+   * what is being written must not go on in front of other people. A page in its place, or over it, stays.
    */
   function goOn(next: DialogItem | undefined, keepsKeyboard: boolean): void {
-    if (next && !keepsKeyboard) {
+    if (next && !keepsKeyboard && root.visibleFrame() === "ChatFrame") {
       panel.open(next);
       return;
     }
     rows.selected = "";
-    root.SetPrivate(-1);
-    root.showWelcome();
+    if (readDialogId(root.GetChatTypeID())) {
+      root.SetPrivate(-1);
+      root.showWelcome();
+    }
     changed();
   }
 }
