@@ -85,7 +85,8 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
   });
   // Whoever has pasted it may press Enter at once. His words to it wait in the input.
   await ann.page.locator("vaadin-confirm-dialog vaadin-button:focus").waitFor();
-  await ann.page.keyboard.type("Like this?");
+  await ann.page.keyboard.type("Like this");
+  await ann.page.keyboard.press("Shift+?");
   await ann.page.keyboard.press("Enter");
 
   const picture = boris.page.locator(".chatImage > img");
