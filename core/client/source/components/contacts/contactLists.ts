@@ -1,5 +1,19 @@
-import type { ContactGroup, ContactNode, ContactUser } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type {
+  ContactGroup,
+  ContactNode,
+  ContactRecord,
+  ContactUser,
+} from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { unknownName } from "../../ui/unknownName.ts";
+
+/** The directory hears of new names before the list does; whom it does not know keeps the name that came with the list. */
+export function withKnownName(root: RootScope, record: ContactRecord): ContactRecord {
+  if (record.UIN === undefined || record.UIN === -1) return record;
+  const name = root.getDisplayName(record.UIN);
+  return name && name !== unknownName && name !== record.DisplayName ? { ...record, DisplayName: name } : record;
+}
 
 /** Groups before people, each by name; people by number when the user wants them so. */
 export function sortContacts(nodes: ContactNode[], byNumber: boolean): void {

@@ -8,8 +8,7 @@ import { registerView } from "../../service/views.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
 import { awaitedState, type Content, emptyState } from "../../ui/pieces.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
-import { unknownName } from "../../ui/unknownName.ts";
-import { sortContacts } from "./contactLists.ts";
+import { sortContacts, withKnownName } from "./contactLists.ts";
 import { ContactTree, type TreeState } from "./contactTree.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -158,11 +157,4 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
     },
   });
   return tool;
-}
-
-/** The directory hears of new names before the list does; whom it does not know keeps the name that came with the list. */
-function withKnownName(root: RootScope, record: ContactRecord): ContactRecord {
-  if (record.UIN === undefined || record.UIN === -1) return record;
-  const name = root.getDisplayName(record.UIN);
-  return name && name !== unknownName && name !== record.DisplayName ? { ...record, DisplayName: name } : record;
 }

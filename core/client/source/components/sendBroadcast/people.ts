@@ -5,6 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { whenStill } from "../../ui/drawSoon.ts";
+import { withKnownName } from "../contacts/contactLists.ts";
 import type { Recipients, Source } from "./recipients.ts";
 
 type TakePeople = (nodes: ContactNode[]) => void;
@@ -31,7 +32,11 @@ export function loadPeople(root: RootScope, recipients: Recipients, before: read
   source(624, users(1));
   source(625, users(2));
   const tree = (code: typeof CMD.cs_get_common_contacts_list | typeof CMD.cs_get_contacts_list) => (take: TakePeople) =>
-    root.SendCMDToServer([code, ovConst.SessionID, (records) => take(ovService.convertDataToTree(records))]);
+    root.SendCMDToServer([
+      code,
+      ovConst.SessionID,
+      (records) => take(ovService.convertDataToTree(records.map((record) => withKnownName(root, record)))),
+    ]);
   source(626, tree(CMD.cs_get_common_contacts_list), PublicContacts !== 0);
   source(627, tree(CMD.cs_get_contacts_list), PersonalContacts !== 0);
   addOpenDialog();
