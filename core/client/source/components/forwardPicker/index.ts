@@ -180,6 +180,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       ${icon(chosen.has(id) ? "check-square" : "square-o")}
       ${isConference ? conferencePicture(number) : personPicture(number, name, kind, "small")}
       <span class="ov-cut">${name}</span>${sign ? icon(sign) : ""}
+      ${isConference || !number ? "" : html`<span class="ov-item-time">${number}</span>`}
     </div>`;
   }
 
