@@ -133,8 +133,8 @@ test("what happens on the desktop reaches the page", async () => {
   await tell(CMD.ce_show_notify, "Ann\uffffMiller", "Hello\u000bthere", "UIN-5");
   assert.deepEqual(await given, ["Ann Miller", "Hello there"], "without the signs that keep a notice away");
   await client.called("Tray.setImage", 2);
-  const clicked = await told(client, CMD.ec_open_dialog, () => client.order("notification", "click"));
-  const opened = clicked.find(([code]) => code === CMD.ec_open_dialog);
+  // Before the window comes: what its user types there is for this dialog.
+  const [opened] = await told(client, CMD.ec_main_window_state, () => client.order("notification", "click"));
   assert.deepEqual(opened, [CMD.ec_open_dialog, { itemID: "UIN-5" }]);
 
   // Read at another computer: only the notice of that dialog goes.

@@ -3,7 +3,7 @@ import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { error, messageOf, warn } from "../quorlConsole.ts";
 import { OVPathes } from "../records.ts";
 import type { HostContext } from "./handlers.ts";
-import { bringForward, type Shell } from "./program.ts";
+import { bringForward, pageAnswers, type Shell } from "./program.ts";
 import type { Tray } from "./Tray.ts";
 
 /** How the client draws attention while its window isn't in front. */
@@ -51,10 +51,12 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
       icon: `${OVPathes.Images}256x256.png`,
     });
     current = { notice, itemID };
-    notice.on("click", () => {
-      bringForward(window);
+    notice.on("click", async () => {
       host.send(CMD.ec_open_dialog, { itemID });
       notice.close();
+      // A busy page would give the first words of the answer to the partner of the dialog that was open before.
+      await pageAnswers(window);
+      bringForward(window);
     });
     notice.on("failed", (_event, reason) => error(`Notification failed: ${reason}`));
     notice.show();

@@ -39,8 +39,7 @@ export function createProgram(shell: Shell, window: BrowserWindow, stopPlugins: 
   return {
     closeProgram,
     async closeHungProgram() {
-      const answer = window.webContents.executeJavaScript("true").catch(() => true);
-      if (!(await Promise.race([answer, wait(patience, false)]))) await closeProgram();
+      if (!(await pageAnswers(window))) await closeProgram();
     },
     showProgram: () => bringForward(window),
     hideProgram() {
@@ -57,6 +56,12 @@ export function createProgram(shell: Shell, window: BrowserWindow, stopPlugins: 
       else window.unmaximize();
     },
   };
+}
+
+/** Waits until the page has time for what comes next; false when it hangs. */
+export function pageAnswers({ webContents }: BrowserWindow): Promise<boolean> {
+  const answer = webContents.executeJavaScript("true").catch(() => true);
+  return Promise.race([answer, wait(patience, false)]);
 }
 
 /** Shows a window that is hidden, minimised or behind others. */
