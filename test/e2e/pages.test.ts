@@ -133,9 +133,11 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   server.refuse(CMD.cs_send_broadcast, 279);
   await page.locator("#sendBroadcast").click();
   await page.getByRole("alertdialog").getByRole("button").click();
-  // Whoever has chosen somebody may write on at once, and send it from there.
+  // Whoever has chosen a file or somebody may write on at once, and send it from there.
+  await page.locator("#SendBroadcast input[type=file]").focus();
+  await page.keyboard.type("I");
   await page.locator(".ov-recipient[aria-selected=true]").first().click();
-  await page.keyboard.type("I, too");
+  await page.keyboard.type(", too");
   assert.equal(await page.locator("#broadcastText").inputValue(), `${hostile}I, too`);
   await page.locator(".ov-recipient", { hasText: "Борис" }).first().click();
   await page.keyboard.press("Control+Enter");

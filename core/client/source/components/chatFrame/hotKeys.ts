@@ -32,7 +32,7 @@ interface Parts {
 
 const keys = ovConst.keyCodes;
 /** Where somebody writes. The pages of the server have fields of their own. */
-const writable = "input:not([type=checkbox]), textarea, iframe";
+const writable = "input:not([type=checkbox], [type=file]), textarea, iframe";
 /** The controls of calls and conferences lie over the page. */
 const callPlaces = ".floating-cpanel-host, .ov-media-window";
 /** Where letters have no other meaning. A menu or a question that has had its answer keeps the focus while it fades away. */

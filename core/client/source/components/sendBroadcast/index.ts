@@ -17,6 +17,7 @@ import { momentField, stillToCome } from "../../ui/momentField.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
+import { awaitChooser } from "../../ui/typedAhead.ts";
 import { loadPeople } from "./people.ts";
 import { Recipients } from "./recipients.ts";
 
@@ -250,6 +251,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
           <input
             type="file"
             multiple
+            @click=${awaitChooser}
             @change=${({ currentTarget }: Event) => {
               const input = currentTarget as HTMLInputElement;
               upload([...(input.files ?? [])]);
