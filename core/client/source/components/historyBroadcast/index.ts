@@ -11,6 +11,7 @@ import { withReturns } from "../../service/outbox/bodies.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
+import { whenStill } from "../../ui/drawSoon.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { LongList } from "../../ui/longList.ts";
 import { personItem } from "../../ui/person.ts";
@@ -55,10 +56,15 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
             recipients.set(UIN, known);
           }
         }
-        isLoaded = true;
-        list.items = [...recipients.values()];
-        chosen = list.items[0];
-        draw();
+        const take = () => {
+          isLoaded = true;
+          const all = [...recipients.values()];
+          chosen = recipients.get(chosen?.UIN ?? 0) ?? all[0];
+          list.items = all;
+          draw();
+        };
+        if (isLoaded) whenStill(take);
+        else take();
       },
     ]);
   }
