@@ -200,7 +200,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
         ${search} ${list.items.length ? list.element : listed === searched ? emptyState("search", ovService.Lang(696)) : awaitedSoon()} ${comment}
       </div>`,
       buttons: html`<vaadin-button theme="primary" ?disabled=${!chosen.size} @click=${send}>
-        ${ovService.Lang(986)}
+        ${ovService.Lang(986)}${chosen.size > 1 ? ` (${chosen.size})` : ""}
       </vaadin-button>`,
     });
   }
