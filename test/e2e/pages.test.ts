@@ -64,10 +64,15 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
     await page.getByRole("menuitem", { name: action }).click();
     await page.getByRole("button", { name: button, exact: true }).waitFor();
   }
+  // The key for it means the one that the keys have reached.
+  await page.getByText("Next door").click();
+  await page.keyboard.press("ContextMenu");
+  await page.getByRole("menuitem", { name: "Select all" }).click();
+  await page.getByRole("button", { name: "Send broadcast (1)", exact: true }).waitFor();
+  await page.locator(".ov-recipient", { hasText: OLENA }).last().click();
   // That of a person is about those in view, and not about closed lists.
   await page.locator(".ov-recipient", { hasText: BORIS }).waitFor();
   await page.getByText("All registered").click();
-  await page.getByText("Next door").click();
   await page.locator(".ov-recipient", { hasText: OLENA }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Select all" }).click();
   await page.getByRole("button", { name: "Send broadcast (1)", exact: true }).waitFor();

@@ -2,7 +2,7 @@ import { html, type TemplateResult } from "lit";
 import type { ContactNode, ContactUser } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { LongList } from "../../ui/longList.ts";
-import { openMenu } from "../../ui/overlays.ts";
+import { type MenuPlace, openMenu } from "../../ui/overlays.ts";
 import { icon } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 import { type Filtered, filterContacts } from "../contacts/contactLists.ts";
@@ -54,8 +54,10 @@ export class Recipients {
     this.element.addEventListener("keydown", (event) => this.#press(event));
     this.element.addEventListener("contextmenu", (event) => {
       event.preventDefault();
-      const index = (event.target as HTMLElement).closest(".ov-recipient")?.id.replace("recipient-", "");
-      this.#menu({ x: event.clientX, y: event.clientY }, this.#list.items[Number(index)]);
+      // The menu key means the row that the keys have reached.
+      const reached = event.button < 0 && this.element.querySelector("[data-active]");
+      const row = reached || (event.target as HTMLElement).closest(".ov-recipient");
+      this.#menu(reached || event, this.#list.items[Number(row?.id.replace("recipient-", ""))]);
     });
   }
 
@@ -215,7 +217,7 @@ export class Recipients {
   }
 
   /** On a group it is about the people in there. */
-  #menu(place: { x: number; y: number }, row?: Row): void {
+  #menu(place: MenuPlace, row?: Row): void {
     const group = row?.user ? undefined : row;
     const meant = this.#everybody(group);
     // Its people are still to be fetched.
