@@ -264,17 +264,21 @@ test("a colleague's signal brings the window forward, but not what its user is t
   assert.match(await client.page.evaluate(() => String(getSelection())), /\w/);
 });
 
-test("the last user's messages leave the desktop with him", async () => {
+test("messages leave the desktop when they are deleted, and with the user", async () => {
   await using server = await startServer();
   await using client = await startClient({ server, env: { XDG_CURRENT_DESKTOP: "Unity" } });
   await logIn(client, "ann");
   await client.called("app.setBadgeCount");
   await client.closeWindow();
-  server.say("boris", "ann", "For you alone");
+  const { idx } = server.say("boris", "ann", "For Olena alone");
   await client.called("Notification.show");
   assert.deepEqual((await client.called("app.setBadgeCount", 2)).args, [1]);
-  client.order("tray", "Change user");
+  server.say("boris", "ann", JSON.stringify({ Idx: idx, Type: 0 }), CMD.msgType.ADM_DELETE_MESSAGE);
   await client.called("Notification.close");
+  server.say("boris", "ann", "For you alone");
+  await client.called("Notification.show", 2);
+  client.order("tray", "Change user");
+  await client.called("Notification.close", 2);
   assert.deepEqual((await client.called("app.setBadgeCount", 3)).args, [0]);
 });
 

@@ -253,6 +253,8 @@ export class OvMessageRender {
       if (message.History) this.#deleted.add(`${frame.id}-${found}`);
     } else if (found) {
       this.#tellPlugins("removed", frame, found);
+      // The notification is about the last one. It may wait on the desktop for hours.
+      if (!found.nextElementSibling) tellHost(CMD.ce_hide_notify, frame.id);
       removeNode(found);
     }
   }
