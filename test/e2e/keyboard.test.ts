@@ -389,8 +389,9 @@ test("what is typed after the key for a page, before that is loaded, arrives the
     await holds(ann, "For Boris");
   }
 
-  // Nor does the partner get a password that is typed right after the click on what asks for it.
+  // Nor does the partner get a password that is typed right after the click, or two, on what asks for it.
   await page.locator("#btn_QrCode").evaluate((button: HTMLElement) => {
+    button.click();
     button.click();
     document.execCommand("insertText", false, "secret");
   });

@@ -112,18 +112,19 @@ function registerLateView<V extends PlacedName>(root: RootScope, name: V, { load
 
 function registerLateWindow<W extends WindowName>(root: RootScope, name: W, { load, hears }: ViewRow<W>): void {
   if (!load) return;
-  let wasShown = false;
+  let wishes = 0;
   const withWindow = late(
     async () => (await load()).createWindow(root),
     () => root.$broadcast("shortErrorMsg", [text("view.failed")]),
   );
   root.$on(`show${name}` as "showQrCode", (_event, [params]) => {
-    wasShown = true;
+    const mine = ++wishes;
     awaitWindow();
-    withWindow((view) => view.show(params));
+    // Whoever double-clicks before it is loaded wants it once.
+    withWindow((view) => mine === wishes && view.show(params));
   });
   root.$on(`hide${name}` as "hideQrCode", () => {
-    if (wasShown) withWindow((view) => view.hide?.());
+    if (wishes) withWindow((view) => view.hide?.());
   });
   hear(root, hears, withWindow);
 }

@@ -9,7 +9,7 @@ import { lastOwnText, mayEdit } from "../../service/ovMessageRender/drawnMessage
 import type { Action, ContributionPoint } from "../../ui/contributions.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { isPageCovered } from "../../ui/pageWindow.ts";
-import { awaitWindow } from "../../ui/typedAhead.ts";
+import { awaitWindow, isTypingAhead } from "../../ui/typedAhead.ts";
 import { changeLayout } from "./keyboardLayouts.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Quoting } from "./quoting.ts";
@@ -165,7 +165,8 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     const target = event.target as Element;
     const { activeElement } = document;
     // A form may wait for its field to be left; a call doesn't.
-    const writes = activeElement === input || (activeElement?.matches(writable) && target.closest(callPlaces));
+    const writes =
+      activeElement === input || isTypingAhead() || (activeElement?.matches(writable) && target.closest(callPlaces));
     // Nobody writes behind pictures that fill the window, and no button there needs the keyboard.
     if (isFilledByPictures() ? activeElement !== document.body : !writes) return;
     if (target.closest(buttons)) event.preventDefault();
