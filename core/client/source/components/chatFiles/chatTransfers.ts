@@ -20,6 +20,7 @@ import { dialogName, readDialogId } from "../../service/dialogIds.ts";
 import type { Body } from "../../service/outbox/bodies.ts";
 import type { RefusedMessage } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { stopAwaiting } from "../../ui/typedAhead.ts";
 import { filePreview, picturePreview } from "./previews.ts";
@@ -182,8 +183,9 @@ function openChooser(root: RootScope, options: Partial<HTMLInputElement>, take: 
   input.addEventListener("change", () => {
     input.remove();
     stopAwaiting();
-    // The browser asks whether to send a folder. Whoever says no has chosen nothing.
+    // The browser asks whether to send a folder. Whoever writes on may say no without having seen that.
     if (input.files?.length) take([...input.files]);
+    else toast(text("transfer.noFolder"));
     // Enter would open the menu again.
     root.$broadcast("focusToEnterChat");
   });
