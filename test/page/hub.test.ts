@@ -32,6 +32,7 @@ globalThis.orvaneHost = {
 // Nobody is writing.
 globalThis.document = {
   activeElement: null,
+  body: { children: [] },
   getElementById: () => null,
   querySelector: () => null,
   hasFocus: () => true,

@@ -27,9 +27,10 @@ export function returnToComputer(): boolean {
 export function isFilledByPictures(): boolean {
   const { document } = globalThis;
   if (document?.fullscreenElement) return true;
-  // Each message asks. One by one they are soon found, also where a long day has filled the page.
-  const full = ['.ov-media-window[data-mode="full"]', ".webinar-media-maximized"];
-  return full.some((place) => document?.querySelector(place));
+  // Each key and each message asks, so only their places are searched: a long day fills the rest of the page.
+  const isFull = (window: Element) => window.matches('.ov-media-window[data-mode="full"]');
+  if ([...(document?.body.children ?? [])].some(isFull)) return true;
+  return Boolean(document?.querySelector("#webinarMediaWrapper .webinar-media-maximized"));
 }
 
 /** What kept him from seeing the dialog is gone. */
