@@ -81,6 +81,8 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   async function redirect(): Promise<void> {
     const { dialog, isVisible } = conversation;
     if (!isVisible || !dialog || dialog.isConference || !ovService.checkRights(CMD.RS.QAllowRedirectDialogs)) return;
+    // Whoever presses the key again, since nothing has come up yet, means one window.
+    if (isTypingAhead()) return;
     awaitWindow();
     const { redirectPartner } = await import("../privateInfo/redirect.ts");
     redirectPartner(root, dialog.number);
