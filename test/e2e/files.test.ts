@@ -55,7 +55,8 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
   // Once another file has taken its place, it is fetched anew.
   const later = join(folder, "later.bin");
   writeFileSync(later, "later");
-  await attachFiles(ann, "File", later);
+  // It is no picture, wherever it was chosen.
+  await attachFiles(ann, "Image", later);
   boris.order("dialog", { canceled: false, filePath: saved });
   await boris.page.locator(".openOrDownloadFile", { hasText: "later.bin" }).click();
   while (readFileSync(saved, "latin1") !== "later") await boris.page.waitForTimeout(50);

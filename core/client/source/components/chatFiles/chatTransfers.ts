@@ -62,7 +62,11 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
 
   function choose(dialog: string, Type: number): void {
     const accept = Type === msgType.IMAGE_NEW ? pictures : "";
-    openChooser(root, { accept }, (files) => send(files, Type, dialog, "n_file"));
+    // The chooser can be told to show all files. Whoever got one of those as a picture would see nothing.
+    const typeOf = ({ type }: File) => (accept && !type.startsWith("image/") ? msgType.FILE_NEW : Type);
+    openChooser(root, { accept }, (files) => {
+      for (const [type, some] of Map.groupBy(files, typeOf)) send(some, type, dialog, "n_file");
+    });
   }
 
   function send(files: File[], Type: number, dialog: string, counter: string): void {
