@@ -29,6 +29,8 @@ import { type Chosen, togetherSender } from "./sendTogether.ts";
 const { msgType } = CMD;
 
 const pictures = "image/png, image/gif, image/jpeg, image/jpg";
+/** What a browser can show as a picture. The photos of some phones are none of these. */
+const shownTypes = /^image\/(png|gif|jpeg|webp|bmp|avif|svg)/;
 /** Larger pictures travel as files, in bytes. */
 const largestPicture = 10_000_000;
 
@@ -63,7 +65,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   function choose(dialog: string, Type: number): void {
     const accept = Type === msgType.IMAGE_NEW ? pictures : "";
     // The chooser can be told to show all files. Whoever got one of those as a picture would see nothing.
-    const typeOf = ({ type }: File) => (accept && !type.startsWith("image/") ? msgType.FILE_NEW : Type);
+    const typeOf = ({ type }: File) => (accept && !shownTypes.test(type) ? msgType.FILE_NEW : Type);
     openChooser(root, { accept }, (files) => {
       for (const [type, some] of Map.groupBy(files, typeOf)) send(some, type, dialog, "n_file");
     });
