@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
@@ -48,6 +48,8 @@ test("a folder of a thousand files goes out as one message, and comes back whole
   server.disturb("files", { late: async () => server.cut("boris") });
   const summer = await download("Download this folder", 1);
   assert.equal(summer, join(home, "summer"));
+  const [{ defaultPath }] = (await boris.called("dialog.showOpenDialog")).args as [{ defaultPath: string }];
+  assert.ok(existsSync(defaultPath), "a folder is offered");
   assert.deepEqual(contentOf(summer), contentOf(join(sent, "summer")));
   // Whoever has changed something there is asked first.
   writeFileSync(join(summer, "1.jpg"), "mine");

@@ -55,7 +55,7 @@ export function makeFileTools(
   /** Asks for a folder, and fills one of its own in there. */
   async function downloadBundle(bundle: BundleDownload): Promise<void> {
     const own = loginsOfOne(session);
-    const parent = await dialogs.chooseFolder("");
+    const parent = await dialogs.chooseFolder(settings.download_folder);
     if (!parent || !(await dialogs.mayFill(rootOf(bundle, parent)))) return;
     const root = await downloads.run(bundle.Caption || bundle.BundleID, undefined, (transfer) => {
       const progress = new Pacer(({ name, done, total }: BundleProgress) =>
