@@ -324,6 +324,17 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await asked;
   await reconnect(client, () => server.cut("ann"));
   await page.locator("#ConfManagerWindow").getByText("Budget").click();
+  // Nobody takes a broadcast for sent that went with the connection, whatever he does meanwhile.
+  await openPage(client, "SendBroadcast");
+  await page.getByText("All registered").click();
+  await page.locator(".ov-recipient", { hasText: BORIS }).first().click();
+  await page.locator("#broadcastText").fill("Fire drill at three");
+  const isSending = server.lose(CMD.cs_send_broadcast);
+  await page.locator("#sendBroadcast").click();
+  await isSending;
+  await openPage(client, "BBS");
+  await reconnect(client, () => server.cut("ann"));
+  await page.getByText("Your broadcast was not sent").waitFor();
 
   await page.locator("#btn_MainMenu").click();
   await page.locator("#menuUserProfile").click();

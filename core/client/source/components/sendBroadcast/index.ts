@@ -40,6 +40,8 @@ interface Sent {
 const { RS, msgType } = CMD;
 const lastMinute = [23, 55] as const;
 const patience = 30_000;
+/** So long its author is told that a broadcast was not sent: nothing else tells him. */
+const newsTime = 20_000;
 /** Clocks are never quite the same. */
 const tolerance = 5000;
 /** In the order of the server's numbers. */
@@ -175,8 +177,10 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       ...[2, time(-1), time(1)],
       (broadcasts) => {
         if (sent !== looked) return;
-        if (broadcasts.some(isIt)) arrived({ ID: 0 });
-        else stopWaiting();
+        if (broadcasts.some(isIt)) return arrived({ ID: 0 });
+        // Its author may have gone on to something else.
+        if (looked.isAwaited) toast(text("broadcast.notSent"), "error", newsTime);
+        stopWaiting();
       },
     ]);
   }
