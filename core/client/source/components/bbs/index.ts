@@ -13,9 +13,10 @@ import { drawSoon, whenStill } from "../../ui/drawSoon.ts";
 import { checkbox } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { momentField, stillToCome } from "../../ui/momentField.ts";
+import { toast } from "../../ui/overlays.ts";
 import { personPicture } from "../../ui/person.ts";
 import { awaitedState, emptyState, icon, toolButton } from "../../ui/pieces.ts";
-import { words } from "../../ui/texts.ts";
+import { text, words } from "../../ui/texts.ts";
 
 type Notice = ServerMessages[typeof CMD.sc_bbs_body][number];
 
@@ -25,6 +26,8 @@ const pageSize = 50;
 const edge = 600;
 /** A notice that is not on the board so long after the server has read it is lost. */
 const patience = 10_000;
+/** So long its author is told. */
+const newsTime = 20_000;
 /** So old clients wrote a line end. */
 const oldSign = "\u041e\u00ac";
 
@@ -67,9 +70,9 @@ export function createView(root: RootScope): View<"BBS"> {
           sent.keep("");
           allowNext();
         } else if (sendingIn === ovConst.SessionID) {
-          waiting ??= setTimeout(allowNext, patience);
+          waiting ??= setTimeout(giveUp, patience);
         } else {
-          allowNext();
+          giveUp();
         }
         draw();
       },
@@ -106,6 +109,12 @@ export function createView(root: RootScope): View<"BBS"> {
     // On a line that stalls the notice may arrive at any time: only this answer tells that it has been read.
     load();
     draw();
+  }
+
+  /** Its author may have gone on to something else. */
+  function giveUp(): void {
+    if (sendingIn) toast(text("board.notSent"), "error", newsTime);
+    allowNext();
   }
 
   function allowNext(): void {
@@ -191,7 +200,7 @@ export function createView(root: RootScope): View<"BBS"> {
   }
 
   function refresh(): void {
-    if (place?.hidden === false) load();
+    if (place?.hidden === false || sendingIn) load();
   }
 
   root.$on("refreshBBS", () => whenStill(refresh));
