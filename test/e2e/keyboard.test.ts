@@ -361,6 +361,13 @@ test("what is typed after the key for a page, before that is loaded, arrives the
   await logIn(ann, "ann");
   await open(ann, BORIS);
   await page.keyboard.type("For Boris");
+  // Nobody is handed over to whoever comes first.
+  await page.keyboard.press("F6");
+  await page.locator("#redirectWindow").getByText(OLENA).waitFor();
+  await page.keyboard.press("Enter");
+  assert.equal(await page.locator("#redirectWindow[opened]").count(), 1);
+  await page.keyboard.press("Escape");
+  await input(ann).and(page.locator(":focus")).waitFor();
   const { f, f9, gravis } = { f: 70, f9: 120, gravis: 192 };
   const fields = [
     [{ keyCode: f, ctrlKey: true, shiftKey: true }, ".ov-history-field input", "typed on"],

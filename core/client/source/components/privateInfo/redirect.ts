@@ -49,7 +49,8 @@ export function redirectPartner(root: RootScope, uin: number): void {
       draw();
     },
     keyEvents: {
-      [enter]: () => take(list.items[0]),
+      // Whoever has typed nothing yet means nobody.
+      [enter]: () => take(wanted ? list.items[0] : undefined),
       [adown]: () => {
         list.element.querySelector("button")?.focus();
         return true;
