@@ -362,6 +362,7 @@ test("what is typed after the key for a page, before that is loaded, arrives the
   await open(ann, BORIS);
   await page.keyboard.type("For Boris");
   // Nobody is handed over to whoever comes first.
+  server.hub.store.run("UPDATE people SET presence = 0 WHERE login = 'olena'");
   await page.keyboard.press("F6");
   await page.locator("#redirectWindow").getByText(OLENA).waitFor();
   await page.keyboard.press("Enter");
