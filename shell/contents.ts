@@ -20,6 +20,8 @@ type PageMessage = { [K in keyof FromPage]: [kind: K, ...data: FromPage[K]] }[ke
 
 /** When somebody last touched one of the pages. */
 export const lastInput = { time: Date.now() };
+/** Emits "lock-screen" and "unlock-screen". */
+export const screenLock = Object.assign(new EventEmitter(), { isLocked: false });
 
 /** An event whose listeners can refuse what it announces. */
 export class RefusableEvent {
@@ -234,6 +236,11 @@ export class WebContents extends EventEmitter {
         break;
       case "input":
         lastInput.time = Date.now();
+        break;
+      case "screenLock":
+        if (message[1] === screenLock.isLocked) break;
+        screenLock.isLocked = message[1];
+        screenLock.emit(message[1] ? "lock-screen" : "unlock-screen");
         break;
       case "contextMenu": {
         const { selectionText, isEditable, x, y } = message[1];

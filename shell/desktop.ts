@@ -4,7 +4,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { pathToFileURL } from "node:url";
 import { isTested, onOrder, record, recorded } from "./calls.ts";
-import { lastInput } from "./contents.ts";
+import { lastInput, screenLock } from "./contents.ts";
 import type { Menu } from "./menus.ts";
 import { BrowserWindow } from "./window.ts";
 
@@ -142,8 +142,8 @@ export const clipboard = {
   },
 };
 
-/** Nobody here knows of sleep or a locked screen; a test tells. Being told to end counts as the system's shutdown. */
-export const powerMonitor = Object.assign(new EventEmitter(), {
+/** Nobody here knows of sleep; a test tells. Being told to end counts as the system's shutdown. */
+export const powerMonitor = Object.assign(screenLock, {
   getSystemIdleTime: () => idleTime ?? Math.floor((Date.now() - lastInput.time) / 1000),
 });
 let idleTime: number | undefined;

@@ -10,6 +10,8 @@ export interface FromPage {
   open: [address: string, frameName: string];
   contextMenu: [target: MenuTarget];
   input: [];
+  /** Each page tells, also what is known already. */
+  screenLock: [isLocked: boolean];
   /** A message, and the names of the long bytes in it: the host fetches them first. */
   fetch: [names: string[], message: string];
 }

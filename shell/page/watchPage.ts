@@ -133,18 +133,21 @@ function watchWindow(tell: Tell): void {
 /** Of the browser; no library of types has it yet. */
 declare class IdleDetector extends EventTarget {
   readonly userState: "active" | "idle" | null;
+  readonly screenState: "locked" | "unlocked" | null;
   start(options: { threshold: number }): Promise<void>;
 }
 
-/** Whoever works in another program is at the computer, too. */
+/** Whoever works in another program is at the computer, too, but nobody is at a locked one. */
 async function watchComputer(tell: Tell): Promise<void> {
   const detector = new IdleDetector();
   const look = (): void => {
+    if (detector.screenState) tell("screenLock", detector.screenState === "locked");
     if (detector.userState === "active") tell("input");
   };
   detector.addEventListener("change", look);
   setInterval(look, 30_000);
   await detector.start({ threshold: 60_000 });
+  look();
 }
 
 /** Leaving the page is for the host to decide; a reload, and a step within the page, go on by themselves. */

@@ -154,6 +154,11 @@ test("what happens on the desktop reaches the page", async () => {
   await told(client, CMD.ec_enter_to_idle, () => client.order("power", "lock-screen"));
   // The connection was restored meanwhile.
   await told(client, CMD.ec_enter_to_idle, () => void tell(CMD.ce_login_finish, 5));
+  await told(client, CMD.ec_quit_from_idle, () => client.order("power", "unlock-screen"));
+  const devTools = await client.page.context().newCDPSession(client.page);
+  const lock = { isUserActive: true, isScreenUnlocked: false };
+  await told(client, CMD.ec_enter_to_idle, () => devTools.send("Emulation.setIdleOverride", lock));
+  await told(client, CMD.ec_quit_from_idle, () => devTools.send("Emulation.clearIdleOverride"));
 });
 
 test("the login code holds both passwords as the phone needs them, remembered or just typed", async () => {
