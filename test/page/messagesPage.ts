@@ -11,6 +11,7 @@ import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { drawnMessage, textOf } from "../../core/client/source/service/ovMessageRender/drawnMessages.ts";
 import { OvMessageRender } from "../../core/client/source/service/ovMessageRender/index.ts";
 
+Object.assign(globalThis, { orvaneHost: { send() {} } });
 const { root } = ovComponents;
 Object.assign(ovConst, { Lang: "en", LMSG_chat: chat, LMSG_common: common, LMSG_client: client });
 Object.assign(ovConst.UserInfo, { UIN: 1, sid: "key", CID: 5, PortNode: 8080 });
