@@ -37,7 +37,7 @@ function setStatusForUser(uin: number, state: number): void {
 /** Brings every icon to its user's state. The page is gone through once, however many people there are. */
 function setStatusForEverybody(stateOf: (uin: number) => number): void {
   const prefix = ovConst.storageOpts.STATUSICO;
-  for (const icon of document.querySelectorAll(`[class*="${prefix}"]`)) {
+  for (const icon of document.getElementsByClassName("ov-presence")) {
     const own = [...icon.classList].find((name) => name.startsWith(prefix));
     if (own) showStatus(icon, stateOf(Number(own.slice(prefix.length))));
   }

@@ -6,15 +6,11 @@ import { ovConst } from "../ovConst.ts";
 import type { StateMap } from "./records.ts";
 
 const { offline, online, away, dnd } = ovConst.states;
-/** For more people than this it takes less time to go through all icons of the page than to look for each. */
-const few = 20;
 
 /** Who is online. */
 export class OVStatusesList {
   readonly #root: RootScope;
   readonly #states = new Map<number, number>();
-  /** Whose icons still show the state before. */
-  readonly #changed = new Set<number>();
 
   constructor(root: RootScope) {
     this.#root = root;
@@ -25,18 +21,12 @@ export class OVStatusesList {
     // The robot never leaves.
     const now = uin === ovConst.VerlaUIN ? online : state;
     this.#states.set(uin, now);
-    this.#changed.add(uin);
     this.#showIcons();
     return now;
   }
 
   /** In the morning hundreds come at once, and the server may tell of each of them by itself. */
-  readonly #showIcons = drawSoon(() => {
-    if (this.#changed.size <= few)
-      for (const uin of this.#changed) ovService.setStatusForUser(uin, this.getUserState(uin));
-    else ovService.setStatusForEverybody((uin) => this.getUserState(uin));
-    this.#changed.clear();
-  });
+  readonly #showIcons = drawSoon(() => ovService.setStatusForEverybody((uin) => this.getUserState(uin)));
 
   getUserState(uin: number): number {
     // What the user chooses here the server tells only others.
