@@ -111,8 +111,12 @@ test("of hundreds of dialogs that somebody has looked into few stay drawn, and a
     await message(ann, `I am ${name}`).waitFor();
   }
   assert.equal(await ann.page.locator(".ov-frame").count(), 50);
-  server.say("colleague0", "ann", "Still there?");
+  const later = Array.from({ length: 30 }, (_, index) => `Still there? ${index}.`);
+  for (const text of later) server.say("colleague0", "ann", text);
+  const unseen = ann.page.locator(`#UIN-${server.uin("colleague0")} .msgWrap`);
+  await unseen.filter({ hasText: later.at(-1) as string }).waitFor({ state: "attached" });
+  assert.ok((await unseen.count()) <= 20);
   await ann.page.evaluate((uin) => ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("colleague0"));
   await message(ann, "I am Colleague 0.").waitFor();
-  assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), ["I am Colleague 0.", "Still there?"]);
+  assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), ["I am Colleague 0.", ...later]);
 });

@@ -26,8 +26,13 @@ interface MessagesArea {
   drawLoading(): TemplateResult;
 }
 
-/** So many dialogs come back as they were left; the others are loaded like one that is opened for the first time. */
+/**
+ * So many dialogs come back as they were left, or fewer where somebody went far back in them: together they show so many
+ * messages. The others are loaded like one that is opened for the first time.
+ */
 const mostSeen = 50;
+const fewestSeen = 10;
+const mostDrawn = 4000;
 
 /** The messages of the open dialog, and the way back to their end. */
 export function messagesArea(conversation: Conversation): MessagesArea {
@@ -78,15 +83,21 @@ export function messagesArea(conversation: Conversation): MessagesArea {
   function keepFew(shown: string): void {
     seen.delete(shown);
     seen.add(shown);
-    const [oldest = ""] = seen;
-    if (seen.size <= mostSeen) return;
-    seen.delete(oldest);
+    let drawn = 0;
+    for (const [place, id] of [...seen].reverse().entries()) {
+      drawn += frames.get(id, true)?.container.childElementCount ?? 0;
+      if (place >= fewestSeen && (place >= mostSeen || drawn > mostDrawn)) letGo(id);
+    }
+  }
+
+  function letGo(id: string): void {
+    seen.delete(id);
     // What its reader has put away must not come back, and what can't come back stays.
-    const isCleared = frames.get(oldest, true)?.element.hasAttribute("data-cleared");
-    if (isCleared || (oldest.startsWith("UID") && !isHistoryWanted("UID"))) return;
-    answered.delete(oldest);
-    root.$broadcast("forgetMessages", [oldest]);
-    frames.remove(oldest);
+    const isCleared = frames.get(id, true)?.element.hasAttribute("data-cleared");
+    if (isCleared || (id.startsWith("UID") && !isHistoryWanted("UID"))) return;
+    answered.delete(id);
+    root.$broadcast("forgetMessages", [id]);
+    frames.remove(id);
   }
 
   root.$on("syncHistoryDone", (_event, [id]) => {

@@ -222,7 +222,8 @@ export class Timeline {
         .filter((index) => !this.#changes.has(index))
         .slice(0, keep)
         .at(-1) ?? this.#reach + 1;
-    this.#putAway = this.#first - 1;
+    // Nobody has seen those of a dialog that was never opened: they come with its newest page.
+    if (forGood || this.#isLoaded) this.#putAway = this.#first - 1;
     const dropped = held.filter((index) => index < this.#first);
     for (const index of dropped) this.#drop(index);
     if (forGood) {
