@@ -4,7 +4,7 @@
  * all other controls, such as a counter, quick clicks all count.
  */
 const switches = `[aria-pressed], :is([aria-expanded], [aria-controls]):not(input), summary, select, .emjClick,
-  label:has([type=checkbox]), vaadin-date-picker:not(:has(:hover))`;
+  label:has([type=checkbox]), .ov-recipient, .ov-choice, vaadin-date-picker:not(:has(:hover))`;
 const controls = `${switches}, button, a, label, vaadin-button, vaadin-date-picker, .ov-item,
   [role=option], [role=treeitem], [role=menuitem], [role=tab]`;
 /** One may take the place of another, with the same buttons. Its text tells which it is. */

@@ -170,9 +170,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       aria-selected=${chosen.has(id)}
       aria-disabled=${chosen.size === mostTargets && !chosen.has(id)}
       ?data-active=${index === active}
-      @click=${({ detail }: MouseEvent) => {
-        // A double click chooses, as a single one does.
-        if (detail > 1) return;
+      @click=${() => {
         active = index;
         toggle(target);
       }}

@@ -166,9 +166,7 @@ export class Recipients {
       aria-selected=${isChosen === true}
       ?data-active=${index === this.#active}
       style="padding-inline-start: ${10 + level * 16}px"
-      @click=${({ detail }: MouseEvent) => {
-        // A double click opens a group, or chooses somebody, as a single one does.
-        if (detail > 1) return;
+      @click=${() => {
         this.#active = index;
         this.#choose({ id, level, name, ...(user && { user }) });
       }}
