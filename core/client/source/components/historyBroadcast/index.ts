@@ -17,6 +17,7 @@ import { LongList } from "../../ui/longList.ts";
 import { personItem } from "../../ui/person.ts";
 import { awaitedState, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
+import { nameOrNumber } from "../../ui/unknownName.ts";
 
 type Broadcast = ServerMessages[typeof CMD.sc_broadcasts_list_history][number];
 
@@ -51,7 +52,11 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
         const recipients = new Map<number, Recipient>();
         for (const broadcast of broadcasts) {
           for (const UIN of broadcast.Users) {
-            const known = recipients.get(UIN) ?? { UIN, name: root.getDisplayName(UIN), broadcasts: [] };
+            const known = recipients.get(UIN) ?? {
+              UIN,
+              name: nameOrNumber(root.getDisplayName(UIN), UIN),
+              broadcasts: [],
+            };
             known.broadcasts.push(broadcast);
             recipients.set(UIN, known);
           }

@@ -5,6 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { whenStill } from "../../ui/drawSoon.ts";
+import { nameOrNumber } from "../../ui/unknownName.ts";
 import { withKnownName } from "../contacts/contactLists.ts";
 import type { Recipients, Source } from "./recipients.ts";
 
@@ -63,7 +64,7 @@ export function loadPeople(root: RootScope, recipients: Recipients, before: read
    */
   function addOpenDialog(): void {
     const dialog = readDialogId(root.lastDialog());
-    const uins = before.map((uin): [uin: number, name: string] => [uin, root.getDisplayName(uin) || String(uin)]);
+    const uins = before.map((uin): [uin: number, name: string] => [uin, nameOrNumber(root.getDisplayName(uin), uin)]);
     if (dialog?.type === "UIN") uins.push([Number(dialog.id), root.getDisplayName(Number(dialog.id))]);
     else if (dialog) {
       root.$broadcast("getConfUsersList", [
