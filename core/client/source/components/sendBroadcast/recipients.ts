@@ -93,7 +93,7 @@ export class Recipients {
       0,
     );
     this.#list.items = rows;
-    if (isInView && document.activeElement === this.element) this.#list.reveal(this.#active);
+    if (isInView && this.element.matches(":focus-visible")) this.#list.reveal(this.#active);
   }
 
   /** For the arrow down in the field above. Who searches looks for a person. */
