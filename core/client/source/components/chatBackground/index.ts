@@ -31,6 +31,9 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
   const presets = await findPresets();
   let choice = backgrounds.getFor(dialog);
   let forAll = backgrounds.isFromDefault(dialog);
+  /** The user's own picture is made smaller, which takes a slow computer a while. */
+  let preparing: Promise<void> | undefined;
+  let isCancelled = false;
   const box = new PageWindow({ id: "ChatBackground", width: 480, leave: cancel });
 
   function choose(next: ChatBackground | null): void {
@@ -40,17 +43,19 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
   }
 
   function cancel(): void {
+    isCancelled = true;
     box.close();
     // Another dialog may have come up below.
     void backgrounds.apply(root.GetChatTypeID());
     root.$broadcast("focusToEnterChat");
   }
 
-  function confirm(): void {
-    const kept = backgrounds.commit(dialog, choice, forAll);
-    kept.catch((failure: Error) => root.$broadcast("shortErrorMsg", [failure.message]));
+  async function confirm(): Promise<void> {
     box.close();
     root.$broadcast("focusToEnterChat");
+    await preparing;
+    const kept = backgrounds.commit(dialog, choice, forAll);
+    kept.catch((failure: Error) => root.$broadcast("shortErrorMsg", [failure.message]));
   }
 
   async function take(input: HTMLInputElement): Promise<void> {
@@ -58,7 +63,8 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
     input.value = "";
     if (!file) return;
     try {
-      choose({ type: "custom", src: await prepareCustomImage(file), mode: "center" });
+      const src = await prepareCustomImage(file);
+      if (!isCancelled) choose({ type: "custom", src, mode: "center" });
     } catch (failure) {
       root.$broadcast("ErrorMsg", ["client", (failure as Error).message]);
     }
@@ -106,7 +112,9 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
               type="file"
               id="bgUploader"
               accept=${acceptedPictures}
-              @change=${({ currentTarget }: Event) => void take(currentTarget as HTMLInputElement)}
+              @change=${({ currentTarget }: Event) => {
+                preparing = take(currentTarget as HTMLInputElement);
+              }}
             />
           </label>
         </div>
