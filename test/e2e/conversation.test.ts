@@ -110,6 +110,9 @@ test("a draft is found again in its dialog, also after a restart, and typing is 
     await entry.waitFor({ state: "detached" });
     await open(ann, "Олена");
     assert.equal(await input(ann).inputValue(), "");
+    // Meanwhile the message that she answers leaves the page.
+    for (let i = 1; i <= 110; i++) server.say("boris", "ann", `More ${i}.`);
+    await ann.page.getByText("More 110.").first().waitFor({ state: "attached" });
     await open(ann, BORIS);
     assert.equal(await input(ann).inputValue(), "I wanted to say");
     await ann.page.locator("#replyBlockWrapper").getByText("Hello!").waitFor();

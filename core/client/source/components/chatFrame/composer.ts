@@ -161,8 +161,9 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
       outbox.see(dialog.id);
       const answered = answers.get(dialog.id);
       answers.delete(dialog.id);
-      const message = answered && input.value ? (drawnMessage(frame, answered.index) ?? answered.found) : undefined;
-      if (message && !quotes.quoted) quotes.resumeReply(message);
+      const message = answered && input.value ? (drawnMessage(frame, answered.index) ?? answered.message) : undefined;
+      const isDeleted = message?.element.closest("[data-deleted]");
+      if (message && !isDeleted && !quotes.quoted) quotes.resumeReply(message);
     },
     draw(): TemplateResult {
       const { dialog } = conversation;

@@ -19,8 +19,8 @@ export interface Quoted {
   author: string;
   text: string;
   picture: Node | undefined;
-  /** An old message, which was found in the history: the dialog doesn't show it. */
-  found?: DrawnMessage | undefined;
+  /** As it was drawn: the dialog may not show it any more, or never have. */
+  message?: DrawnMessage;
   /** What has been written on the change so far, as the drafts have it. */
   change?: Change | undefined;
 }
@@ -45,9 +45,7 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
 
   function open(kind: Quoted["kind"], message: DrawnMessage): void {
     close();
-    const { index } = message;
-    const found = drawnMessage(conversation.frame, index) ? undefined : message;
-    quoted = { kind, index, ...summary(root, message), found };
+    quoted = { kind, index: message.index, ...summary(root, message), message };
     draw();
   }
 

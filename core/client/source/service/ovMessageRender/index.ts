@@ -255,6 +255,8 @@ export class OvMessageRender {
       this.#tellPlugins("removed", frame, found);
       // The notification is about the last one. It may wait on the desktop for hours.
       if (!found.nextElementSibling) tellHost(CMD.ce_hide_notify, frame.id);
+      // Whoever has begun to answer it doesn't quote it any more.
+      found.setAttribute("data-deleted", "");
       removeNode(found);
     }
   }
