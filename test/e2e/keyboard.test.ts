@@ -60,8 +60,10 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await ann.page.locator(".ov-lock").waitFor({ state: "attached" });
   await ann.page.waitForTimeout(500); // it would have the keyboard by then
   await ann.page.keyboard.type(" the");
+  await ann.page.keyboard.press("Escape");
   joins.resolve();
   await ann.page.locator("#channelsListDialogs .ov-item").waitFor();
+  assert.ok(await ann.page.evaluate(() => ovConst.mainWindowSate.visible));
   await write(ann, " team");
   await message(ann, "For the team").waitFor();
   assert.equal(await title(ann), "Team");
