@@ -128,10 +128,14 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   // It doesn't leave its files behind.
   const isThere = Promise.withResolvers<void>();
   server.disturb("uploading", { late: () => isThere.promise });
+  const host = Number(client.pids.host);
+  process.kill(host, "SIGSTOP");
   await client.chooseFiles("#SendBroadcast input[type=file]", fileURLToPath(import.meta.url));
-  await page.locator("#SendBroadcast .ov-transfer").waitFor();
   await page.locator("#sendBroadcast").click();
   await page.getByText("A file is still on its way").waitFor();
+  process.kill(host, "SIGCONT");
+  await page.locator("#SendBroadcast .ov-transfer").waitFor();
+  await page.locator("#sendBroadcast").click();
   isThere.resolve();
   await page.getByRole("button", { name: "Remove item" }).waitFor();
   // What the server refuses is still there, and can be sent again.

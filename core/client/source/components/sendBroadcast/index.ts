@@ -97,8 +97,15 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     setFiles([...files, { OriginalFileName, Size: file.Size, Hash: file.Hash }]);
   }
 
-  function upload(chosen: readonly File[]): void {
-    void manager.uploads.uploadFiles(chosen, msgType.FILE_NEW, { chatType: "SendBroadcast", ID: 0 });
+  /** Of how many choices the strip doesn't know yet: a busy host takes a while to tell where files lie. */
+  let choices = 0;
+  async function upload(chosen: readonly File[]): Promise<void> {
+    choices++;
+    try {
+      await manager.uploads.uploadFiles(chosen, msgType.FILE_NEW, { chatType: "SendBroadcast", ID: 0 });
+    } finally {
+      choices--;
+    }
   }
 
   async function paste(event: ClipboardEvent): Promise<void> {
@@ -110,7 +117,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     const names = pasted.map(({ name }) => name).join("\n");
     const question = { title: ovService.Lang(641), message: names, confirm: words.ok, cancel: words.cancel };
     if (await ask(question)) {
-      upload(pasted);
+      void upload(pasted);
     } else if (caption) {
       // Copied cells come as their picture and their text.
       ovService.insertAtCursor(area, caption);
@@ -125,7 +132,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       return;
     }
     if (!recipients.chosen.size || sent?.isAwaited || !ovConst.LoggedIn) return;
-    if (!manager.strip.isEmpty) {
+    if (choices || !manager.strip.isEmpty) {
       toast(text("broadcast.filesLeft"), "error");
       return;
     }
@@ -258,7 +265,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
             @click=${awaitChooser}
             @change=${({ currentTarget }: Event) => {
               const input = currentTarget as HTMLInputElement;
-              upload([...(input.files ?? [])]);
+              void upload([...(input.files ?? [])]);
               input.value = "";
             }}
           />
