@@ -35,8 +35,8 @@ export function showWithTyped(place: HTMLElement, show: () => void): void {
   insertTyped(typed, place);
 }
 
-/** A window that has not come by then is not coming, in milliseconds. */
-const patience = 10_000;
+/** What has not come by then is not coming, in milliseconds. As long a request covers the page (`lockPatience`). */
+const patience = 15_000;
 let before: HTMLElement | undefined;
 let givingUp: ReturnType<typeof setTimeout>;
 
