@@ -73,7 +73,8 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
 
   const passOn = (event: KeyboardEvent) => {
     const { key, timeStamp, target } = event;
-    if (key === "Shift") return; // what it is held for comes next
+    // It writes nothing yet. Only the sentence of somebody who was interrupted goes on with it.
+    if (key === "Shift" && !interrupts) return;
     const isWriting = key === "Backspace" || isText(event);
     const hasFields = box.querySelector("input:not([type=checkbox]), textarea") !== null;
     const isUseless = goesOn && isWriting && (target === box || key !== " ") && !hasFields;
