@@ -95,20 +95,19 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     frame?.scrollBy({ top: direction * frame.clientHeight * 0.85, behavior: "smooth" });
   }
 
+  /** Held down, the key answered a question, or closed a window, that lay over the input. */
+  function sendOnce({ repeat }: KeyboardEvent): void {
+    if (!repeat) send();
+  }
+
   const inInput: HotkeyBinding[] = [
     // While a box lies over the window, Enter means the box, and leaves the text alone.
-    {
-      key: keys.enter,
-      // Held down, it answered a question that has closed meanwhile.
-      func: ({ repeat }) => {
-        if (!repeat) send();
-      },
-      skipDefault: true,
-    },
+    { key: keys.enter, func: sendOnce, skipDefault: true },
     {
       key: keys.enter,
       ctrlKey: true,
-      func: () => (Number(ovConst.ClientSettings.GeneralCtrlEnterSend) ? send() : conversation.insert("\n")),
+      func: (event) =>
+        Number(ovConst.ClientSettings.GeneralCtrlEnterSend) ? sendOnce(event) : conversation.insert("\n"),
     },
     // The caret goes to the end of the text, and the messages stay where they are.
     { key: keys.end, ctrlKey: true, func: () => letPass },
