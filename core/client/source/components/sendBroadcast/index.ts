@@ -211,7 +211,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
         <div
           class="ov-send-broadcast"
           @keydown=${(event: KeyboardEvent) => {
-            if (event.key !== "Enter" || !event.ctrlKey) return;
+            if (event.key !== "Enter" || !event.ctrlKey || event.repeat) return;
             // A time that was typed counts when its field is left.
             place?.querySelector("textarea")?.focus();
             send();
