@@ -44,6 +44,17 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await message(ann, "For Boris").waitFor();
   assert.equal(await title(ann), BORIS);
 
+  // Whoever may not enter a conference doesn't say to his partner what he types meanwhile.
+  const vault = { name: "Vault", password: "?", owner: server.uin("boris"), members: [] };
+  const { id } = addConference(server.hub.store, vault);
+  server.delay(CMD.cs_join_txt_channel, 500);
+  await ann.page.evaluate((id) => void ovComponents.root.$broadcast("OpenConf", [id, "wrong"]), id);
+  await ann.page.keyboard.type("For those in there", { delay: 50 });
+  await ann.page.keyboard.press("Enter");
+  await ann.page.getByRole("alertdialog").getByRole("button", { name: "Close" }).click();
+  await holds(ann, "");
+  assert.equal(await message(ann, "in there").count(), 0);
+
   // Whoever enters a conference writes there from the moment in which it is in his list.
   server.delay(CMD.cs_get_conf_user_list, 1500);
   const joins = Promise.withResolvers<void>();

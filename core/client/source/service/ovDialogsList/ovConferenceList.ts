@@ -3,8 +3,8 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ask } from "../../ui/overlays.ts";
-import { awaitWindow, showWithTyped, stopAwaiting } from "../../ui/typedAhead.ts";
-import { isInView, isWriting } from "../looking.ts";
+import { awaitWindow, isTypingAhead, showWithTyped, stopAwaiting } from "../../ui/typedAhead.ts";
+import { isInView, isWriting, pauseInTyping } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { sayForSure } from "../sayForSure.ts";
 import type { ConferenceRecord } from "../serverMessages/dialogs.ts";
@@ -212,7 +212,8 @@ export class OVConferenceList {
 
   /** The server refuses something, maybe this: whoever puts the user into the conference later doesn't open it for him. */
   forgetOrders(): void {
-    stopAwaiting();
+    // The rest of a sentence that was for it is not for the partner of the open dialog.
+    if (isTypingAhead()) void pauseInTyping().then(stopAwaiting);
     this.#joining = undefined;
     this.#leaving.clear();
   }
