@@ -146,8 +146,8 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await page.locator("#SendBroadcast input[type=file]").focus();
   await page.keyboard.type("I");
   await page.locator(".ov-recipient[aria-selected=true]").first().click();
-  await page.keyboard.type(", too");
-  assert.equal(await page.locator("#broadcastText").inputValue(), `${hostile}I, too`);
+  await page.keyboard.type(" do");
+  assert.equal(await page.locator("#broadcastText").inputValue(), `${hostile}I do`);
   await page.locator(".ov-recipient", { hasText: "Борис" }).first().click();
   await page.keyboard.press("Control+Enter");
   await page.getByText("Broadcast sent").waitFor();

@@ -57,7 +57,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   const manager = new DownloadUploadManager(root, { name: "SendBroadcast", done, unsent });
   manager.listen(root);
   void unsent.left([]).then((left) => manager.uploads.offer(left), console.warn);
-  const recipients = new Recipients(draw);
+  const recipients = new Recipients(draw, write);
   let place: HTMLElement | undefined;
   let field: HTMLElement | undefined;
   let kind = 1;
@@ -123,6 +123,10 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       ovService.insertAtCursor(area, caption);
       area.dispatchEvent(new Event("input"));
     }
+  }
+
+  function write(): void {
+    place?.querySelector("textarea")?.focus();
   }
 
   function send(): void {
@@ -213,7 +217,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
           @keydown=${(event: KeyboardEvent) => {
             if (event.key !== "Enter" || !event.ctrlKey || event.repeat) return;
             // A time that was typed counts when its field is left.
-            place?.querySelector("textarea")?.focus();
+            write();
             send();
           }}
         >
@@ -312,7 +316,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       }
       void load();
       draw();
-      element.querySelector("textarea")?.focus();
+      write();
     },
     hide() {
       const isBegun = draft.text.trim() !== "" || files.length > 0;
