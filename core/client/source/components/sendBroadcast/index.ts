@@ -214,6 +214,10 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       body: html`${manager.strip.element}
         <div
           class="ov-send-broadcast"
+          @click=${({ target, detail }: MouseEvent) => {
+            // A switch takes the keyboard with the click, and the next blank would put it back.
+            if (detail && (target as Element).closest(".ov-check")) setTimeout(write);
+          }}
           @keydown=${(event: KeyboardEvent) => {
             if (event.key !== "Enter" || !event.ctrlKey || event.repeat) return;
             // A time that was typed counts when its field is left.
