@@ -27,10 +27,17 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   await page.getByRole("tab", { name: "Information" }).click();
   await page.getByRole("tab", { name: "Actions" }).click();
   assert.ok(await page.locator("#btnSendSignal").isEnabled());
+  const list = Promise.withResolvers<void>();
+  server.delay(CMD.cs_get_common_contacts_list, () => list.promise);
   await page.locator("#btn_CommonContacts").click();
   // Otherwise the partner's card takes their place.
   await page.locator("#pinCommonContacts").click();
-  await row(page, "Hanna Weber").click();
+  // A list that comes while somebody is being pressed takes no click away.
+  await row(page, "Hanna Weber").hover();
+  await page.mouse.down();
+  list.resolve();
+  await page.waitForTimeout(300);
+  await page.mouse.up();
   await dialog(page, "Hanna Weber").waitFor();
   assert.equal(await row(page, "Ann Miller").count(), 0, "nobody needs a dialog with herself");
 

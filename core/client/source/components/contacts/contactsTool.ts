@@ -5,6 +5,7 @@ import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovServ
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
+import { whenStill } from "../../ui/drawSoon.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
 import { awaitedState, type Content, emptyState } from "../../ui/pieces.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
@@ -60,16 +61,27 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
   let askedIn = "";
   let waiting: ReturnType<typeof setTimeout> | undefined;
   let isLoaded = false;
+  /** Which groups are open was told to the tree, which has known it since. */
+  let isRestored = false;
+  /** What the server told last. */
+  let newest: ContactRecord[] | undefined;
   let sum = 0;
   let doubt: ReturnType<typeof setTimeout> | undefined;
 
   const tool: ContactsTool = {
     tree: undefined,
     load(records, state) {
-      const nodes = ovService.convertDataToTree(records.map((record) => withKnownName(root, record)));
-      sortContacts(nodes, Number(ovConst.ClientSettings.GeneralContactsSortStyle) !== 1);
-      isLoaded = true;
-      tool.tree?.load(nodes, state);
+      newest = records;
+      const take = () => {
+        if (newest !== records) return;
+        const nodes = ovService.convertDataToTree(records.map((record) => withKnownName(root, record)));
+        sortContacts(nodes, Number(ovConst.ClientSettings.GeneralContactsSortStyle) !== 1);
+        isLoaded = true;
+        tool.tree?.load(nodes, isRestored ? undefined : state);
+        isRestored ||= tool.tree !== undefined && state !== undefined;
+      };
+      if (isLoaded) whenStill(take);
+      else take();
     },
     refresh() {
       if (!place) return;
