@@ -374,10 +374,10 @@ test("a password is changed without an end of the session, now or with the next 
     await logIn(client, "ann");
     await hurry(client);
     await openPage(client, "UserProfile");
-    const change = async (before: string) => {
+    const change = async (before: string, next = "secret") => {
       await page.locator("#changePassword").click();
       await page.locator("#oldPassword input").fill(before);
-      await page.locator("#newPassword input").fill("secret");
+      await page.locator("#newPassword input").fill(next);
       await page.keyboard.press("Enter");
     };
     await change("anna");
@@ -395,6 +395,13 @@ test("a password is changed without an end of the session, now or with the next 
     });
     await page.getByText("The password was changed").waitFor();
     await reconnect(client, () => server.cut());
+    // Of one that the server finds too weak nothing is left.
+    server.refuse(CMD.cs_set_account_password, 33);
+    await change("secret", "weak");
+    await refusal.getByText("error #33").waitFor();
+    await refusal.getByRole("button").click();
+    await change("secret", "better");
+    await page.waitForFunction(() => ovConst.LoginInfo.pwd === "better");
   }
   await using client = await startClient({ server, home });
   await loggedIn(client);

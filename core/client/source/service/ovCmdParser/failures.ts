@@ -83,7 +83,11 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     // Nor does it wait for what may have been refused: the directory also takes people who come later.
     if (inSession && !ovConst.LoggedIn) context.callbacks.takeFirst(CMD.cs_get_fresh_users_data, () => true)?.([]);
     const isTheEnd = act() || !inSession || fatalErrors.has(number);
-    if (number !== NetworkError) doubt();
+    if (number !== NetworkError) {
+      doubt();
+      // Whoever then tries it in another way gets the next answer: the old order would take it for its own.
+      for (const change of refusedChanges.values()) context.callbacks.takeFirst(change, () => true);
+    }
     if (isTheEnd) root.$broadcast("StopPingTimer");
     const show = (closed: () => void) => {
       // Whoever has hidden the window would go on believing that he is there for his colleagues.
