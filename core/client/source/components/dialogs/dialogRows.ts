@@ -48,6 +48,8 @@ const byTime = (a: Item, b: Item) => b.time - a.time;
 export class DialogRows {
   readonly #conferences = new RowList<ConferenceItem>();
   readonly #privates = new RowList<PrivateItem>();
+  /** A login, also one after a lost connection, brings thousands one by one: they are sorted when somebody looks. */
+  #isSorted = true;
   /** The row of the open dialog. */
   selected = "";
   /** Rows of dialogs in which something waits that could not be sent. */
@@ -67,6 +69,8 @@ export class DialogRows {
   }
 
   get conferences(): readonly ConferenceItem[] {
+    if (!this.#isSorted) this.#conferences.sort(byTime);
+    this.#isSorted = true;
     return this.#conferences.items;
   }
 
@@ -116,7 +120,7 @@ export class DialogRows {
     };
     this.#conferences.put(item, false);
     if (item.Badge) this.#conferences.toTop(id);
-    this.#conferences.sort(byTime);
+    this.#isSorted = false;
   }
 
   changeConference(uid: number, fields: Partial<ConferenceItem>): void {
