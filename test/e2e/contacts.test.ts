@@ -156,14 +156,27 @@ test("the user's own groups are made, filled, renamed and deleted, and stay clos
       await page.keyboard.press("Enter");
     };
     await logIn(client, "ann");
+    await hurry(client);
     await page.locator("#btn_PersonalContacts").click();
     await page.getByRole("button", { name: "Add group" }).click();
     await answer("Lunch <b>");
     await choose("Lunch <b>", "Add contact");
     await answer("hanna");
     await page.locator(".ov-window").getByText("Please input").waitFor();
+    // The line is dead already: she is added with the next one, and nobody says that she doesn't exist.
+    server.lose(CMD.cs_add_new_contact);
+    server.lose(CMD.cs_ping2, 9);
+    const asked = server.lose(CMD.cs_get_contacts_list);
     await answer(`${server.uin("hanna")} Hanna`);
+    await asked;
+    await page.locator("#btn_CommonContacts").click();
+    await reconnect(client, () => {
+      server.cut();
+      server.faults.clear();
+    });
+    await page.locator("#btn_PersonalContacts").click();
     await row(page, "Hanna Weber").waitFor();
+    assert.equal(await page.getByRole("alert").count(), 0);
     await choose("Lunch <b>", "Add contact");
     await answer("987654");
     await page.getByRole("alert").getByText("Nobody here has the number 987654").waitFor();

@@ -26,9 +26,12 @@ export function personalContactsController(root: RootScope): void {
     request(take) {
       const expected = added;
       added = undefined;
+      const { SessionID } = ovConst;
       const check = (records: ContactRecord[]) => {
         take(records);
-        if (expected === undefined || records.some(({ UIN }) => UIN === expected)) return;
+        // After a lost connection the list comes before the server is told of the number again.
+        if (expected === undefined || SessionID !== ovConst.SessionID) return;
+        if (records.some(({ UIN }) => UIN === expected)) return;
         toast(text("contacts.notAdded", expected), "error");
       };
       root.SendCMDToServer([CMD.cs_get_contacts_list, ovConst.SessionID, check]);
