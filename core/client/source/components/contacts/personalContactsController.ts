@@ -1,5 +1,6 @@
 import { html, nothing } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { askServer } from "../../../modules/ovtools/other/askServer.ts";
 import type { CommandArgument, ServerRequestCode } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
@@ -49,6 +50,11 @@ export function personalContactsController(root: RootScope): void {
     tool.changed();
   }
 
+  async function hasGroup(name: string): Promise<boolean> {
+    const records = await askServer(root, [CMD.cs_get_contacts_list]);
+    return records?.some(({ IsGroup, DisplayName }) => IsGroup && DisplayName === name) ?? true;
+  }
+
   const editButtons = () =>
     ButtonsListWithContext<ContactNode>(
       [
@@ -60,9 +66,14 @@ export function personalContactsController(root: RootScope): void {
           editTitle: ovService.Lang(35),
           confirm(name) {
             if (!name) return true;
-            // Said twice, it would be there twice.
-            if (!isRepeated("contacts", ovConst.SessionID, "group", name))
+            if (isRepeated("contacts", "group", name)) return;
+            let isSaid = false;
+            sayForSure(root, async () => {
+              // Said twice, it would be there twice.
+              if (isSaid && (await hasGroup(name))) return;
+              isSaid = true;
               change(CMD.cs_add_personal_contact_group, name);
+            });
             return;
           },
         },
