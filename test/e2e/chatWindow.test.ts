@@ -60,6 +60,17 @@ test("unread counters rise with messages and fall when the dialog is opened", as
   const badge = page.locator("#arcChannelsListDialogs .ov-badge");
   await badge.first().waitFor({ state: "detached" });
 
+  // A new conference takes the place of its page, and the dialog behind that stays unread.
+  await page.locator("#createChannel").click();
+  server.say("maya", EVERYONE, "Nor this");
+  await badge.first().waitFor();
+  await page.locator("#crtConfName input").fill("Budget");
+  await page.locator("#crtConfCreate").click();
+  await openRow(page, "Budget").waitFor();
+  assert.equal(await unread(page, "Everyone"), 1);
+  await row(page, "Everyone").click();
+  await badge.first().waitFor({ state: "detached" });
+
   // What comes while the user is elsewhere waits to be read, also after a lost connection.
   client.order("focus", false);
   await page.waitForFunction(() => !ovConst.isWindowFocused);

@@ -81,7 +81,8 @@ export function createView(root: RootScope): View<"CreateConf"> {
     else if (place?.hidden === false) leave();
     else clear();
   }
-  root.$on("addNewConfData", findMade);
+  // The answer itself, if there is one, opens the conference right after this: the dialog behind this page isn't seen then.
+  root.$on("addNewConfData", () => queueMicrotask(findMade));
 
   async function resume(): Promise<void> {
     await kept.load();
@@ -178,7 +179,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
     }
     const make = () => {
       kept.keepAtOnce({ form: { name, topic, kind }, members, namesakes: conferencesNamed(name) });
-      makeConference(root, { name, topic, password, kind, uins: members.map(({ UIN }) => UIN) }, leave);
+      makeConference(root, { name, topic, password, kind, uins: members.map(({ UIN }) => UIN) }, clear);
     };
     if (kept.value?.form.name !== name) return make();
     // On a line that stalls the one that was asked for before may still come: only an answer after it tells.
