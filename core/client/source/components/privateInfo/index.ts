@@ -34,6 +34,8 @@ const typingTime = 4000;
 const minute = 60_000;
 /** A signal is loud: nobody sends the next one before this many seconds. */
 const signalPause = 60;
+/** Later than this it would only startle. */
+const latestSignal = 3 * minute;
 const hidden: ReadonlySet<string> = new Set(["DISPLAYNAME", "SEX", "UIN"]);
 
 /** Who the partner of the open dialog is, and what can be done with him. */
@@ -99,7 +101,11 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
   function sendSignal(uin: number): void {
     if (pause) return;
     const signal = { UIN: uin, Msg: "", MsgType: CMD.msgType.BEEP };
-    root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify(signal)]);
+    const pressed = Date.now();
+    sayForSure(root, () => {
+      if (Date.now() - pressed > latestSignal) return;
+      root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify(signal)]);
+    });
     pause = signalPause;
     const ticking = setInterval(() => {
       pause--;
