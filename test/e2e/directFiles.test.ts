@@ -81,6 +81,13 @@ test("a folder goes straight from one user to another, and a third can disturb n
   await ann.page.getByRole("button", { name: "Accept" }).click();
   await ann.page.getByText("1 files accepted").waitFor();
 
+  // Nobody waits for somebody to whom the server offers nothing.
+  server.refuse(CMD.cs_files_request_transfer, 11);
+  ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
+  await ann.page.keyboard.press("Control+Shift+V");
+  await ann.page.getByRole("alertdialog").getByRole("button").click();
+  await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
+
   // Whose files always come needs no answer.
   await boris.page.evaluate((ann) => {
     ovComponents.root.customUserOptions.setUserOption(ann, "autoReceive", true);

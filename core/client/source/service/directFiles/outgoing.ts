@@ -17,6 +17,9 @@ export interface Outgoing {
   progress: Progress;
 }
 
+/** What the server refuses so soon after an offer is the offer. In milliseconds. */
+const refusalTime = 5000;
+
 export class DirectSender {
   current: Outgoing | undefined;
   readonly #root: RootScope;
@@ -38,7 +41,10 @@ export class DirectSender {
   }
 
   offered({ UIN }: DirectTransfer): void {
-    this.#set({ uin: Number(UIN), isAccepted: false, progress: noProgress });
+    const uin = Number(UIN);
+    this.#set({ uin, isAccepted: false, progress: noProgress });
+    const refused = () => this.current?.isAccepted === false && this.stopped(uin);
+    this.#root.$on("serverRefused", refused, { signal: AbortSignal.timeout(refusalTime) });
   }
 
   /** Whoever else says so has been offered nothing. */
