@@ -114,8 +114,10 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await person.getByText("Accept files automatically").click();
   // Sooner than anybody could press a key.
   await ann.page.waitForFunction(() => document.activeElement?.matches("textarea"));
-  await write(ann, " back");
-  await message(ann, "He is back").waitFor();
+  await ann.page.keyboard.type(" back");
+  await message(ann, "Still for Boris").click();
+  await write(ann, " again");
+  await message(ann, "He is back again").waitFor();
   assert.ok(await person.locator("#autoReceive input").isChecked());
 
   // Nor does undoing bring back in one dialog what was deleted in another.

@@ -417,8 +417,11 @@ test("a notice on the board and a changed setting are there at the next start", 
     await openPage(client, "BBS");
     await page.locator("#newNotice").click();
     await page.locator("#BBS textarea").fill(hostile);
+    // Whoever has ticked something writes on.
+    await page.locator("#sticky").click();
+    await page.keyboard.type(" for all");
     await page.locator("#publishNotice").click();
-    await page.locator(".ov-notice-card", { hasText: "onerror" }).waitFor();
+    await page.locator(".ov-notice-card[data-top]", { hasText: `${hostile} for all` }).waitFor();
     await openPage(client, "Settings");
     assert.equal(await page.locator("#rcitm_GeneralMessageGlueMinutes").inputValue(), "5");
     await page.locator("#rcitm_GeneralCtrlEnterSend").dblclick();

@@ -17,8 +17,6 @@ export class LongList<T> {
   readonly #height: number;
   readonly #row: (item: T, index: number) => TemplateResult;
   readonly #keyOf: (item: T) => unknown;
-  /** The focus came with a click: whoever writes on means his text, and not the row, also with a blank. */
-  wasClicked = false;
   #items: readonly T[] = [];
   /** Where the view begins and how high it is. To ask for it at each drawing would have the whole page laid out. */
   #top = 0;
@@ -36,12 +34,6 @@ export class LongList<T> {
       this.draw();
     };
     this.element.addEventListener("scroll", drawAnew);
-    this.element.addEventListener("mousedown", () => {
-      this.wasClicked = true;
-    });
-    this.element.addEventListener("blur", () => {
-      this.wasClicked = false;
-    });
     new ResizeObserver(drawAnew).observe(this.element);
   }
 
@@ -112,8 +104,6 @@ export class LongList<T> {
     const end = this.#items.length - 1;
     const steps = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page, Home: -from, End: end - from };
     const by = key in steps ? steps[key as keyof typeof steps] : undefined;
-    if (by === undefined) return undefined;
-    this.wasClicked = false;
-    return Math.max(Math.min(from + by, end), 0);
+    return by === undefined ? undefined : Math.max(Math.min(from + by, end), 0);
   }
 }

@@ -152,15 +152,40 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     { key: keys.f5, func: () => {} },
   ];
 
+  /** Where letters go that have no other meaning. */
+  function textInView(): HTMLTextAreaElement | undefined {
+    const other = document.querySelector<HTMLTextAreaElement>(isPageCovered() ? windowText : pageText);
+    return other ?? (conversation.isVisible && !isPageCovered() ? input : undefined);
+  }
+
   // Whoever begins to write or pastes means the input, also after a click on a message or a button of the window.
   document.addEventListener("keydown", ({ key, code, ctrlKey, shiftKey, altKey, metaKey }) => {
     const isTyped = key.length === 1 && key !== " " && !ctrlKey;
     const isPaste = (code === "KeyV" && ctrlKey) || (key === "Insert" && shiftKey);
     if (altKey || metaKey || !(isTyped || isPaste) || isFilledByPictures()) return;
-    if (!document.activeElement?.matches(idlePlaces)) return;
-    conversation.focus();
-    document.querySelector<HTMLElement>(isPageCovered() ? windowText : pageText)?.focus();
+    if (document.activeElement?.matches(idlePlaces)) textInView()?.focus({ preventScroll: true });
   });
+  /** Has had the keyboard since the mouse pressed it. */
+  let pressed: Element | null = null;
+  const press = ({ detail }: MouseEvent) => {
+    pressed = detail ? document.activeElement : null;
+  };
+  document.addEventListener("click", press, { capture: true });
+  // The next blank goes on with the text, too, and doesn't press the same once more. Lists beside a conversation keep it.
+  const goOn = (event: KeyboardEvent) => {
+    const { key, ctrlKey, altKey, metaKey } = event;
+    const before = document.activeElement;
+    const isPressed = before !== null && before === pressed && before.matches(idlePlaces);
+    pressed = null;
+    if (!isPressed || !["Enter", " "].includes(key) || ctrlKey || altKey || metaKey || isFilledByPictures()) return;
+    const field = textInView();
+    // There, Enter would send it.
+    const isMeant = field !== input || (key === " " && input.value && !before.closest(".ov-long-list, .ov-frames"));
+    if (!field || !isMeant) return;
+    field.focus({ preventScroll: true });
+    event.stopImmediatePropagation();
+  };
+  document.addEventListener("keydown", goOn, { capture: true });
   // A click on a button of the window leaves the keyboard to whoever writes: his next blank would press it once more.
   document.addEventListener("mousedown", (event) => {
     const target = event.target as Element;

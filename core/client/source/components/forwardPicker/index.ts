@@ -145,11 +145,6 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     const next = list.step(event.key, active);
     const isChoice = event.key === " " || (event.key === "Enter" && !event.ctrlKey);
     if (next === undefined && !isChoice) return;
-    if (isChoice && list.wasClicked) {
-      // The key itself still arrives there.
-      comment.focus();
-      return;
-    }
     event.preventDefault();
     if (search.value.trim() !== listed) return;
     active = next ?? active;

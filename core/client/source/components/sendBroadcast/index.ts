@@ -57,7 +57,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   const manager = new DownloadUploadManager(root, { name: "SendBroadcast", done, unsent });
   manager.listen(root);
   void unsent.left([]).then((left) => manager.uploads.offer(left), console.warn);
-  const recipients = new Recipients(draw, write);
+  const recipients = new Recipients(draw);
   let place: HTMLElement | undefined;
   let field: HTMLElement | undefined;
   let kind = 1;
@@ -123,10 +123,6 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       ovService.insertAtCursor(area, caption);
       area.dispatchEvent(new Event("input"));
     }
-  }
-
-  function write(): void {
-    place?.querySelector("textarea")?.focus();
   }
 
   function send(): void {
@@ -214,14 +210,10 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       body: html`${manager.strip.element}
         <div
           class="ov-send-broadcast"
-          @click=${({ target, detail }: MouseEvent) => {
-            // A switch takes the keyboard with the click, and the next blank would put it back.
-            if (detail && (target as Element).closest(".ov-check")) setTimeout(write);
-          }}
           @keydown=${(event: KeyboardEvent) => {
             if (event.key !== "Enter" || !event.ctrlKey || event.repeat) return;
             // A time that was typed counts when its field is left.
-            write();
+            place?.querySelector("textarea")?.focus();
             send();
           }}
         >
@@ -320,7 +312,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       }
       void load();
       draw();
-      write();
+      element.querySelector("textarea")?.focus();
     },
     hide() {
       const isBegun = draft.text.trim() !== "" || files.length > 0;

@@ -34,17 +34,14 @@ export class Recipients {
   readonly chosen = new Set<number>();
   readonly #list: LongList<Row>;
   readonly #changed: () => void;
-  readonly #write: () => void;
   readonly #open = new Set<string>();
   #sources: readonly Source[] = [];
   #wanted = "";
   #onlyChosen = false;
   #active = 0;
 
-  /** `write` goes to the text. */
-  constructor(changed: () => void, write: () => void) {
+  constructor(changed: () => void) {
     this.#changed = changed;
-    this.#write = write;
     this.#list = new LongList<Row>(
       rowHeight,
       (row, index) => this.#draw(row, index),
@@ -198,18 +195,12 @@ export class Recipients {
 
   #press(event: KeyboardEvent): void {
     if (event.ctrlKey || event.altKey || event.metaKey) return;
-    const isChoice = event.key === " " || event.key === "Enter";
-    if (isChoice && this.#list.wasClicked) {
-      // The key itself still arrives there.
-      this.#write();
-      return;
-    }
     const row = this.#list.items[this.#active];
     const next = this.#list.step(event.key, this.#active);
     if (next !== undefined) {
       this.#active = next;
       this.#list.reveal(next);
-    } else if (isChoice && row) {
+    } else if ((event.key === " " || event.key === "Enter") && row) {
       this.#choose(row);
     } else {
       return;
