@@ -238,6 +238,9 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await page.locator("#newNotice").waitFor();
   await page.locator(".ov-notice-card", { hasText: "Lunch" }).waitFor();
   assert.equal(await page.locator(".ov-notice-card").count(), 2);
+  // Whoever took Enter for a new line begins no second notice with the next blank.
+  await page.keyboard.type("And tea");
+  assert.ok(await page.locator("#newNotice").isVisible());
 
   // News on the board leaves the keyboard to whoever writes.
   await open(client, BORIS);

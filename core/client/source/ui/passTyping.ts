@@ -11,7 +11,10 @@ for (const type of ["pointerdown", "paste", "keydown"]) {
     // Copied cells come with their picture, too, and may be meant as text.
     const hasText = event instanceof ClipboardEvent && event.clipboardData?.types.includes("text/plain");
     lastClick = type === "keydown" || hasText ? Number.NEGATIVE_INFINITY : performance.now();
-    if (event instanceof KeyboardEvent && isLetter(event)) lastLetter = performance.now();
+    if (!(event instanceof KeyboardEvent)) return;
+    if (isLetter(event)) lastLetter = performance.now();
+    // Whoever goes to a button with the keys means it.
+    else if (/^(Tab|Arrow|Page|Home|End)/.test(event.key)) lastLetter = Number.NEGATIVE_INFINITY;
   };
   globalThis.addEventListener?.(type, note, { capture: true });
 }
@@ -25,8 +28,8 @@ export function isText({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolea
   return key.length === 1 && !metaKey && ctrlKey === altKey;
 }
 
-/** Whoever types a sentence answers nothing with its blanks and its end: one of them may have opened the window. */
-function refuseWords(event: KeyboardEvent): void {
+/** Whoever types a sentence answers and presses nothing with its blanks and its end: one of them may have opened the window. */
+export function refuseWords(event: KeyboardEvent): void {
   if (!["Enter", " "].includes(event.key) || performance.now() - lastLetter > typingPause) return;
   event.preventDefault();
   event.stopImmediatePropagation();

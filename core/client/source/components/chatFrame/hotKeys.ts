@@ -9,6 +9,7 @@ import { lastOwnText, mayEdit } from "../../service/ovMessageRender/drawnMessage
 import type { Action, ContributionPoint } from "../../ui/contributions.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { isPageCovered } from "../../ui/pageWindow.ts";
+import { refuseWords } from "../../ui/passTyping.ts";
 import { awaitWindow, isTypingAhead } from "../../ui/typedAhead.ts";
 import { changeLayout } from "./keyboardLayouts.ts";
 import type { Conversation } from "./openDialog.ts";
@@ -175,13 +176,16 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   const goOn = (event: KeyboardEvent) => {
     const { key, ctrlKey, altKey, metaKey } = event;
     const before = document.activeElement;
-    const isPressed = before !== null && before === pressed && before.matches(idlePlaces);
+    const isPressed = before === pressed;
     pressed = null;
-    if (!isPressed || !["Enter", " "].includes(key) || ctrlKey || altKey || metaKey || isFilledByPictures()) return;
+    if (!["Enter", " "].includes(key) || ctrlKey || altKey || metaKey || isFilledByPictures()) return;
+    if (!before?.matches(idlePlaces)) return;
     const field = textInView();
+    // A select finds its choices by their words.
+    if (!field) return before.matches("select") ? undefined : refuseWords(event);
     // There, Enter would send it.
     const isMeant = field !== input || (key === " " && input.value && !before.closest(".ov-long-list, .ov-frames"));
-    if (!field || !isMeant) return;
+    if (!isPressed || !isMeant) return;
     field.focus({ preventScroll: true });
     event.stopImmediatePropagation();
   };
