@@ -70,6 +70,7 @@ test("what is typed after a click is for the clicked dialog, however slow the se
     });
   await ann.page.locator(".ov-lock").waitFor({ state: "attached" });
   await ann.page.waitForTimeout(500); // it would have the keyboard by then
+  await ann.page.mouse.click(500, 300);
   await ann.page.keyboard.type(" the");
   await ann.page.keyboard.press("Escape");
   joins.resolve();

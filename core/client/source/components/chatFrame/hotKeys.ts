@@ -194,9 +194,13 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   document.addEventListener("mousedown", (event) => {
     const target = event.target as Element;
     const { activeElement } = document;
+    // An impatient click ends no wait, unless it is for another field.
+    if (isTypingAhead()) {
+      if (!target.closest(`${writable}, select`)) event.preventDefault();
+      return;
+    }
     // A form may wait for its field to be left; a call doesn't.
-    const writes =
-      activeElement === input || isTypingAhead() || (activeElement?.matches(writable) && target.closest(callPlaces));
+    const writes = activeElement === input || (activeElement?.matches(writable) && target.closest(callPlaces));
     // Nobody writes behind pictures that fill the window, and no button there needs the keyboard.
     if (isFilledByPictures() ? activeElement !== document.body : !writes) return;
     if (target.closest(buttons)) event.preventDefault();
