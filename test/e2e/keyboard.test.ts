@@ -81,9 +81,11 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   assert.equal(await title(ann), "Team");
   await open(ann, BORIS);
 
-  // Whoever no longer waits for the conference that he makes writes where he is when it comes.
+  // Whoever no longer waits for the conference that he enters or makes writes where he is when it comes.
   const late = Promise.withResolvers<void>();
-  server.delay(CMD.cs_create_txt_channel, () => late.promise);
+  for (const order of [CMD.cs_join_txt_channel, CMD.cs_create_txt_channel]) server.delay(order, () => late.promise);
+  const lounge = addConference(server.hub.store, { name: "Lounge", owner: server.uin("boris"), members: [] });
+  await ann.page.evaluate((id) => void ovComponents.root.$broadcast("OpenConf", [id]), lounge.id);
   // The one before may still be fading away.
   await ann.page.locator("#ConfManagerWindow").waitFor({ state: "detached" });
   // Keys that a busy page hears late are for the window, too.

@@ -148,13 +148,3 @@ export function isWriting(): boolean {
     (field) => field?.matches("input, textarea") && field.checkVisibility() && (field as HTMLInputElement).value !== "",
   );
 }
-
-/** Tells later whether the user has gone on: to another dialog, or with what he writes in this one. */
-export function goneOn(root: RootScope): () => boolean {
-  const place = () => {
-    const input = document.getElementById("enterChatTextChatFrame") as HTMLTextAreaElement | null;
-    return `${root.GetChatTypeID()} ${input?.value}`;
-  };
-  const before = place();
-  return () => place() !== before;
-}

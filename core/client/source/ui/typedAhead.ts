@@ -59,6 +59,10 @@ export function awaitChooser(): void {
 /** What is typed now is for something that is still to come. */
 export const isTypingAhead = (): boolean => field !== undefined && document.activeElement === field;
 
+/** Whoever writes elsewhere meanwhile is not led away by what he has asked for. */
+export const hasGoneOn = (): boolean =>
+  !isTypingAhead() && document.activeElement?.matches("input, textarea, iframe") === true;
+
 /** Gives the keyboard back to where it was, and answers what was typed. */
 export function stopAwaiting(): string {
   const { activeElement, body } = document;

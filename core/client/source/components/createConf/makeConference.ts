@@ -1,10 +1,9 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { goneOn } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
-import { awaitWindow, showWithTyped } from "../../ui/typedAhead.ts";
+import { awaitWindow, hasGoneOn, showWithTyped } from "../../ui/typedAhead.ts";
 
 interface NewConference {
   name: string;
@@ -22,7 +21,6 @@ export function makeConference(
   { name, topic = "", password = "", kind = CMD.confType.STANDARD, uins = [] }: NewConference,
   made = () => {},
 ): void {
-  const hasGoneOn = goneOn(root);
   const answer: AnswerCallback<ServerMessages[typeof CMD.sc_join_txt_channel]> = ({ UID }) => {
     if (hasGoneOn()) return;
     showWithTyped(document.body, () => {

@@ -3,7 +3,7 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ask } from "../../ui/overlays.ts";
-import { awaitWindow, isTypingAhead, showWithTyped, stopAwaiting } from "../../ui/typedAhead.ts";
+import { awaitWindow, hasGoneOn, isTypingAhead, showWithTyped, stopAwaiting } from "../../ui/typedAhead.ts";
 import { isInView, isWriting, pauseInTyping } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { sayForSure } from "../sayForSure.ts";
@@ -20,7 +20,7 @@ export class OVConferenceList {
   readonly messages: ConferenceMessages;
   readonly #conferences = new Map<number, HeldConference>();
   /** The conference that opens once the user is in it. */
-  #joining: { uid: number; time: number } | undefined;
+  #joining: number | undefined;
   /** Those that the user is leaving. A slow line still shows them, and the server refuses to let him out twice. */
   readonly #leaving = new Set<HeldConference>();
 
@@ -149,11 +149,10 @@ export class OVConferenceList {
       // Read at another computer meanwhile.
       tellHost(CMD.ce_hide_notify, `UID-${UID}`);
     }
-    if (UID === this.#joining?.uid) {
-      // At once: what the user types from now on is for it. If he went on without it meanwhile, it is not.
-      const isLate = Date.now() - this.#joining.time > ovConst.lockPatience;
+    if (UID === this.#joining) {
       this.#joining = undefined;
-      if (!isLate) {
+      // At once: what the user types from now on is for it.
+      if (!hasGoneOn()) {
         showWithTyped(document.body, () => this.#select(UID));
         return;
       }
@@ -186,7 +185,7 @@ export class OVConferenceList {
   showConf(uid: number, password = ""): void {
     const conference = this.get(uid);
     if (!conference) {
-      this.#joining = { uid, time: Date.now() };
+      this.#joining = uid;
       awaitWindow();
       const { lockInterface, SessionID } = ovConst;
       this.root.SendCMDToServer([lockInterface, CMD.cs_join_txt_channel, SessionID, uid, password]);
