@@ -420,9 +420,12 @@ test("a notice on the board and a changed setting are there at the next start", 
     await openPage(client, "BBS");
     await page.locator("#newNotice").click();
     await page.locator("#BBS textarea").fill(hostile);
-    // Whoever has ticked something writes on.
+    // Whoever has ticked something, or chosen a day, writes on.
     await page.locator("#sticky").click();
-    await page.keyboard.type(" for all");
+    await page.keyboard.type(" for");
+    await page.locator("#expires [part~=toggle-button]").click();
+    await page.locator("vaadin-month-calendar [part~=selected]").click();
+    await page.keyboard.type(" all");
     await page.locator("#publishNotice").click();
     await page.locator(".ov-notice-card[data-top]", { hasText: `${hostile} for all` }).waitFor();
     await openPage(client, "Settings");

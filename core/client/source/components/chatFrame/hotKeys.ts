@@ -190,6 +190,8 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     event.stopImmediatePropagation();
   };
   document.addEventListener("keydown", goOn, { capture: true });
+  // Whoever has chosen a day with the mouse is through with its field: what he writes next is lost there.
+  document.addEventListener("date-tap", () => textInView()?.focus({ preventScroll: true }));
   // A click on a button of the window leaves the keyboard to whoever writes: his next blank would press it once more.
   document.addEventListener("mousedown", (event) => {
     const target = event.target as Element;
