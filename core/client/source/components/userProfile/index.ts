@@ -238,6 +238,11 @@ export function createView(root: RootScope): View<"UserProfile"> {
 
   root.registerRightsCheck("setRightsUserProfile", draw);
 
+  // Former colleagues have no profile.
+  root.$on("serverRefused", () => {
+    if (place?.hidden === false && !shown) root.leavePage();
+  });
+
   // The whole profile is saved, and another computer of the user may have changed what nobody has changed here.
   root.$on("setAllUsersInfo", (_event, [users]) => {
     const page = shown;
