@@ -17,6 +17,8 @@ interface Candidate {
 }
 
 const rowHeight = 40;
+/** In milliseconds. */
+const refusalTime = 5000;
 
 /** Hands the partner over to a colleague, with whom he goes on. */
 export function redirectPartner(root: RootScope, uin: number): void {
@@ -30,8 +32,11 @@ export function redirectPartner(root: RootScope, uin: number): void {
     if (!person) return;
     close();
     sayForSure(root, () => root.SendCMDToServer([CMD.cs_redirect_private_talk, ovConst.SessionID, uin, person.UIN]));
-    // A visitor of the web page is the colleague's guest from now on.
-    if (isGuest) root.$broadcast("removeDialogFromList", [uin]);
+    if (!isGuest) return;
+    // A visitor of the web page is the colleague's guest from now on, unless the server refuses that.
+    root.$broadcast("removeDialogFromList", [uin]);
+    const signal = AbortSignal.timeout(refusalTime);
+    root.$on("serverRefused", () => void root.$broadcast("AddPrivate", [uin]), { signal });
   };
   const list = new LongList<Candidate>(
     rowHeight,
