@@ -31,6 +31,12 @@ export class KeptText {
     this.#stored.change(this.#name, text);
   }
 
+  /** It has arrived. What was typed since is the next one. */
+  takeOut(sent: string): void {
+    const typed = this.text.trimStart();
+    if (typed.startsWith(sent)) this.keep(typed.slice(sent.length).trimStart());
+  }
+
   /** For what is sent next: the disk has this before the server has that. */
   keepAtOnce(text: string): void {
     this.keep(text);

@@ -62,11 +62,8 @@ export function createView(root: RootScope): View<"BBS"> {
           .map(([, notice]) => notice);
         const isSent = ({ UIN, Msg }: Notice) => ovService.IM(UIN) && withReturns(Msg) === withReturns(sent.text);
         if (sent.text && list.some(isSent)) {
-          // What was typed since is the next one.
-          if (draft.text.trim() === sent.text) {
-            draft.keep("");
-            close();
-          }
+          draft.takeOut(sent.text);
+          if (!draft.text) close();
           sent.keep("");
           allowNext();
         } else if (sendingIn === ovConst.SessionID) {

@@ -163,9 +163,8 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     const { text: written, files: gone } = sent;
     sent = undefined;
     keptSent.forget();
-    // What was written and attached since belongs to the next one.
-    const typed = draft.text.trimStart();
-    if (typed.startsWith(written)) draft.keep(typed.slice(written.length).trimStart());
+    draft.takeOut(written);
+    // What was attached since belongs to the next one, too.
     setFiles(files.filter(({ Hash }) => !gone.some((file) => file.Hash === Hash)));
     toast(ovService.Lang(642));
   }
