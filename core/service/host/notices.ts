@@ -18,6 +18,8 @@ export interface Notices {
 }
 
 const badgeTime = 500;
+/** Nobody reads a notice so quickly, in milliseconds: a click that comes so soon is meant for the one that was there before. */
+const readingTime = 500;
 /**
  * Windows gets a notice as XML, which has no place for these, such as the line break of a slide: it would show none. Other
  * desktops end the browser over some of them.
@@ -25,7 +27,7 @@ const badgeTime = 500;
 const unshowable = /[^\P{Cc}\n\t]|\p{Noncharacter_Code_Point}/gu;
 
 export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, host: HostContext): Notices {
-  let current: { notice: Notification; itemID: string } | undefined;
+  let current: { notice: Notification; itemID: string; isThere: boolean } | undefined;
   let isBadgePending = false;
   let msgCount = 0;
   let title = "";
@@ -43,6 +45,8 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
   };
 
   const popUp = (title: string, text: string, itemID: string): void => {
+    const before = current?.isThere ? current.itemID : itemID;
+    const since = performance.now();
     hide();
     const notice = new shell.Notification({
       title: title.replace(unshowable, " "),
@@ -50,9 +54,14 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
       silent: true,
       icon: `${OVPathes.Images}256x256.png`,
     });
-    current = { notice, itemID };
+    const shown = { notice, itemID, isThere: true };
+    current = shown;
+    notice.on("close", () => {
+      shown.isThere = false;
+    });
     notice.on("click", async () => {
-      host.send(CMD.ec_open_dialog, { itemID });
+      shown.isThere = false;
+      host.send(CMD.ec_open_dialog, { itemID: performance.now() - since < readingTime ? before : itemID });
       notice.close();
       // A busy page would give the first words of the answer to the partner of the dialog that was open before.
       await pageAnswers(window);
