@@ -119,7 +119,10 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await ann.page.waitForFunction(() => document.activeElement?.matches("textarea"));
   await ann.page.keyboard.type(" back");
   await message(ann, "Still for Boris").click();
-  await write(ann, " again");
+  await ann.page.keyboard.type(" again");
+  await message(ann, "Still for Boris").click();
+  await person.getByText("Actions").click();
+  await ann.page.keyboard.press("Enter");
   await message(ann, "He is back again").waitFor();
   assert.ok(await person.locator("#autoReceive input").isChecked());
 

@@ -172,7 +172,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     pressed = detail ? document.activeElement : null;
   };
   document.addEventListener("click", press, { capture: true });
-  // The next blank goes on with the text, too, and doesn't press the same once more. Lists beside a conversation keep it.
+  // The next blank or Enter is for the text, too, and doesn't press the same once more. Lists beside a conversation keep them.
   const goOn = (event: KeyboardEvent) => {
     const { key, ctrlKey, altKey, metaKey } = event;
     const before = document.activeElement;
@@ -183,11 +183,12 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     const field = textInView();
     // A select finds its choices by their words.
     if (!field) return before.matches("select") ? undefined : refuseWords(event);
-    // There, Enter would send it.
-    const isMeant = field !== input || (key === " " && input.value && !before.closest(".ov-long-list, .ov-frames"));
+    const isMeant = field !== input || (input.value && !before.closest(".ov-long-list, .ov-frames"));
     if (!isPressed || !isMeant) return;
     field.focus({ preventScroll: true });
     event.stopImmediatePropagation();
+    // Enter may send it.
+    if (!field.dispatchEvent(new KeyboardEvent("keydown", event))) event.preventDefault();
   };
   document.addEventListener("keydown", goOn, { capture: true });
   // Whoever has chosen a day with the mouse is through with its field: what he writes next is lost there.
