@@ -130,6 +130,15 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
       async () => server.push("ann", CMD.sc_media_call_error, { ErrorNum: 279 }),
     ],
     [
+      "the server refuses it before that like anything else",
+      async () => {
+        server.push("ann", CMD.sc_error, { ErrNum: 279 });
+        await ann.page.getByRole("alertdialog").getByRole("button").click();
+        // Before the client itself gives it up.
+        await button(ann, "toolAudioCall").waitFor({ timeout: 10_000 });
+      },
+    ],
+    [
       "the called one loses his server in the middle",
       async () => {
         await talk();

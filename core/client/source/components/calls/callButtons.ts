@@ -36,6 +36,7 @@ const signals = [
   "changeStateForUser",
   "stopCurrentCall",
   "resetStartOrphans",
+  "serverRefused",
 ] as const;
 export type CallUnit = Hearers<(typeof placing | typeof signals)[number] | "sc_media_call">;
 

@@ -348,6 +348,8 @@ export function createCalls(root: RootScope): CallUnit {
       else hangUp();
     },
     resetStartOrphans: () => closing.clear(),
+    // Of a call that it doesn't place it says nothing more.
+    serverRefused: () => call?.isMine && call.MID === unnamed && end("error", "End"),
 
     sc_media_call: offered,
     sc_media_call_start_ok: confirmed,
