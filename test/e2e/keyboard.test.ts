@@ -217,8 +217,14 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
     };
     addEventListener("focusin", typeOn, { once: true });
   });
+  // Nor does it take a click that was on its way.
+  const clicks = ann.page.evaluate(async () => {
+    await new Promise((up) => addEventListener("focusin", up, { once: true }));
+    return getComputedStyle(document.getElementById("closeBroadcast") as HTMLElement).pointerEvents;
+  });
   broadcast(server.hub, boris, { people: [annUin], type: 2, text: "Who comes?" });
   await ann.page.locator("#BroadcastWindow textarea:focus").waitFor();
+  assert.equal(await clicks, "none");
   await holds(ann, "one two three!");
   await ann.page.waitForTimeout(1000); // He has seen it now.
   await ann.page.keyboard.type("I do");

@@ -41,6 +41,7 @@ export function refuseWords(event: KeyboardEvent): void {
  * use for letters, so there the first one after a pause isn't lost either.
  */
 export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = false): void {
+  box.classList.toggle("ov-unasked", isUnasked);
   const before = document.activeElement;
   if (!(before instanceof HTMLElement)) return;
   const isField = before.matches("input, textarea");
