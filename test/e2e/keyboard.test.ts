@@ -118,12 +118,15 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   // Sooner than anybody could press a key.
   await ann.page.waitForFunction(() => document.activeElement?.matches("textarea"));
   await ann.page.keyboard.type(" back");
+  await ann.page.locator("#btnTopContextMenu").click();
+  await ann.page.getByRole("menuitem").first().waitFor();
+  await ann.page.keyboard.type(" home");
   await message(ann, "Still for Boris").click();
   await ann.page.keyboard.type(" again");
   await message(ann, "Still for Boris").click();
   await person.getByText("Actions").click();
   await ann.page.keyboard.press("Enter");
-  await message(ann, "He is back again").waitFor();
+  await message(ann, "He is back home again").waitFor();
   assert.ok(await person.locator("#autoReceive input").isChecked());
 
   // Nor does undoing bring back in one dialog what was deleted in another.
