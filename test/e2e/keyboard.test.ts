@@ -247,6 +247,14 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await ann.page.keyboard.press("Escape");
   await holds(ann, "one two three!");
 
+  // Whoever sends with the mouse writes on where he is.
+  await input(ann).pressSequentially("?");
+  await ann.page.locator("#btnSendText").click();
+  server.say("olena", "ann", "", CMD.msgType.BEEP);
+  server.say("olena", "ann", "Well?");
+  await row(ann, OLENA).getByText("Well?").waitFor();
+  assert.equal(await title(ann), BORIS);
+
   // An answer that comes late does not bring back the window that waited for it.
   const closed = Promise.withResolvers<void>();
   server.delay(CMD.cs_get_channels_list, () => closed.promise);

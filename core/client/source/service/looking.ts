@@ -79,10 +79,11 @@ watch("keydown", ({ key }) => {
 /** Whoever clicks on a dialog, a person or a field begins to write there so soon. */
 const beginning = 2000;
 let lastChosen = Number.NEGATIVE_INFINITY;
-// Whoever takes the mouse has the keyboard back when he wants it.
+// Whoever takes the mouse has the keyboard back when he wants it. He may also send with it, and write on.
 watch("pointerdown", ({ target }) => {
-  lastTyped = Number.NEGATIVE_INFINITY;
-  const isPlace = (target as Partial<Element>).closest?.(".ov-item, [role=treeitem], input, textarea");
+  const place = target as Partial<Element>;
+  if (!place.closest?.("#inputWrapper")) lastTyped = Number.NEGATIVE_INFINITY;
+  const isPlace = place.closest?.(".ov-item, [role=treeitem], input, textarea");
   lastChosen = isPlace ? performance.now() : Number.NEGATIVE_INFINITY;
 });
 
