@@ -87,8 +87,18 @@ test("a conference that others end takes nobody to other people in the middle of
   await using server = await startOrganisation(quiet);
   await using client = await startClient({ server });
   const { page } = client;
+  const ann = server.uin("ann");
+  const standup = addConference(server.hub.store, { name: "Standup", owner: ann, members: [ann] });
   await logIn(client, "ann");
   const end = (UID: number) => server.push("ann", CMD.sc_kill_txt_ch, { UID });
+  // Nor does it before that, while the mouse is on its way to the input.
+  await row(page, "Standup").click();
+  await openRow(page, "Standup").waitFor();
+  await page.locator(".ov-frame:not([data-away])").click();
+  end(standup.id);
+  await row(page, "Standup").waitFor({ state: "detached" });
+  assert.equal(await page.locator(".ov-rows [aria-selected=true]").count(), 0);
+
   await row(page, "Maya Lindqvist").click();
   await openRow(page, "Maya Lindqvist").waitFor();
   end(EVERYONE);

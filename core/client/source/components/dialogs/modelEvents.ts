@@ -4,6 +4,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
 import { isWriting } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { isAiming } from "../../ui/drawSoon.ts";
 import { conferenceId, type DialogItem, type DialogRows, privateId } from "./dialogRows.ts";
 
 interface Panel {
@@ -81,12 +82,14 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
   root.$on("clearNotificationBlink", () => tellHost(CMD.ce_break_blink));
 
   // Dialogs that go
+  /** Whoever writes in one that others take away, or is about to click there, means nobody else with his next words. */
+  const isEngaged = () => isWriting() || isAiming();
   let areAllGoing = false;
   root.$on("removePrivateFromDialogs", (_event, [uin, unasked = false]) => {
     const id = privateId(uin);
     const at = rows.privates.findIndex((item) => item.id === id);
     const wasOpen = rows.selected === id;
-    const keepsKeyboard = unasked && isWriting();
+    const keepsKeyboard = unasked && isEngaged();
     rows.remove(id);
     changed();
     if (at >= 0) root.$broadcast("removeFrameChat", ["UIN", uin]);
@@ -94,11 +97,11 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
     if (areAllGoing || !(wasOpen || (isLast && !unasked))) return;
     goOn(rows.privates[at] ?? rows.privates.at(-1) ?? rows.conferences[0], keepsKeyboard);
   });
-  root.$on("removeConfFromDialogs", (_event, [uid]) => {
+  root.$on("removeConfFromDialogs", (_event, [uid, unasked]) => {
     const id = conferenceId(uid);
     if (!rows.find(id)) return;
     const wasOpen = rows.selected === id;
-    const keepsKeyboard = isWriting();
+    const keepsKeyboard = unasked ? isEngaged() : isWriting();
     rows.remove(id);
     changed();
     root.$broadcast("removeFrameChat", ["UID", uid]);
@@ -108,7 +111,7 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
   });
   root.$on("clearAllDialogsMessages", () => {
     const wasOpen = rows.privates.some((item) => item.id === rows.selected);
-    const keepsKeyboard = isWriting();
+    const keepsKeyboard = isEngaged();
     // Each that went would open the next one, and ask the server for it again.
     areAllGoing = true;
     for (const { UIN } of [...rows.privates]) {

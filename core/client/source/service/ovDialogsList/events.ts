@@ -138,7 +138,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     removePrivateFromDialogs(uin: number, unasked?: boolean): void;
     sortDialogsList(): void;
     addOrUpdateConfDialogs(conference: Conference): void;
-    removeConfFromDialogs(uid: number): void;
+    removeConfFromDialogs(uid: number, unasked: boolean): void;
     updateChUserCount(uid: number, online: number): void;
     updateConfPreview(uid: number, preview: ConferencePreview): void;
     /** `isCounted`: the update does not raise the number of unread messages. */

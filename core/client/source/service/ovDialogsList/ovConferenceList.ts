@@ -250,11 +250,12 @@ export class OVConferenceList {
   }
 
   /** The user is no longer in the conference. */
-  drop({ info, messages }: HeldConference): void {
+  drop(conference: HeldConference): void {
+    const { info, messages } = conference;
     messages.restart();
     this.messages.forget(info.UID);
     this.#conferences.delete(info.UID);
-    this.root.$broadcast("removeConfFromDialogs", [info.UID]);
+    this.root.$broadcast("removeConfFromDialogs", [info.UID, !this.#leaving.has(conference)]);
   }
 
   /** The connection was lost: the next login tells of every conference anew. The messages stay, and what was read. */
