@@ -254,6 +254,14 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   server.say("olena", "ann", "Well?");
   await row(ann, OLENA).getByText("Well?").waitFor();
   assert.equal(await title(ann), BORIS);
+  // So does whoever has chosen what he answers.
+  await choose(ann, message(ann, "one two three!?"), "Answer");
+  await ann.page.locator("#replyBlockWrapper").waitFor();
+  server.say("olena", "ann", "", CMD.msgType.BEEP);
+  server.say("olena", "ann", "Now?");
+  await row(ann, OLENA).getByText("Now?").waitFor();
+  assert.equal(await title(ann), BORIS);
+  await ann.page.locator("#replyBlockWrapper button").last().click();
 
   // An answer that comes late does not bring back the window that waited for it.
   const closed = Promise.withResolvers<void>();

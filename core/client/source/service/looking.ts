@@ -129,8 +129,11 @@ const isShown = (selector: string) =>
 const boundToPlace = "#saveProfile, #sendBroadcast:enabled, #voiceMessage";
 export const isPlaceNeeded = (): boolean => isShown(boundToPlace);
 
-/** What has been entered still waits for its button, or a question for its answer. The notice of a lost connection needs none. */
-const unfinished = `${boundToPlace}, #crtConfCreate, #publishNotice, vaadin-confirm-dialog[opened]:not(:has(.ovFlyLoader)) vaadin-button`;
+/**
+ * What has been entered still waits for its button, or a message or a question for its answer. The notice of a lost
+ * connection needs none.
+ */
+const unfinished = `${boundToPlace}, #replyBlockWrapper, #crtConfCreate, #publishNotice, vaadin-confirm-dialog[opened]:not(:has(.ovFlyLoader)) vaadin-button`;
 
 /** The user is writing, in whatever field, or about to. What opens by itself then must not take the keyboard from him. */
 export function isWriting(): boolean {
