@@ -306,7 +306,10 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   // Forms stay, also where nobody has typed for a while.
   await openPage(client, "CreateConf");
   const name = page.locator("#crtConfName input");
-  await name.fill("Budget");
+  // Whoever has chosen the kind writes on, and chooses no other by that.
+  await page.locator("#crtConfType").click();
+  await page.locator("#crtConfType option").first().click();
+  await page.keyboard.type("Budget");
   // Whoever adds somebody with a double click keeps him.
   await page.locator("#crtSearchField input").fill(BORIS);
   await page.locator("#findList .ov-item").dblclick();

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit";
 import { ifDefined } from "lit/directives/if-defined.js";
 import { live } from "lit/directives/live.js";
+import { isText } from "./passTyping.ts";
 import { type Content, icon } from "./pieces.ts";
 
 /**
@@ -77,7 +78,8 @@ export function selectField({ id, label, choices, value, choose }: Choice): Temp
     aria-label=${label}
     .value=${live(value)}
     @change=${(event: Event) => choose((event.target as HTMLSelectElement).value)}
-    @keydown=${keepEsc}
+    @pointerdown=${leave}
+    @keydown=${press}
   >
     <button type="button">${chosen?.label}</button>
     ${choices.map(
@@ -89,9 +91,22 @@ export function selectField({ id, label, choices, value, choose }: Choice): Temp
   </select>`;
 }
 
+/** Where somebody was writing when he went to choose with the mouse. */
+let left: HTMLElement | undefined;
+
+function leave({ currentTarget }: Event): void {
+  const { activeElement } = document;
+  if (!(currentTarget as Element).contains(activeElement)) left = activeElement as HTMLElement;
+}
+
 /** The choices have the keys while they are open. Esc puts them away, and leaves the page as it is. */
-function keepEsc(event: KeyboardEvent): void {
-  if (event.key === "Escape" && event.target !== event.currentTarget) event.stopPropagation();
+function press(event: KeyboardEvent): void {
+  const isOpen = event.target !== event.currentTarget;
+  if (isOpen && event.key === "Escape") event.stopPropagation();
+  if (event.key === "Shift") return;
+  // After a choice with the mouse he writes on. Here each letter would choose something else.
+  if (!isOpen && isText(event) && left?.matches("input, textarea")) left.focus();
+  left = undefined;
 }
 
 export function checkbox(
