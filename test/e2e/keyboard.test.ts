@@ -51,7 +51,11 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await ann.page.evaluate((id) => void ovComponents.root.$broadcast("OpenConf", [id, "wrong"]), id);
   await ann.page.keyboard.type("For those in there", { delay: 50 });
   await ann.page.keyboard.press("Enter");
-  await ann.page.getByRole("alertdialog").getByRole("button", { name: "Close" }).click();
+  // He has it back, beside the reason.
+  const boxes = ann.page.locator("vaadin-confirm-dialog[opened]");
+  await boxes.getByText("For those in there").waitFor();
+  await boxes.nth(1).waitFor({ state: "attached" });
+  for (let box = 0; box < 2; box++) await boxes.last().getByRole("button", { name: "Close" }).click();
   await holds(ann, "");
   assert.equal(await message(ann, "in there").count(), 0);
 

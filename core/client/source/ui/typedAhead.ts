@@ -1,10 +1,17 @@
 /** Whoever asks for a page or a window may type on before it is here: what he types waits in a field of its own. */
 let field: HTMLTextAreaElement | undefined;
+let lastTyped = 0;
 
 function waitIn(place: HTMLElement): void {
   field?.remove();
   field = document.createElement("textarea");
   field.className = "ov-hidden";
+  const type = () => {
+    lastTyped = performance.now();
+  };
+  field.addEventListener("input", type);
+  // He is about to.
+  type();
   place.append(field);
   field.focus();
 }
@@ -37,17 +44,35 @@ export function showWithTyped(place: HTMLElement, show: () => void): void {
 
 /** What has not come by then is not coming, in milliseconds. As long a request covers the page (`lockPatience`). */
 const patience = 15_000;
+/** Whoever has typed nothing for so long has come to the end of his sentence. */
+const pause = 2000;
 let before: HTMLElement | undefined;
+let handBack: ((typed: string) => void) | undefined;
 let givingUp: ReturnType<typeof setTimeout>;
 
-/** The window that the user has asked for has the keyboard at once: a password for it must not reach his partner. */
-export function awaitWindow(): void {
+/**
+ * The window that the user has asked for has the keyboard at once: a password for it must not reach his partner. `unused`
+ * gets what was typed for something that doesn't come.
+ */
+export function awaitWindow(unused?: (typed: string) => void): void {
   const { activeElement, body } = document;
   if (activeElement === field) return;
   before = activeElement as HTMLElement;
+  handBack = unused;
   waitIn(body);
   clearTimeout(givingUp);
-  givingUp = setTimeout(stopAwaiting, patience);
+  givingUp = setTimeout(giveUp, patience);
+}
+
+/** Nothing comes. The rest of a sentence that was for it is not for the partner of the open dialog. */
+export function giveUp(): void {
+  clearTimeout(givingUp);
+  if (isTypingAhead() && performance.now() - lastTyped < pause) {
+    givingUp = setTimeout(giveUp, pause);
+    return;
+  }
+  const typed = stopAwaiting().trim();
+  if (typed) handBack?.(typed);
 }
 
 /** So has a window of the system: this one loses the keyboard to it. What was typed before that is nobody's text. */

@@ -1,14 +1,13 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { dialogName } from "../../service/dialogIds.ts";
 import { KeptRecord } from "../../service/keptText.ts";
 import { pauseInTyping } from "../../service/looking.ts";
 import { codeDraft, joined } from "../../service/outbox/drafts.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { isHeld } from "../../service/outbox/serverCopy.ts";
-import { shortened } from "../../ui/markup.ts";
-import { ask, toast } from "../../ui/overlays.ts";
-import { text, words } from "../../ui/texts.ts";
+import { offerWords } from "../../ui/offerWords.ts";
+import { toast } from "../../ui/overlays.ts";
+import { text } from "../../ui/texts.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
@@ -64,10 +63,7 @@ export function handBackWords(root: RootScope, { drafts, giveUp }: Outbox): void
     if (written) {
       remember(dialog, title);
       await pauseInTyping();
-      const message = `${text("conf.unsent")}\n${shortened(written, 300)}`;
-      const answers = { confirm: ovService.Lang(1104), cancel: words.close };
-      const isWanted = await ask({ title, message, ...answers, isUnasked: true });
-      if (isWanted) void ovService.copyTextToClipboard(written);
+      await offerWords(written, title, `${text("conf.unsent")}\n`);
     }
     forget(dialog);
     return written !== "";

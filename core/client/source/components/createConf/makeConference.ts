@@ -3,6 +3,7 @@ import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts"
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
+import { offerWords } from "../../ui/offerWords.ts";
 import { awaitWindow, hasGoneOn, showWithTyped } from "../../ui/typedAhead.ts";
 
 interface NewConference {
@@ -31,6 +32,6 @@ export function makeConference(
   answer.confName = name;
   const { SessionID, lockInterface } = ovConst;
   const about = [name, topic, password, kind, uins.join()];
-  awaitWindow();
+  awaitWindow(offerWords);
   root.SendCMDToServer([lockInterface, CMD.cs_create_txt_channel, SessionID, ...about, answer]);
 }

@@ -2,9 +2,10 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { offerWords } from "../../ui/offerWords.ts";
 import { ask } from "../../ui/overlays.ts";
-import { awaitWindow, hasGoneOn, isTypingAhead, showWithTyped, stopAwaiting } from "../../ui/typedAhead.ts";
-import { isInView, isWriting, pauseInTyping } from "../looking.ts";
+import { awaitWindow, giveUp, hasGoneOn, isTypingAhead, showWithTyped } from "../../ui/typedAhead.ts";
+import { isInView, isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { sayForSure } from "../sayForSure.ts";
 import type { ConferenceRecord } from "../serverMessages/dialogs.ts";
@@ -186,7 +187,7 @@ export class OVConferenceList {
     const conference = this.get(uid);
     if (!conference) {
       this.#joining = uid;
-      awaitWindow();
+      awaitWindow(offerWords);
       const { lockInterface, SessionID } = ovConst;
       this.root.SendCMDToServer([lockInterface, CMD.cs_join_txt_channel, SessionID, uid, password]);
       return;
@@ -211,8 +212,7 @@ export class OVConferenceList {
 
   /** The server refuses something, maybe this: whoever puts the user into the conference later doesn't open it for him. */
   forgetOrders(): void {
-    // The rest of a sentence that was for it is not for the partner of the open dialog.
-    if (isTypingAhead()) void pauseInTyping().then(stopAwaiting);
+    if (isTypingAhead()) giveUp();
     this.#joining = undefined;
     this.#leaving.clear();
   }

@@ -1,0 +1,14 @@
+import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
+import { shortened } from "./markup.ts";
+import { ask } from "./overlays.ts";
+import { text, words } from "./texts.ts";
+
+const shownWords = 300;
+
+/** Hands the user what he wrote for a place that he can't reach. */
+export async function offerWords(written: string, title = text("unsent.mark"), about = ""): Promise<void> {
+  const message = `${about}${shortened(written, shownWords)}`;
+  const answers = { confirm: ovService.Lang(1104), cancel: words.close };
+  const isWanted = await ask({ title, message, ...answers, isUnasked: true });
+  if (isWanted) void ovService.copyTextToClipboard(written);
+}
