@@ -137,16 +137,16 @@ test("what happens on the desktop reaches the page", async () => {
   const [opened] = await told(client, CMD.ec_main_window_state, () => client.order("notification", "click"));
   assert.deepEqual(opened, [CMD.ec_open_dialog, { itemID: "UIN-5" }]);
 
-  // Another notice has come up under the mouse that was on its way to this one.
+  // Others have come up under the mouse that was on its way to this one.
   await tell(CMD.ce_show_notify, "Olena", "Hello", "UIN-6");
-  await tell(CMD.ce_show_notify, "Boris", "Hello", "UIN-7");
-  await client.called("Notification.show", 3);
+  for (const text of ["Hello", "One more"]) await tell(CMD.ce_show_notify, "Boris", text, "UIN-7");
+  await client.called("Notification.show", 4);
   const [meant] = await told(client, CMD.ec_open_dialog, () => client.order("notification", "click"));
   assert.deepEqual(meant, [CMD.ec_open_dialog, { itemID: "UIN-6" }]);
 
   // Read at another computer: only the notice of that dialog goes.
   await tell(CMD.ce_show_notify, "Ann Miller", "Hello", "UIN-5");
-  await client.called("Notification.show", 4);
+  await client.called("Notification.show", 5);
   const closed = () => client.calls.filter(({ call }) => call === "Notification.close").length;
   const before = closed();
   await tell(CMD.ce_hide_notify, "UIN-6");

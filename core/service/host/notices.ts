@@ -20,6 +20,21 @@ export interface Notices {
 const badgeTime = 500;
 /** Nobody reads a notice so quickly, in milliseconds: a click that comes so soon is meant for the one that was there before. */
 const readingTime = 500;
+
+interface Shown {
+  notice: Notification;
+  isThere: boolean;
+  itemID: string;
+  /** When the first notice about this came, one after the other. */
+  since: number;
+  /** What was to be read before that. */
+  before: string;
+}
+
+/** What somebody who clicks now has read. */
+const readIn = ({ itemID, since, before }: Shown): string =>
+  performance.now() - since < readingTime ? before : itemID;
+
 /**
  * Windows gets a notice as XML, which has no place for these, such as the line break of a slide: it would show none. Other
  * desktops end the browser over some of them.
@@ -27,7 +42,7 @@ const readingTime = 500;
 const unshowable = /[^\P{Cc}\n\t]|\p{Noncharacter_Code_Point}/gu;
 
 export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, host: HostContext): Notices {
-  let current: { notice: Notification; itemID: string; isThere: boolean } | undefined;
+  let current: Shown | undefined;
   let isBadgePending = false;
   let msgCount = 0;
   let title = "";
@@ -45,8 +60,7 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
   };
 
   const popUp = (title: string, text: string, itemID: string): void => {
-    const before = current?.isThere ? current.itemID : itemID;
-    const since = performance.now();
+    const last = current?.isThere ? current : undefined;
     hide();
     const notice = new shell.Notification({
       title: title.replace(unshowable, " "),
@@ -54,14 +68,16 @@ export function createNotices(shell: Shell, window: BrowserWindow, tray: Tray, h
       silent: true,
       icon: `${OVPathes.Images}256x256.png`,
     });
-    const shown = { notice, itemID, isThere: true };
+    const { since, before } =
+      last?.itemID === itemID ? last : { since: performance.now(), before: last ? readIn(last) : itemID };
+    const shown: Shown = { notice, isThere: true, itemID, since, before };
     current = shown;
     notice.on("close", () => {
       shown.isThere = false;
     });
     notice.on("click", async () => {
       shown.isThere = false;
-      host.send(CMD.ec_open_dialog, { itemID: performance.now() - since < readingTime ? before : itemID });
+      host.send(CMD.ec_open_dialog, { itemID: readIn(shown) });
       notice.close();
       // A busy page would give the first words of the answer to the partner of the dialog that was open before.
       await pageAnswers(window);
