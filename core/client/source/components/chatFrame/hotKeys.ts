@@ -176,7 +176,8 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   const goOn = (event: KeyboardEvent) => {
     const { key, ctrlKey, altKey, metaKey } = event;
     const before = document.activeElement;
-    const isPressed = before === pressed;
+    // What was pressed may be gone.
+    const isPressed = pressed !== null && (before === pressed || before === document.body);
     pressed = null;
     if (!["Enter", " "].includes(key) || ctrlKey || altKey || metaKey || isFilledByPictures()) return;
     if (!before?.matches(idlePlaces)) return;
