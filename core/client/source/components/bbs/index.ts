@@ -45,6 +45,7 @@ export function createView(root: RootScope): View<"BBS"> {
   /** The session in which the server is to say something yet: whoever presses Enter twice means one notice. */
   let sendingIn = "";
   let waiting: ReturnType<typeof setTimeout> | undefined;
+  let isLate = false;
 
   const mayPost = () => ovService.checkRights(QBBSPost);
   const draw = drawSoon(drawNow);
@@ -66,8 +67,12 @@ export function createView(root: RootScope): View<"BBS"> {
           if (!draft.text) close();
           sent.keep("");
           allowNext();
-        } else if (sendingIn === ovConst.SessionID) {
-          waiting ??= setTimeout(giveUp, patience);
+        } else if (sendingIn === ovConst.SessionID && !isLate) {
+          waiting ??= setTimeout(() => {
+            // It may have come since.
+            isLate = true;
+            load();
+          }, patience);
         } else {
           giveUp();
         }
@@ -117,6 +122,7 @@ export function createView(root: RootScope): View<"BBS"> {
   function allowNext(): void {
     clearTimeout(waiting);
     waiting = undefined;
+    isLate = false;
     sendingIn = "";
     draw();
   }
