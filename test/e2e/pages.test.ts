@@ -448,7 +448,13 @@ test("a notice on the board and a changed setting are there at the next start", 
   await logIn(client, "ann");
   assert.ok(Number(await page.evaluate(() => ovConst.ClientSettings.GeneralCtrlEnterSend)));
   assert.equal(await page.evaluate(() => ovConst.ClientSettings.SysEventsHistory_1_Num), 77);
-  await openPage(client, "BBS");
+  // News brings the board up, but not under a hand that is on its way to something else.
+  const frame = await page.evaluate(() => {
+    dispatchEvent(new PointerEvent("pointerdown"));
+    ovComponents.root.$broadcast("receiveBBS");
+    return ovComponents.root.visibleFrame();
+  });
+  assert.notEqual(frame, "BBS");
   await page.locator(".ov-notice-card", { hasText: "onerror" }).waitFor();
   assert.equal(await page.evaluate(() => "hit" in window), false);
 });

@@ -1,6 +1,6 @@
 /** What the user has before his eyes, and under his hands: only what he sees is read. Dialogs are named as `GetChatTypeID` names them. */
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
-import { isMouseDown } from "../ui/drawSoon.ts";
+import { isMouseDown, whenStill } from "../ui/drawSoon.ts";
 import { isPageCovered } from "../ui/pageWindow.ts";
 import { ovConst } from "./ovConst.ts";
 
@@ -151,4 +151,13 @@ export function isWriting(): boolean {
   return fields.some(
     (field) => field?.matches("input, textarea") && field.checkVisibility() && (field as HTMLInputElement).value !== "",
   );
+}
+
+/**
+ * Opens what nobody has asked for, unless the user writes. A hand that is on its way comes first: it is about to press what
+ * it sees, or to write there.
+ */
+export function openUnasked(open: () => void, otherwise?: () => void): void {
+  if (isWriting()) otherwise?.();
+  else whenStill(() => (isWriting() ? otherwise?.() : open()));
 }

@@ -2,7 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isWriting } from "../../service/looking.ts";
+import { openUnasked } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 
@@ -15,8 +15,8 @@ export function followBoard(root: RootScope, hasBoard: () => boolean): void {
     if (Number(EventsTrayBBSMsg) && !ovConst.isWindowFocused) tellHost(CMD.ce_show_notify, " ", news, "BBS", false);
     if (Number(EventsPopupOnNewBBS)) tellHost(CMD.ce_show_on_top);
     root.$broadcast("playSound", ["BBS"]);
+    const open = () => void root.$broadcast("selectDialog", ["BBS"]);
     if (root.visibleFrame() === "BBS") root.$broadcast("refreshBBS");
-    else if (isWriting()) toast(news);
-    else root.$broadcast("selectDialog", ["BBS"]);
+    else openUnasked(open, () => toast(news));
   });
 }

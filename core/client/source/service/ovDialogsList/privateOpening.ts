@@ -1,7 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isLookingAt, isWriting } from "../looking.ts";
+import { isLookingAt, openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
@@ -91,7 +91,8 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     if (!dialog.info.DisplayName) findName(dialog);
     const inFront = root.GetChatTypeID();
     if (list.isCurrent(UIN)) isLookingAt(root, inFront) && list.readToEnd(UIN);
-    else if (request ? request.replaces === inFront : !isWriting()) show(dialog);
+    else if (!request) openUnasked(() => show(dialog));
+    else if (request.replaces === inFront) show(dialog);
     if (HelloMsg && !wasOpen) root.$broadcast("addCustomMSG", [{ UIN, Text: HelloMsg }]);
   }
 

@@ -5,7 +5,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { announce } from "../../ui/announce.ts";
 import { Markup } from "../../ui/markup.ts";
-import { isInFront, isWriting } from "../looking.ts";
+import { isInFront, openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 
 export interface News {
@@ -49,6 +49,6 @@ function cut(text: string, length: number, longer: string, fitting: string): str
 export function popUp(root: RootScope, dialog: string, isConference: boolean): void {
   const { EventsPopupOnChannelMessage, EventsPopupOnPrivateMessage } = ovConst.ClientSettings;
   if (Number(isConference ? EventsPopupOnChannelMessage : EventsPopupOnPrivateMessage) !== 1) return;
-  if (!isWriting()) root.$broadcast("selectDialog", [dialog]);
+  openUnasked(() => void root.$broadcast("selectDialog", [dialog]));
   tellHost(CMD.ce_show_on_top);
 }

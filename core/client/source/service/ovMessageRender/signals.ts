@@ -10,7 +10,7 @@ import {
 } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { TypesOf } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isWriting } from "../looking.ts";
+import { openUnasked } from "../looking.ts";
 import { notify } from "./notify.ts";
 
 const types = CMD.msgType;
@@ -22,7 +22,7 @@ const beep: Signal = (root, message) => {
   if (message.History || ovService.IM(uin)) return;
   root.$broadcast("playSound", ["BEEP"]);
   tellHost(CMD.ce_show_on_top);
-  if (!isWriting()) root.$broadcast("OpenPrivate", [uin]);
+  openUnasked(() => void root.$broadcast("OpenPrivate", [uin]));
 };
 
 /** The model of the conferences takes the member out and says so. */
@@ -52,7 +52,8 @@ export const signals: Record<TypesOf<"signal">, Signal> = {
 const followRedirect: Signal = (root, message) => {
   const redirect = message.History || message.UpSync ? null : readRedirect(message.Msg);
   if (!redirect || !ovService.IM(redirect.UIN) || redirect.UINTo === root.GetChatID()) return;
-  root.$broadcast(isWriting() ? "AddPrivate" : "OpenPrivate", [redirect.UINTo]);
+  const go = (how: "AddPrivate" | "OpenPrivate") => () => void root.$broadcast(how, [redirect.UINTo]);
+  openUnasked(go("OpenPrivate"), go("AddPrivate"));
 };
 
 /** What other units have to do with messages that are drawn too. */
