@@ -17,9 +17,9 @@ import { utcText } from "./wire.ts";
 
 const { RS, msgType, msgMods, whereType } = CMD;
 
-/** The caller's private dialog with a person of the directory. */
+/** The caller's private dialog with a person of the directory, or with the robot, who only tells things. */
 export function myPrivate({ store, client }: Call, peer: number): Dialog {
-  if (peer === client.uin || !personOf(store, peer)) throw new Refusal(CMD.Errors.UserNotExist, peer);
+  if (peer === client.uin || (peer && !personOf(store, peer))) throw new Refusal(CMD.Errors.UserNotExist, peer);
   return privateDialog(store, client.uin, peer);
 }
 

@@ -91,6 +91,7 @@ export const privateCommands: Commands = {
   [CMD.cs_private_request]: (call) => {
     const { hub, store, client, data } = call;
     need(call, RS.QPrivateOpen);
+    if (data.text("UIN") === "0") return client.send(CMD.sc_grant_private_access, { UIN: 0 });
     const peer = personOf(store, data.int("UIN"));
     if (!peer || peer.uin === client.uin) throw new Refusal(CMD.Errors.UserNotExist, data.text("UIN"));
     const dialog = privateDialog(store, client.uin, peer.uin);
@@ -118,6 +119,7 @@ export const privateCommands: Commands = {
     const { store, client, data } = call;
     need(call, RS.QPrivSendMessages);
     const peer = data.int("UIN");
+    if (!peer) throw new Refusal(ACCESS_DENIED);
     const dialog = myPrivate(call, peer);
     const ignored = store.row<{ kinds: string }>(
       "SELECT kinds FROM ignores WHERE owner = ? AND uin = ?",

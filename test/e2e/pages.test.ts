@@ -180,6 +180,12 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   assert.equal(await colleague.page.evaluate(() => "hit" in window), false);
 
   await page.locator("#Dialogs").getByText("I do").waitFor();
+  // The robot, whose dialog nobody has opened before, tells who has read a broadcast.
+  server.push("ann", CMD.sc_broadcast_read_notify, { ID: 1, ReadedCount: 1, TotalCount: 1, UserNick: "Boris" });
+  const robot = page.locator("#dUIN-0");
+  await robot.locator(".ov-badge").waitFor();
+  await robot.click();
+  await page.locator("#ChatFrame").getByText("Broadcast #1 (1/1) received: Boris").waitFor();
 
   // Half-written answers outlive the window, each of them.
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];

@@ -57,6 +57,12 @@ export function ovDialogsList(root: RootScope): void {
     privates.removePrivate(uin);
     root.$broadcast("removePrivateFromDialogs", [uin, unasked]);
   });
+  // What the server tells in the robot's name brings his dialog into the list: nobody would look for it.
+  root.$on("addCustomMSG", (_event, [{ UIN, UID, Msg = "" }]) => {
+    if (UIN !== ovConst.VerlaUIN || UID !== undefined) return;
+    if (!privates.hasPrivate(UIN)) privates.merge({ UIN, DisplayName: ovConst.VerlaName });
+    root.$broadcast("updateCounter", [{ UIN, MsgCut: Msg }]);
+  });
   root.$on("loadPrivateDialogsList", async (_event, [done]) => {
     const session = ovConst.SessionID;
     conferences.dropUnconfirmed();
