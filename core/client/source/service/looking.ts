@@ -153,11 +153,17 @@ export function isWriting(): boolean {
   );
 }
 
+let lastUnasked: (() => void) | undefined;
+
 /**
  * Opens what nobody has asked for, unless the user writes. A hand that is on its way comes first: it is about to press what
- * it sees, or to write there.
+ * it sees, or to write there. Of what comes meanwhile only the last is opened: nobody would see the others, and they would
+ * count as read.
  */
 export function openUnasked(open: () => void, otherwise?: () => void): void {
+  lastUnasked = open;
+  const act = () => (lastUnasked !== open || isWriting() ? otherwise?.() : open());
+  // Whoever writes now may have sent it by then.
   if (isWriting()) otherwise?.();
-  else whenStill(() => (isWriting() ? otherwise?.() : open()));
+  else whenStill(act);
 }
