@@ -58,8 +58,9 @@ export function ovDialogsList(root: RootScope): void {
     root.$broadcast("removePrivateFromDialogs", [uin, unasked]);
   });
   // What the server tells in the robot's name brings his dialog into the list: nobody would look for it.
-  root.$on("addCustomMSG", (_event, [{ UIN, UID, Msg = "" }]) => {
-    if (UIN !== ovConst.VerlaUIN || UID !== undefined) return;
+  root.$on("addCustomMSG", (_event, [{ UIN, UID, Msg }]) => {
+    // A greeting is no news.
+    if (UIN !== ovConst.VerlaUIN || UID !== undefined || !Msg) return;
     if (!privates.hasPrivate(UIN)) privates.merge({ UIN, DisplayName: ovConst.VerlaName });
     root.$broadcast("updateCounter", [{ UIN, MsgCut: Msg }]);
   });
