@@ -236,7 +236,9 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   server.push("ann", CMD.sc_bbs_changed, {});
   await page.locator(".ov-notice-card", { hasText: "Coffee" }).waitFor();
   assert.equal(await time.inputValue(), "2");
-  await time.fill("23:59");
+  // What is over today is meant for tomorrow.
+  await time.fill("0");
+  const midnight = new Date().setHours(24, 0, 0, 0);
   await page.locator("#BBS textarea").fill("Lunch is at one");
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
@@ -244,6 +246,8 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await page.locator("#newNotice").waitFor();
   await page.locator(".ov-notice-card", { hasText: "Lunch" }).waitFor();
   assert.equal(await page.locator(".ov-notice-card").count(), 2);
+  const lunch = server.hub.store.row<{ expires: number }>("SELECT expires FROM board WHERE text LIKE 'Lunch%'");
+  assert.equal(lunch?.expires, midnight);
   // Whoever took Enter for a new line begins no second notice with the next blank.
   await page.keyboard.type("And tea");
   assert.ok(await page.locator("#newNotice").isVisible());

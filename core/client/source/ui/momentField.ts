@@ -6,17 +6,20 @@ import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 
 /** A day and a time of it, until which something counts. */
 export function momentField(id: string, label: string, moment: Date, change: (moment: Date) => void): TemplateResult {
-  const set = (day: string, time: string) => {
+  const at = (day: string, time: string) => {
     const [year = 0, month = 1, date = 1] = day.split("-").map(Number);
     const [hour = 0, minute = 0] = time.split(":").map(Number);
-    if (day && time) change(new Date(year, month - 1, date, hour, minute));
+    return new Date(year, month - 1, date, hour, minute);
   };
   // The browser's own field for times writes them as its system does, whatever the language is here.
   const setTime = (input: HTMLInputElement) => {
     const [, hour = "", minute = "00"] = /^\s*(\d{1,2})(?:\D?(\d\d))?\s*$/.exec(input.value) ?? [];
     const isTime = hour !== "" && Number(hour) < 24 && Number(minute) < 60;
     input.value = isTime ? `${hour.padStart(2, "0")}:${minute}` : time;
-    set(day, input.value);
+    const chosen = at(day, input.value);
+    // A time that is over today is meant for tomorrow.
+    if (chosen.getTime() <= Date.now()) chosen.setDate(chosen.getDate() + 1);
+    change(chosen);
   };
   const day = ovService.formatDate(moment, "yyyy-mm-dd");
   const time = ovService.formatDate(moment, "hh:nn");
@@ -30,7 +33,7 @@ export function momentField(id: string, label: string, moment: Date, change: (mo
       .value=${live(day)}
       @change=${({ target }: Event) => {
         const picker = target as DatePicker;
-        if (picker.value) set(picker.value, time);
+        if (picker.value) change(at(picker.value, time));
         else putBack(picker, day);
       }}
     ></vaadin-date-picker>
