@@ -49,12 +49,14 @@ test("two people talk to each other, and both find the call in their dialog", as
   const busy = { UINFrom: server.uin("ann"), UINTo: server.uin("boris"), Duration: -1, State: 10, Type: 0 };
   server.say("ann", "boris", JSON.stringify(busy), CMD.msgType.MEDIA_CALL);
   await messages(ann).getByText("busy").waitFor();
-  await button(ann, "recordCall").click();
-  // Another microphone in the middle; what was muted stays muted until it is wanted again.
   await ann.page.keyboard.type("Better");
+  await button(ann, "recordCall").click();
+  await ann.page.keyboard.type(" in writing");
+  await messages(ann).getByText("busy").click();
   await button(ann, "muteCall").click();
-  await write(ann, " in writing");
+  await ann.page.keyboard.press("Enter");
   await messages(ann).getByText("Better in writing").waitFor();
+  // Another microphone in the middle; what was muted stays muted until it is wanted again.
   await ann.page.locator(".ov-call-devices").first().click();
   await ann.page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();
   await ann.page.waitForFunction(() => connections.at(-1)?.getSenders()[0]?.track?.label === "Fake Audio Input 2");

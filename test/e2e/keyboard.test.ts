@@ -127,10 +127,11 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await ann.page.keyboard.type(" home");
   await message(ann, "Still for Boris").click();
   await ann.page.keyboard.type(" again");
+  // Nothing is sent from elsewhere before it is finished.
   await message(ann, "Still for Boris").click();
-  await person.getByText("Actions").click();
   await ann.page.keyboard.press("Enter");
-  await message(ann, "He is back home again").waitFor();
+  await write(ann, "!");
+  await message(ann, "He is back home again!").waitFor();
   assert.ok(await person.locator("#autoReceive input").isChecked());
 
   // Nor does undoing bring back in one dialog what was deleted in another.

@@ -172,7 +172,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     pressed = detail ? document.activeElement : null;
   };
   document.addEventListener("click", press, { capture: true });
-  // The next blank or Enter is for the text, too, and doesn't press the same once more. Lists beside a conversation keep them.
+  // The next blank is for the text, too, and doesn't press the same once more. Lists beside a conversation keep it.
   const goOn = (event: KeyboardEvent) => {
     const { key, ctrlKey, altKey, metaKey } = event;
     const before = document.activeElement;
@@ -184,12 +184,14 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     const field = textInView();
     // A select finds its choices by their words.
     if (!field) return before.matches("select") ? undefined : refuseWords(event);
-    const isMeant = field !== input || (input.value && !before.closest(".ov-long-list, .ov-frames"));
+    // Enter would send it. Only whoever has muted himself, or the like, means that.
+    const isSent = key === "Enter" && before.closest(callPlaces) !== null;
+    const isWrittenOn = key === " " && !before.closest(".ov-long-list, .ov-frames");
+    const isMeant = field !== input || (input.value && (isSent || isWrittenOn));
     if (!isPressed || !isMeant) return;
     field.focus({ preventScroll: true });
     event.stopImmediatePropagation();
-    // Enter may send it.
-    if (!field.dispatchEvent(new KeyboardEvent("keydown", event))) event.preventDefault();
+    if (isSent && !field.dispatchEvent(new KeyboardEvent("keydown", event))) event.preventDefault();
   };
   document.addEventListener("keydown", goOn, { capture: true });
   // Whoever has chosen a day with the mouse is through with its field: what he writes next is lost there.
