@@ -68,9 +68,8 @@ export function openMenu(
     let isChoosing = false;
     const goOn = (event: KeyboardEvent) => {
       isChoosing ||= event.key.startsWith("Arrow");
-      if (isChoosing || !menu.opened || !(isText(event) || event.key === "Enter")) return;
+      if (isChoosing || !menu.opened || !isText(event)) return;
       event.stopImmediatePropagation();
-      if (event.key === "Enter") event.preventDefault();
       menu.close();
       before.focus({ preventScroll: true });
     };
