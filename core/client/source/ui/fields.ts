@@ -79,6 +79,7 @@ export function selectField({ id, label, choices, value, choose }: Choice): Temp
     .value=${live(value)}
     @change=${(event: Event) => choose((event.target as HTMLSelectElement).value)}
     @pointerdown=${leave}
+    @blur=${forget}
     @keydown=${press}
   >
     <button type="button">${chosen?.label}</button>
@@ -97,6 +98,11 @@ let left: HTMLElement | undefined;
 function leave({ currentTarget }: Event): void {
   const { activeElement } = document;
   if (!(currentTarget as Element).contains(activeElement)) left = activeElement as HTMLElement;
+}
+
+/** Whoever comes back with the keys means the choices. */
+function forget({ relatedTarget }: FocusEvent): void {
+  if (!(relatedTarget instanceof HTMLOptionElement)) left = undefined;
 }
 
 /** The choices have the keys while they are open. Esc puts them away, and leaves the page as it is. */
