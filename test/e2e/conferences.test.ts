@@ -108,6 +108,18 @@ test("a lost connection ends the stay, and the way back is open; a second device
   await ann.page.locator("#joinMediaConf").click();
   await Promise.all([receives(ann, "audio"), receives(boris, "audio")]);
   assert.equal(await second.page.locator("#cPanel").count(), 0);
+
+  // Who looks on from outside sees who is there, too; he looks fifty times as often here.
+  await second.page.evaluate(() => {
+    const { setInterval } = globalThis;
+    const sooner = (run: () => void, pause: number) => setInterval(run, pause / 50);
+    Object.assign(globalThis, { setInterval: sooner });
+    ovComponents.root.$broadcast("toggleTool", ["MediaConfUsers"]);
+  });
+  const member = second.page.locator(`#mediaMember-${server.uin("boris")}`);
+  await member.waitFor();
+  await boris.page.locator("#leaveMediaConf").click();
+  await member.waitFor({ state: "detached" });
 });
 
 test("a line that breaks is made anew, and a microphone that was off stays off", async () => {

@@ -29,6 +29,8 @@ interface Member extends Omit<Entry, "UID"> {
 }
 
 const invitationTime = 30_000;
+/** Milliseconds between two looks at who is there, for those who are not: the server tells only members who comes and goes. */
+const pollInterval = 15_000;
 
 const codes = MediaConfStateCode;
 /** What a member tells of himself, as his row shows it. */
@@ -70,6 +72,11 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     const asked = Number(root.GetChatID());
     if (asked !== uid) people.clear();
     uid = asked;
+    askWhoIsThere(draw);
+  }
+
+  function askWhoIsThere(show: () => void): void {
+    const asked = uid;
     root.SendCMDToServer([
       CMD.cs_get_media_conf_user_list,
       ovConst.SessionID,
@@ -78,7 +85,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
         if (asked !== uid || !Users) return;
         people.clear();
         add(Users);
-        draw();
+        show();
       },
     ]);
   }
@@ -205,6 +212,10 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
   ovMediaSession.onChange((now) => {
     if (now?.phase === ovMediaSession.PHASE.ACTIVE && Number(now.id) === uid && place?.hidden === false) load();
   });
+  setInterval(() => {
+    const isInside = Number(ovMediaSession.current()?.id) === uid;
+    if (place?.checkVisibility() && !isInside && ovConst.LoggedIn) askWhoIsThere(follow);
+  }, pollInterval);
 
   return {
     show(element) {
