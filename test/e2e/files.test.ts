@@ -60,8 +60,17 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
   boris.order("dialog", { canceled: false, filePath: saved });
   await boris.page.locator(".openOrDownloadFile", { hasText: "later.bin" }).click();
   while (readFileSync(saved, "latin1") !== "later") await boris.page.waitForTimeout(50);
+  boris.order("dialog", { canceled: true });
   await link.click();
   await boris.called("dialog.showSaveDialog", 3);
+
+  // The search in the history hides the strip, and tells of a failure all the same.
+  await boris.page.keyboard.press("Control+Shift+F");
+  await boris.page.locator("#HistorySearch input").fill("Thanks");
+  await boris.page.getByRole("option", { name: "Thanks!" }).click();
+  boris.order("dialog", { canceled: false, filePath: join(saved, "no folder") });
+  await boris.page.locator("#HistorySearch .openOrDownloadFile", { hasText: "Звіт за рік.bin" }).click();
+  await boris.page.getByRole("alert").getByText("Download file error").waitFor();
 });
 
 test("a pasted picture is shown before it goes; its reader opens it in a window, once from the server and then from the disk", async () => {

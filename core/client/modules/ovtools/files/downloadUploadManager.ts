@@ -106,6 +106,8 @@ export class DownloadUploadManager {
       on_file_download_failed: (rayID, problem) => {
         const download = this.#downloads.get(rayID);
         download?.view.fail(problem, download.again);
+        // Files are also fetched from the search in the history, which hides the strip.
+        if (download && !this.strip.element.checkVisibility()) toast(problem, "error");
         this.#downloads.delete(rayID);
       },
     };
