@@ -59,16 +59,16 @@ test("what was said long ago is found, and stands among its neighbours", async (
   await page.keyboard.type("apples 20");
   await page.getByRole("option", { name: "apples 20" }).click();
   await page.locator(".ovMsgFlash", { hasText: "apples 20" }).waitFor();
-  for (const key of ["Tab", "Enter"]) await page.keyboard.press(key);
+  for (const key of ["Tab", "ArrowDown", "Enter"]) await page.keyboard.press(key);
   await page.getByRole("menuitem", { name: "Answer" }).click();
-  await page.locator("#replyBlockWrapper", { hasText: "apples 20" }).waitFor();
+  await page.locator("#replyBlockWrapper", { hasText: "pears 21" }).waitFor();
   // It is still answered after a look elsewhere.
   await page.keyboard.press("Control+Shift+F");
   await page.locator("#HistorySearch input:focus").waitFor();
   await page.keyboard.press("Escape");
   await page.keyboard.type(" too");
   await page.keyboard.press("Enter");
-  await message(ann, "I think so too").filter({ hasText: "apples 20" }).waitFor();
+  await message(ann, "I think so too").filter({ hasText: "pears 21" }).waitFor();
   await page.keyboard.press("Control+Shift+F");
   await page.keyboard.type("apples 20");
   await page.getByRole("option", { name: "apples 20" }).first().click();

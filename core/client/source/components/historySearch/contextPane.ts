@@ -137,7 +137,7 @@ export class ContextPane {
     if (!message) return;
     message.scrollIntoView({ block: "center" });
     const body = message.querySelector<HTMLElement>(".msgWrap");
-    if (body) body.tabIndex = 0;
+    if (body) leadTo(body);
     message.classList.add("ovMsgFlash");
     setTimeout(() => message.classList.remove("ovMsgFlash"), flashTime);
   }
@@ -159,15 +159,29 @@ export class ContextPane {
   }
 }
 
-/** Enter opens the menu of the message that was found, or what stands in one, as in the dialog. */
+/** As in the dialog: the arrows go from one message to the next, Enter opens its menu, or what stands in it. */
 function press(event: KeyboardEvent): void {
+  const { key } = event;
   const target = event.target as HTMLElement;
-  if (event.key !== "Enter") return;
-  if (target.matches(".openOrDownloadFile, .quoteUserName")) target.click();
+  if (key === "Enter" && target.matches(".openOrDownloadFile, .quoteUserName")) target.click();
   if (!target.matches(".msgWrap")) return;
+  if (key === "Enter") {
+    const { left: clientX, bottom: clientY } = target.getBoundingClientRect();
+    target.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true, clientX, clientY }));
+  } else if (key === "ArrowUp" || key === "ArrowDown") {
+    const all = [...(event.currentTarget as Element).querySelectorAll<HTMLElement>(".msgWrap")];
+    const next = all[all.indexOf(target) + (key === "ArrowUp" ? -1 : 1)];
+    if (next) leadTo(next).focus();
+  } else return;
   event.preventDefault();
-  const { left: clientX, bottom: clientY } = target.getBoundingClientRect();
-  target.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true, clientX, clientY }));
+}
+
+/** From the list of hits, Tab goes to this message. */
+function leadTo(message: HTMLElement): HTMLElement {
+  const others = message.closest(".ov-frame")?.querySelectorAll<HTMLElement>(".msgWrap[tabindex='0']");
+  for (const other of others ?? []) other.tabIndex = -1;
+  message.tabIndex = 0;
+  return message;
 }
 
 const nextFrame = () => new Promise((resolve) => setTimeout(resolve, 16));
