@@ -141,6 +141,7 @@ test("a line that breaks is made anew, and a microphone that was off stays off",
   await receives(boris, "audio");
   const isHeard = () => boris.page.evaluate(() => connections.at(-1)?.getSenders()[0]?.track?.enabled);
   assert.equal(await isHeard(), false);
+  await boris.page.locator(`#mediaMember-${server.uin("boris")} .fa-microphone-slash`).waitFor();
   await boris.page.locator("#muteCall.active").click();
   await receives(ann, "audio");
 

@@ -47,6 +47,8 @@ const news: Record<string, Partial<Member>> = {
 export function createView(root: RootScope): View<"MediaConfUsers"> {
   let place: HTMLElement | undefined;
   let uid = 0;
+  /** What the user has told of himself since the list was asked for: the answer doesn't know it yet. */
+  let told: Partial<Member> = {};
   const people = new MemberList<Member>({
     root,
     label: ovService.Lang(768),
@@ -68,6 +70,12 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     }
   }
 
+  function update(uin: number, change: Partial<Member>): boolean {
+    const member = people.get(uin);
+    if (member) people.put({ ...member, ...change });
+    return member !== undefined;
+  }
+
   function load(): void {
     const asked = Number(root.GetChatID());
     if (asked !== uid) people.clear();
@@ -77,6 +85,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
 
   function askWhoIsThere(show: () => void): void {
     const asked = uid;
+    told = {};
     root.SendCMDToServer([
       CMD.cs_get_media_conf_user_list,
       ovConst.SessionID,
@@ -85,6 +94,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
         if (asked !== uid || !Users) return;
         people.clear();
         add(Users);
+        update(Number(ovConst.UserInfo.UIN), told);
         show();
       },
     ]);
@@ -194,16 +204,13 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     if (UID === uid && isSameConnection(people.get(UIN)?.CID, CID) && people.remove(UIN)) follow();
   });
   root.$on("media_conf_broadcast", (_event, [{ UID, UIN, cmd = "" }]) => {
-    const member = people.get(UIN);
-    if (UID !== uid || !member || !news[cmd]) return;
-    people.put({ ...member, ...news[cmd] });
-    follow();
+    const change = news[cmd];
+    if (UID !== uid || !change) return;
+    if (ovService.IM(UIN)) Object.assign(told, change);
+    if (update(UIN, change)) follow();
   });
   root.$on("confUpdateUserInfo", (_event, [{ UIN, DisplayName }]) => {
-    const member = people.get(UIN);
-    if (!member || !DisplayName) return;
-    people.put({ ...member, DisplayName });
-    follow();
+    if (DisplayName && update(UIN, { DisplayName })) follow();
   });
   root.$on("webinar_state_changed", follow);
   // The place of the user was lost with the connection, and others have come and gone.
