@@ -319,6 +319,7 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   // Whoever has chosen the kind writes on, and chooses no other by that.
   await page.locator("#crtConfType").click();
   await page.locator("#crtConfType option").first().click();
+  await page.keyboard.press("Backspace");
   await page.keyboard.type("Budget");
   // Whoever adds somebody with a double click keeps him.
   await page.locator("#crtSearchField input").fill(BORIS);

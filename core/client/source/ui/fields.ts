@@ -92,17 +92,17 @@ export function selectField({ id, label, choices, value, choose }: Choice): Temp
   </select>`;
 }
 
-/** Where somebody was writing when he went to choose with the mouse. */
-let left: HTMLElement | undefined;
+/** Where somebody was when he went to choose with the mouse. */
+let left: Element | null = null;
 
 function leave({ currentTarget }: Event): void {
   const { activeElement } = document;
-  if (!(currentTarget as Element).contains(activeElement)) left = activeElement as HTMLElement;
+  if (!(currentTarget as Element).contains(activeElement)) left = activeElement;
 }
 
-/** Whoever comes back with the keys means the choices. */
-function forget({ relatedTarget }: FocusEvent): void {
-  if (!(relatedTarget instanceof HTMLOptionElement)) left = undefined;
+/** Whoever comes back with the keys means the choices, unless he comes from another window. */
+function forget({ currentTarget, relatedTarget }: FocusEvent): void {
+  if (document.activeElement !== currentTarget && !(relatedTarget instanceof HTMLOptionElement)) left = null;
 }
 
 /** The choices have the keys while they are open. Esc puts them away, and leaves the page as it is. */
@@ -111,8 +111,11 @@ function press(event: KeyboardEvent): void {
   if (isOpen && event.key === "Escape") event.stopPropagation();
   if (event.key === "Shift") return;
   // After a choice with the mouse he writes on. Here each letter would choose something else.
-  if (!isOpen && isText(event) && left?.matches("input, textarea")) left.focus();
-  left = undefined;
+  if (isOpen || !left || !(event.key === "Backspace" || isText(event))) left = null;
+  else {
+    if (left.matches("input, textarea")) (left as HTMLElement).focus();
+    if (document.activeElement === event.currentTarget) event.preventDefault();
+  }
 }
 
 export function checkbox(
