@@ -3,6 +3,7 @@ import { test } from "node:test";
 import type { Page } from "playwright-core";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { addConference } from "../../demo/conferences.ts";
+import { broadcast } from "../../demo/news.ts";
 import { greetings } from "../../demo/organisation/crowd.ts";
 import { startOrganisation } from "../../demo/organisation/start.ts";
 import { startServer } from "../../demo/server.ts";
@@ -58,6 +59,14 @@ test("unread counters rise with messages and fall when the dialog is opened", as
   await page.keyboard.press("Control+PageUp");
   await openRow(page, "Everyone").waitFor();
   const badge = page.locator("#arcChannelsListDialogs .ov-badge");
+  await badge.first().waitFor({ state: "detached" });
+
+  // Nobody sees what comes behind a broadcast before that is closed.
+  broadcast(server.hub, server.uin("maya"), { people: [server.uin("ann")], type: 0, text: "Lunch!" });
+  await page.locator("#BroadcastWindow").getByText("Lunch!").waitFor();
+  server.say("maya", EVERYONE, "Are you coming?");
+  await badge.first().waitFor();
+  await page.locator("#closeBroadcast").click();
   await badge.first().waitFor({ state: "detached" });
 
   // A new conference takes the place of its page, and the dialog behind that stays unread.

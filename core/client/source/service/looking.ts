@@ -43,7 +43,7 @@ const hasFocus = (): boolean => ovConst.isWindowFocused && globalThis.document?.
 
 /** The user has the dialog open before him: what is said there now needs no notice. */
 export function isInFront(root: RootScope, dialog: string): boolean {
-  return hasFocus() && !isAbsent && isInView(root, dialog) && !isFilledByPictures();
+  return hasFocus() && !isAbsent && isInView(root, dialog) && !isFilledByPictures() && !isPageCovered();
 }
 
 /** Dialogs in which he has gone back to what was said before: their end is out of view. */

@@ -25,6 +25,9 @@ export interface WindowContent {
   buttons?: Content;
 }
 
+/** Raised on the global window once a window over the page is gone, and what it leads to has come up. */
+export const pageUncovered = "ov-page-uncovered";
+
 /** A window of its own over the page, for what has fields to fill in. Whoever opened it closes it. */
 export class PageWindow {
   readonly #dialog = document.createElement("vaadin-dialog");
@@ -77,14 +80,19 @@ export class PageWindow {
     this.#isClosed = true;
     this.#releaseKeys();
     this.#dialog.opened = false;
-    setTimeout(() => this.#dialog.remove(), 300); // the closing is still being drawn
+    setTimeout(() => {
+      this.#dialog.remove();
+      dispatchEvent(new Event(pageUncovered));
+    }, 300); // the closing is still being drawn
   }
 }
 
 /** A window lies over the page: the next letter is for its fields, and may belong to a password. */
 export function isPageCovered(): boolean {
-  const windows = document.querySelectorAll<HTMLElement & { opened: boolean }>(".ov-window:not(.ov-free-window)");
-  return [...windows].some(({ opened }) => opened);
+  // Each key and each message asks: a long day fills the rest of the page.
+  return [...(globalThis.document?.body.children ?? [])].some(
+    (window) => window.matches(".ov-window:not(.ov-free-window)") && (window as Element & { opened: boolean }).opened,
+  );
 }
 
 /** Keeps the keys of the views behind from working until the function that it gives is called. */

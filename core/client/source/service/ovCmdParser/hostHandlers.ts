@@ -1,5 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { onBundleDownloaded } from "../../../modules/ovtools/files/ovBundleFilesWriter.ts";
+import { pageUncovered } from "../../ui/pageWindow.ts";
 import { leaveComputer, returnToComputer, seeAgain } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { HostHandlers, HubContext } from "./hub.ts";
@@ -32,8 +33,10 @@ export function hostHandlers(context: HubContext): HostHandlers {
   };
   // The host looks every few seconds.
   for (const sign of ["pointermove", "keydown"]) globalThis.addEventListener?.(sign, comeBack, { capture: true });
-  // A film that has filled the screen.
-  globalThis.addEventListener?.("fullscreenchange", () => seeAgain(root), { capture: true });
+  // A film that has filled the screen, or a window over the page.
+  for (const change of ["fullscreenchange", pageUncovered]) {
+    globalThis.addEventListener?.(change, () => seeAgain(root), { capture: true });
+  }
 
   return {
     [CMD.ec_get_server_list]: (servers) => send("addServerHostToList", [servers]),
