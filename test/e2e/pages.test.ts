@@ -97,6 +97,11 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await day.fill("31.02.2027");
   await page.keyboard.press("Enter");
   while ((await day.inputValue()) !== today) await page.waitForTimeout(50);
+  // Without a year it is the next such day.
+  await day.fill("1.1");
+  await page.keyboard.press("Enter");
+  const newYear = `01.01.${new Date(Date.now() - 86_400_000).getFullYear() + 1}`;
+  while ((await day.inputValue()) !== newYear) await page.waitForTimeout(50);
   // From a typed day Tab leads on, and not into the calendar.
   await day.fill(today);
   await page.keyboard.press("Tab");

@@ -50,10 +50,13 @@ function makeTexts(past: boolean) {
   };
 }
 
-/** Takes what people type: "5.3.24", "05/03/2024"; without a year it is the present one. */
+/** Takes what people type: "5.3.24", "05/03/2024"; without a year it is the present one, or the next if that day is over. */
 function parseDate(typed: string, past: boolean): PickedDate | undefined {
-  const thisYear = new Date().getFullYear();
-  const [day = 0, month = 0, year = thisYear] = typed.split(/\D+/).filter(Boolean).map(Number);
+  const now = new Date();
+  const thisYear = now.getFullYear();
+  const [day = 0, month = 0, typedYear] = typed.split(/\D+/).filter(Boolean).map(Number);
+  const isOver = !past && new Date(thisYear, month - 1, day + 1) <= now;
+  const year = typedYear ?? thisYear + Number(isOver);
   const century = past && 2000 + year > thisYear ? 1900 : 2000;
   const date = new Date(year < 100 ? century + year : year, month - 1, day);
   if (date.getMonth() !== month - 1 || date.getDate() !== day) return undefined;

@@ -114,7 +114,7 @@ export function createView(root: RootScope): View<"ViewLogs"> {
       id="logs-${name}"
       accessible-name=${label}
       auto-open-disabled
-      .i18n=${ovService.datePickerTexts()}
+      .i18n=${ovService.datePickerTexts(true)}
       .min=${span.min}
       .max=${span.max}
       .value=${live(range[name])}
