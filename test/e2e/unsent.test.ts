@@ -229,9 +229,6 @@ test("what a page has sent when the program ends is with the server, or in the p
     await logIn(ann, "ann");
     await openPage(ann, "UserProfile");
     await name(ann).fill("Ann Stone");
-    // A look at something else gives up nothing.
-    await openPage(ann, "BBS");
-    await openPage(ann, "UserProfile");
     server.lose(CMD.cs_set_uin_info);
     await page.locator("#saveProfile").click();
     await openPage(ann, "SendBroadcast");

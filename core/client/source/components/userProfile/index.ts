@@ -45,9 +45,9 @@ export function createView(root: RootScope): View<"UserProfile"> {
   let asked: (AnswerCallback<Profile> & { uin: number }) | undefined;
   let shown: Shown | undefined;
   let saving: AnswerCallback<ServerMessages[typeof CMD.sc_users_changeid_data]> | undefined;
-  /** Changes on their way, or left for a look at something else: the page has them again. */
+  /** Changes on their way: should they get lost, the page has them again. */
   const kept = new KeptRecord<Shown["typed"]>(root, "UserProfile");
-  /** They have come back. Whoever closes the page now gives them up, like all that is not saved. */
+  /** They have come back. Whoever leaves the page now gives them up, like all that is not saved. */
   let isResumed = false;
   const picture = profilePicture(root, draw);
 
@@ -135,8 +135,8 @@ export function createView(root: RootScope): View<"UserProfile"> {
       if (page.changes === changes) {
         page.changes = 0;
         page.typed = {};
-        kept.forget();
       }
+      kept.forget();
       toast(ovService.Lang(117));
       draw();
     };
@@ -153,11 +153,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
     drawFramePage(place, {
       title: shown?.name ?? ovService.Lang(721),
       tools: shown?.changes ? saveButton : nothing,
-      close() {
-        if (isResumed) kept.forget();
-        forget();
-        root.leavePage();
-      },
+      close: () => root.leavePage(),
       body: shown ? content(shown) : awaitedState(),
     });
   }
@@ -267,7 +263,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
       load(Number(uin) || ovConst.UserInfo.UIN);
     },
     hide() {
-      if (shown?.changes) kept.keep(shown.typed);
+      if (isResumed) kept.forget();
       isResumed = false;
       forget();
     },
