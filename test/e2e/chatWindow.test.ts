@@ -88,6 +88,15 @@ test("unread counters rise with messages and fall when the dialog is opened", as
   await reconnect(client, () => server.cut("ann"));
   server.say("maya", EVERYONE, "Hello?");
   await badge.getByText("2", { exact: true }).first().waitFor();
+  // A dialog that opens by itself meanwhile is seen by nobody.
+  await page.evaluate(
+    (dialogs) => {
+      for (const dialog of dialogs) ovComponents.root.$broadcast("selectDialog", [dialog]);
+    },
+    [`UIN-${server.uin("maya")}`, `UID-${EVERYONE}`],
+  );
+  await openRow(page, "Everyone").waitFor();
+  assert.equal(await unread(page, "Everyone"), 2);
   client.order("focus", true);
   await badge.first().waitFor({ state: "detached" });
 });

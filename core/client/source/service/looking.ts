@@ -41,9 +41,12 @@ export function seeAgain(root: RootScope): void {
 /** The host tells a moment late that somebody has left the window: what comes meanwhile would count as read. */
 const hasFocus = (): boolean => ovConst.isWindowFocused && globalThis.document?.hasFocus() !== false;
 
+/** The user is at this window: what opens now is seen. */
+export const isPresent = (): boolean => hasFocus() && !isAbsent;
+
 /** The user has the dialog open before him: what is said there now needs no notice. */
 export function isInFront(root: RootScope, dialog: string): boolean {
-  return hasFocus() && !isAbsent && isInView(root, dialog) && !isFilledByPictures() && !isPageCovered();
+  return isPresent() && isInView(root, dialog) && !isFilledByPictures() && !isPageCovered();
 }
 
 /** Dialogs in which he has gone back to what was said before: their end is out of view. */

@@ -88,9 +88,9 @@ export class DialogRows {
     return { conf: waiting(this.conferences), priv: waiting(this.privates) };
   }
 
-  /** Marks the dialog as the open one. Its messages are read, unless it was open already and nobody sees it. */
-  select(id: string): void {
-    const isRead = id !== this.selected || this.#isSeen(id);
+  /** Marks the dialog as the open one. It is seen in a moment, unless it was open already or nobody is there. */
+  select(id: string, isAnybodyThere = true): void {
+    const isRead = (isAnybodyThere && id !== this.selected) || this.#isSeen(id);
     this.selected = id;
     if (!isRead) return;
     this.#conferences.change(id, { Badge: 0 });

@@ -1,7 +1,7 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
-import { isInView, isLookingAt } from "../../service/looking.ts";
+import { isInView, isLookingAt, isPresent } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
 import { drawCalmly, drawSoon } from "../../ui/drawSoon.ts";
@@ -91,7 +91,7 @@ export function dialogsController(root: RootScope): void {
   function mark({ id, Badge }: DialogItem, isChosen = id !== rows.selected): void {
     // Its reader may have gone back in it.
     if (Badge && isChosen) root.$broadcast("showNewest", [id.slice(1)]);
-    rows.select(id);
+    rows.select(id, isPresent());
     state.openPage = "";
     draw();
     reveal(id);
