@@ -31,6 +31,7 @@ import { conversationStrips } from "./strips.ts";
 import { typing } from "./typing.ts";
 import { drawPane } from "./view.ts";
 import "./events.ts";
+import { writeOn } from "./writeOn.ts";
 
 interface Parts {
   renderer: OvMessageRender;
@@ -176,6 +177,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   letPluginsWrite(conversation);
   const menu = messageMenu(conversation);
   listenToClicks(conversation, messages.output, menu);
+  writeOn(conversation);
   registerHotKeys(conversation, {
     ...writing,
     search: search.open,
