@@ -8,6 +8,8 @@ const patience = 120_000;
 
 /** The server has answered an order by then, or won't. In milliseconds. */
 const answerTime = 20_000;
+/** What the server refuses so soon after an order is that order: it doesn't say which. In milliseconds. */
+const refusalTime = 5000;
 /** What was ordered last, by what it was ordered for. */
 const last = new Map<string, { order: string; time: number }>();
 
@@ -42,4 +44,9 @@ export function sayForSure(root: RootScope, say: () => void): void {
   say();
   // The server reads in order: with this answer it has read what came before.
   root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, () => heard.abort()]);
+}
+
+/** For an order that has no answer unless the server refuses it. */
+export function ifRefused(root: RootScope, act: () => void): void {
+  root.$on("serverRefused", act, { signal: AbortSignal.timeout(refusalTime) });
 }

@@ -3,7 +3,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { sayForSure } from "../../service/sayForSure.ts";
+import { ifRefused, sayForSure } from "../../service/sayForSure.ts";
 import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { personPicture } from "../../ui/person.ts";
@@ -17,8 +17,6 @@ interface Candidate {
 }
 
 const rowHeight = 40;
-/** In milliseconds. */
-const refusalTime = 5000;
 
 /** Hands the partner over to a colleague, with whom he goes on. */
 export function redirectPartner(root: RootScope, uin: number): void {
@@ -35,8 +33,7 @@ export function redirectPartner(root: RootScope, uin: number): void {
     if (!isGuest) return;
     // A visitor of the web page is the colleague's guest from now on, unless the server refuses that.
     root.$broadcast("removeDialogFromList", [uin]);
-    const signal = AbortSignal.timeout(refusalTime);
-    root.$on("serverRefused", () => void root.$broadcast("AddPrivate", [uin]), { signal });
+    ifRefused(root, () => void root.$broadcast("AddPrivate", [uin]));
   };
   const list = new LongList<Candidate>(
     rowHeight,

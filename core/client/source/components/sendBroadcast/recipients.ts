@@ -16,6 +16,8 @@ export interface Source {
   isSearched?: boolean;
 }
 
+const nobody: readonly ContactNode[] = [];
+
 interface Row {
   id: string;
   level: number;
@@ -35,6 +37,8 @@ export class Recipients {
   readonly #list: LongList<Row>;
   readonly #changed: () => void;
   readonly #open = new Set<string>();
+  /** How many are chosen in each group: to count thousands at each step of the wheel would take too long. */
+  readonly #counts = new Map<readonly ContactNode[], number>();
   #sources: readonly Source[] = [];
   #wanted = "";
   #onlyChosen = false;
@@ -84,6 +88,7 @@ export class Recipients {
   }
 
   refresh(): void {
+    this.#counts.clear();
     const rows = this.#rows();
     const active = this.#list.items[this.#active]?.id;
     const isInView = this.#list.isInView(this.#active);
@@ -153,10 +158,11 @@ export class Recipients {
     return found;
   }
 
-  #draw({ id, level, name, user, nodes = [], isOpen }: Row, index: number): TemplateResult {
+  #draw({ id, level, name, user, nodes = nobody, isOpen }: Row, index: number): TemplateResult {
     const isChosen = user && this.chosen.has(Number(user.UIN));
     // Nobody is chosen unseen, be it in a closed group.
-    const inside = this.#chosenIn(nodes).size;
+    const inside = this.#counts.get(nodes) ?? this.#chosenIn(nodes).size;
+    this.#counts.set(nodes, inside);
     const sign = user ? (isChosen ? "check-square" : "square-o") : `angle-${isOpen ? "down" : "right"}`;
     return html`<div
       id="recipient-${index}"
@@ -182,6 +188,7 @@ export class Recipients {
     if (user) {
       const uin = Number(user.UIN);
       if (!this.chosen.delete(uin)) this.chosen.add(uin);
+      this.#counts.clear();
       this.#list.draw();
       this.#changed();
       return;

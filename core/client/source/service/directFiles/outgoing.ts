@@ -6,7 +6,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { ovConst } from "../ovConst.ts";
-import { sayForSure } from "../sayForSure.ts";
+import { ifRefused, sayForSure } from "../sayForSure.ts";
 import { noProgress, type Progress, tellAborted, tellMoved } from "./transfer.ts";
 
 /** The files that the user sends straight to somebody: one transfer at a time. */
@@ -16,9 +16,6 @@ export interface Outgoing {
   isAccepted: boolean;
   progress: Progress;
 }
-
-/** What the server refuses so soon after an offer is the offer. In milliseconds. */
-const refusalTime = 5000;
 
 export class DirectSender {
   current: Outgoing | undefined;
@@ -43,8 +40,7 @@ export class DirectSender {
   offered({ UIN }: DirectTransfer): void {
     const uin = Number(UIN);
     this.#set({ uin, isAccepted: false, progress: noProgress });
-    const refused = () => this.current?.isAccepted === false && this.stopped(uin);
-    this.#root.$on("serverRefused", refused, { signal: AbortSignal.timeout(refusalTime) });
+    ifRefused(this.#root, () => this.current?.isAccepted === false && this.stopped(uin));
   }
 
   /** Whoever else says so has been offered nothing. */
