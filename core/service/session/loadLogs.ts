@@ -5,7 +5,7 @@ import { LogFiles } from "../logFiles.ts";
 import { log, logLevel, warn } from "../quorlConsole.ts";
 import { OVPathes, OVServer } from "../records.ts";
 import { formatDate } from "../text.ts";
-import { ovError } from "../textTables.ts";
+import { serverErrorText } from "../textTables.ts";
 import type { ClientConnect } from "./ovconnect.ts";
 
 /** What the page asks for. Times are milliseconds, also as texts. */
@@ -64,7 +64,7 @@ export async function loadLogs(connection: ClientConnect, request: LogRequest): 
   if (!kind || !connection.checkRights(kind.right)) {
     const number = kind?.error ?? 0;
     connection.pushError(number);
-    warn(`OVServer ERROR: [${number}] ${ovError(number, [])}\nFor sID: ${connection.UserInfo.sessionID}`);
+    warn(`OVServer ERROR: [${number}] ${serverErrorText(number, [])}\nFor sID: ${connection.UserInfo.sessionID}`);
     return;
   }
   stopped.delete(connection);
