@@ -344,6 +344,12 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await name.waitFor({ state: "hidden" });
   await openPage(client, "CreateConf");
   assert.equal(await name.inputValue(), "");
+  // The kind is that of the one before.
+  const kind = page.locator("#crtConfType");
+  await kind.selectOption({ label: "Hidden conference" });
+  await page.locator("#CreateConf #closePage").click();
+  await openPage(client, "CreateConf");
+  assert.equal(await kind.inputValue(), String(CMD.confType.HIDDEN));
   // A list that is lost with the connection comes with the next one.
   const asked = server.lose(CMD.cs_get_channels_list);
   await page.locator("#channelManager").click();

@@ -55,8 +55,9 @@ export function createView(root: RootScope): View<"CreateConf"> {
   let current = 0;
   let typing: ReturnType<typeof setTimeout> | undefined;
 
+  /** The next one is often of the same kind. */
   function clear(): void {
-    form = { ...empty };
+    form = { ...form, name: "", topic: "" };
     members = [];
     kept.forget();
     clearSearch();
