@@ -475,7 +475,7 @@ test("a video conference that ended while the connection was lost has ended for 
   assert.equal(root.$broadcast("getConfMediaStatus", [id])?.State, 0);
 });
 
-test("a member's new name stands above his next message", async () => {
+test("a member's new name stands above his next message, and what he deletes leaves the list", async () => {
   await using server = await startServer();
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];
   const conference = addConference(server.hub.store, { name: "Team", owner: boris, members: [ann, boris] }).id;
@@ -492,6 +492,11 @@ test("a member's new name stands above his next message", async () => {
     () => page.shown,
   );
   assert.equal(page.shown.at(-1)?.Nick, "Borys");
+  const shown: unknown[] = [];
+  root.$on("updateConfPreview", (_event, [, { LastMsgType }]) => void shown.push(LastMsgType));
+  const { ADM_DELETE_MESSAGE } = CMD.msgType;
+  server.say("boris", conference, JSON.stringify({ Idx: page.shown.at(-1)?.Idx, Type: 0 }), ADM_DELETE_MESSAGE);
+  await page.until(() => shown.includes(ADM_DELETE_MESSAGE));
 });
 
 test("who was taken off the list of earlier dialogs stays off", async () => {

@@ -16,7 +16,7 @@ type ConferenceHistory = ServerMessages[typeof CMD.sc_sync_conf_history];
 const { ADM_DELETE_MESSAGE, BEEP, CONF_TURN_OUT, PRIVATE_REDIRECT, REACTION } = CMD.msgType;
 /** Types that don't count as unread, and those that no list shows as the newest message. */
 const uncounted = new Set<MessageType>([ADM_DELETE_MESSAGE, PRIVATE_REDIRECT, BEEP]);
-const unlisted = new Set<MessageType>([...uncounted, REACTION]);
+const unlisted = new Set<MessageType>([REACTION, PRIVATE_REDIRECT, BEEP]);
 
 export interface ConferenceMessages {
   /** A message arrived. */
