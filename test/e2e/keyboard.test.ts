@@ -115,6 +115,8 @@ test("what is typed after a click is for the clicked dialog, however slow the se
 
   // A click beside the conversation interrupts no sentence, and its blanks press nothing there.
   const person = ann.page.locator("#PrivateInfo");
+  await message(ann, "Still for Boris").click({ button: "right" });
+  await ann.page.getByRole("menuitem").first().waitFor();
   await ann.page.keyboard.type("He");
   await person.getByText("Actions").click();
   await ann.page.keyboard.type(" is");

@@ -3,7 +3,7 @@ import { html, render, type TemplateResult } from "lit";
 import { late } from "../../modules/ovtools/other/late.ts";
 import { withFewMarks } from "./markup.ts";
 import { holdKeys, PageWindow } from "./pageWindow.ts";
-import { isText, passTyping } from "./passTyping.ts";
+import { passTyping } from "./passTyping.ts";
 import { icon } from "./pieces.ts";
 import { isTypingAhead } from "./typedAhead.ts";
 
@@ -63,18 +63,6 @@ export function openMenu(
   };
   menu.addEventListener("item-selected", run, { once: true }); // while it fades away it still has the keyboard
   menu.addEventListener("keydown", toButtons, { capture: true });
-  // Whoever looks into it with the mouse in the middle of a sentence writes on, and chooses no entry by that.
-  if (before instanceof HTMLTextAreaElement && before.value) {
-    let isChoosing = false;
-    const goOn = (event: KeyboardEvent) => {
-      isChoosing ||= event.key.startsWith("Arrow");
-      if (isChoosing || !menu.opened || !isText(event)) return;
-      event.stopImmediatePropagation();
-      menu.close();
-      before.focus({ preventScroll: true });
-    };
-    menu.addEventListener("keydown", goOn, { capture: true });
-  }
   const releaseKeys = holdKeys();
   let wasOpen = false; // it also tells that it begins closed
   menu.addEventListener("opened-changed", (event) => {

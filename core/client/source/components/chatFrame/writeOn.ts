@@ -1,6 +1,7 @@
 import { isFilledByPictures } from "../../service/looking.ts";
+import { closeMenu } from "../../ui/overlays.ts";
 import { isPageCovered } from "../../ui/pageWindow.ts";
-import { refuseWords } from "../../ui/passTyping.ts";
+import { isText, refuseWords } from "../../ui/passTyping.ts";
 import { isTypingAhead } from "../../ui/typedAhead.ts";
 import type { Conversation } from "./openDialog.ts";
 
@@ -36,17 +37,30 @@ export function writeOn(conversation: Conversation): void {
   });
   /** Has had the keyboard since the mouse pressed it. */
   let pressed: Element | null = null;
-  const press = ({ detail }: MouseEvent) => {
-    pressed = detail ? document.activeElement : null;
+  const press = ({ detail, button }: MouseEvent) => {
+    pressed = detail || button === 2 ? document.activeElement : null;
   };
   document.addEventListener("click", press, { capture: true });
+  document.addEventListener("contextmenu", press, { capture: true });
   // The next blank is for the text, too, and doesn't press the same once more. Lists beside a conversation keep it.
   const goOn = (event: KeyboardEvent) => {
     const { key, ctrlKey, altKey, metaKey } = event;
+    // A capital, or another language, begins with one of these.
+    if (["Shift", "Alt", "AltGraph"].includes(key)) return;
     const before = document.activeElement;
-    // What was pressed may be gone.
-    const isPressed = pressed !== null && (before === pressed || before === document.body);
+    const last = pressed;
     pressed = null;
+    // Whoever looks into a menu with the mouse and then writes chooses no entry by that.
+    const isInMenu = last !== null && before?.closest("vaadin-context-menu[opened]");
+    const text = isInMenu && isText(event) && !isFilledByPictures() && textInView();
+    if (text) {
+      event.stopImmediatePropagation();
+      closeMenu();
+      text.focus({ preventScroll: true });
+      return;
+    }
+    // What was pressed may be gone.
+    const isPressed = last !== null && (before === last || before === document.body);
     if (!["Enter", " "].includes(key) || ctrlKey || altKey || metaKey || isFilledByPictures()) return;
     if (!before?.matches(idlePlaces)) return;
     const field = textInView();
