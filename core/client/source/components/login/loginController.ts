@@ -253,15 +253,12 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     return undefined;
   };
   root.ErrorActions[WrongPassword] = forgetPassword;
+  root.ErrorActions[WrongServerVersion] = forgetPassword;
   root.ErrorActions[wrongServerPassword] = () => {
     const server = manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "");
     // The next login asks for it, instead of failing with the same one.
     if (server) manager().addServerInfo({ ...server, ServPass: true });
     return forgetPassword();
-  };
-  root.ErrorActions[WrongServerVersion] = (params) => {
-    root.$broadcast("ErrorMsg", [WrongServerVersion, ovService.Error(WrongServerVersion), params, forgetPassword]);
-    return undefined;
   };
 }
 
