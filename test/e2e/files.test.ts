@@ -51,6 +51,8 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
   await received.locator(".msgMenu").click();
   await boris.page.getByRole("menuitem", { name: "Open" }).click();
   for (const times of [1, 2]) assert.deepEqual((await boris.called("shell.openPath", times)).args, [saved]);
+  await received.getByTitle("Show in folder").click();
+  assert.deepEqual((await boris.called("shell.showItemInFolder")).args, [saved]);
 
   // Once another file has taken its place, it is fetched anew.
   const later = join(folder, "later.bin");

@@ -74,7 +74,7 @@ export const drawFile: Drawer = ({ Msg, MsgType }, context) => {
   const kind = ovService.extractFileExtension(name);
   const tag = sounds.has(kind) ? "audio" : films.has(kind) && "video";
   return {
-    html: markup`${fileLine(file, context)}${tag && player(tag, file, context)}`,
+    html: tag ? markup`${fileLine(file, context)}${player(tag, file, context)}` : fileLine(file, context, ways()),
     notifyText: fileText(shownName(name)),
     isBlock: true,
     quote,
@@ -129,14 +129,20 @@ const icons: Record<string, string> = {
   gif: "fa-file-image-o",
 };
 
-function fileLine(file: FileMessageBody, { msgIdx, nick, uin }: DrawContext): Markup {
+/** What else can be done with a file than to open it. A player has its own button for the first. */
+function ways(): Markup {
+  return markup`<i class="fa fa-download downloadFile" title="${numberedText(573)}"></i><i
+    class="fa fa-folder-open-o openInFolder" title="${numberedText(574)}"></i>`;
+}
+
+function fileLine(file: FileMessageBody, { msgIdx, nick, uin }: DrawContext, buttons?: Markup): Markup {
   const { Hash, FileName, UTCWriteTime, Size } = file;
   const name = ovService.extractFileName(FileName);
   const kind = ovService.extractFileExtension(name);
   const icon = sounds.has(kind) ? "fa-file-audio-o" : films.has(kind) ? "fa-file-video-o" : icons[kind];
   return markup`<span class="ov-file"><i class="fa ${icon ?? "fa-file-o"}"></i><a id="link_${Hash}${msgIdx}"
     class="fileLink openOrDownloadFile" hash="${Hash}" filepath="${FileName}" filedt="${UTCWriteTime}"
-    filesize="${Size}" nick="${nick}" uin="${uin}">${shownName(name)}</a><span>${ovService.formatFileSize(Size)}</span></span>`;
+    filesize="${Size}" nick="${nick}" uin="${uin}">${shownName(name)}</a><span>${ovService.formatFileSize(Size)}</span>${buttons}</span>`;
 }
 
 /** BUNDLE_FILES: folders and files that were sent together. */
