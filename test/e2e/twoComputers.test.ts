@@ -53,6 +53,9 @@ test("what somebody does at one computer holds at his other one", async () => {
   await home.page.waitForFunction(
     () => document.querySelector<HTMLInputElement>("#upNick input")?.value === "Ann Stone",
   );
+  // Nobody is without a name, nor left with its first letter.
+  await field(home, "Nick").press("End");
+  for (const _letter of "Ann Stone") await field(home, "Nick").press("Backspace");
   await save(home);
   assert.equal(profile()?.name, "Ann Stone");
   assert.equal(profile()?.profile, '{"WorkCity":"Kyiv"}');

@@ -103,7 +103,6 @@ export function createView(root: RootScope): View<"UserProfile"> {
     }
     isResumed = true;
     page.typed = { ...Object.fromEntries(lost), ...page.typed };
-    Object.assign(page.profile, page.typed);
     page.changes++;
     draw();
   }
@@ -114,9 +113,6 @@ export function createView(root: RootScope): View<"UserProfile"> {
       .filter((sign) => !separators.has(sign))
       .join("")
       .trim();
-    // Nobody is without a name.
-    if (name === "Nick" && !value) return;
-    shown.profile[name] = value;
     shown.typed[name] = value;
     shown.changes++;
     draw();
@@ -127,10 +123,14 @@ export function createView(root: RootScope): View<"UserProfile"> {
     // It may have been refused.
     if (saving) saving.cancelled = true;
     const page = shown;
-    const { profile, changes } = page;
+    const { changes, typed } = page;
+    // Nobody is without a name.
+    if (!typed.Nick) delete typed.Nick;
+    const profile: Profile = { ...page.profile, ...typed };
     const Birthday = plain(profile.Birthday);
     const record = Birthday ? { ...profile, Birthday: ovService.toNormalDate(Birthday) } : profile;
     const saved: typeof saving = () => {
+      page.profile = record;
       // What was typed since is still to be saved.
       if (page.changes === changes) {
         page.changes = 0;
@@ -159,7 +159,8 @@ export function createView(root: RootScope): View<"UserProfile"> {
   }
 
   function content(page: Shown): TemplateResult {
-    const { profile, isEditable, computers } = page;
+    const { isEditable, computers } = page;
+    const profile: Profile = { ...page.profile, ...page.typed };
     const fields = (list: readonly ProfileField[]) => list.map((field) => row(field, profile, isEditable));
     const passwordButton = html`<button
       type="button"
@@ -250,7 +251,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
     const { UIN } = ovConst.UserInfo;
     const renew = (profile: Profile) => {
       if (page !== shown) return;
-      page.profile = { ...profile, ...page.typed };
+      page.profile = profile;
       page.name = ovConst.UserInfo.Nick;
       draw();
     };
