@@ -244,6 +244,14 @@ test("a film of both goes over the server, and comes back after the line was cut
     navigator.mediaDevices.dispatchEvent(new Event("devicechange"));
   });
   while (await sink()) await ann.page.waitForTimeout(100);
+
+  // Where the line doesn't come back the call ends. A test has no half minute to wait for that.
+  await ann.page.evaluate(() => {
+    const { setTimeout: wait } = window;
+    Object.assign(window, { setTimeout: (work: () => void, time = 0) => wait(work, time === 30_000 ? 100 : time) });
+  });
+  server.relay.isCut = true;
+  await Promise.all([isFree(ann), isFree(boris)]);
 });
 
 test("the settings show the own camera with a blurred background", async () => {

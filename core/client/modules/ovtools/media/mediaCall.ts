@@ -30,7 +30,7 @@ interface MediaCallOptions extends MediaWishes {
 }
 
 /** Milliseconds. */
-const timing = { firstConnection: 30_000, recall: 2000, stuck: 3000 };
+const timing = { connection: 30_000, recall: 2000, stuck: 3000 };
 
 const isUp = (state: RTCIceConnectionState) => state === "connected" || state === "completed";
 
@@ -48,7 +48,7 @@ export class MediaCall {
   /** Since when the two look for a way to each other; 0 while they don't. */
   #checkingSince = 0;
   #earlyCandidates: RTCIceCandidateInit[] = [];
-  #deadline: ReturnType<typeof setTimeout>;
+  #deadline: ReturnType<typeof setTimeout> | undefined;
   #recall: ReturnType<typeof setTimeout> | undefined;
   /** Descriptions are applied one after the other. */
   #turn: Promise<void> = Promise.resolve();
@@ -57,7 +57,7 @@ export class MediaCall {
     this.#options = options;
     this.media = new CallMedia(options, (kind) => this.#lineOf(kind)?.sender);
     // The other client may also never send a signal.
-    this.#deadline = setTimeout(() => this.hangUp(noConnection), timing.firstConnection);
+    this.#expectLine();
   }
 
   /** The called one is ready for the offer. */
@@ -141,6 +141,11 @@ export class MediaCall {
     if (reason) hooks.onError(reason);
   }
 
+  /** Nobody hears the user meanwhile, who may have gone: his microphone is not to stay open for ever. */
+  #expectLine(): void {
+    this.#deadline = setTimeout(() => this.hangUp(noConnection), timing.connection);
+  }
+
   #next(work: () => Promise<void>): void {
     this.#turn = this.#turn
       .then(() => (this.#isOver ? undefined : work()))
@@ -211,7 +216,10 @@ export class MediaCall {
       this.#up(connection);
     } else if (state === "disconnected" || state === "failed") {
       if (state === "failed") void logFailedPairs(connection);
-      if (!this.#isLost && this.#isShown) this.#options.hooks.onDisconnected();
+      if (!this.#isLost && this.#isShown) {
+        this.#options.hooks.onDisconnected();
+        this.#expectLine();
+      }
       this.#isLost = true;
       this.#recallIn(0);
     }
