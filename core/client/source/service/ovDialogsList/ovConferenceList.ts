@@ -5,7 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { offerWords } from "../../ui/offerWords.ts";
 import { ask } from "../../ui/overlays.ts";
 import { awaitWindow, giveUp, hasGoneOn, isTypingAhead, showWithTyped } from "../../ui/typedAhead.ts";
-import { isInView, isWriting } from "../looking.ts";
+import { isInView, isWriting, openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { sayForSure } from "../sayForSure.ts";
 import type { ConferenceRecord } from "../serverMessages/dialogs.ts";
@@ -163,7 +163,7 @@ export class OVConferenceList {
     if (isInView(this.root, `UID-${UID}`) && !isWriting()) this.showConf(UID);
     // The page that lies over it stays, and so does the keyboard.
     else if (this.isCurrent(UID)) this.messages.catchUp(conference, unread);
-    else if (opensNow && this.root.GetChatType() !== "BBS" && !isWriting()) this.#select(UID);
+    else if (opensNow && this.root.GetChatType() !== "BBS") openUnasked(() => this.#select(UID));
   }
 
   #hold(info: Conference): HeldConference {
