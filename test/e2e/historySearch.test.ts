@@ -72,7 +72,7 @@ test("what was said long ago is found, and stands among its neighbours", async (
   await page.keyboard.press("Control+Shift+F");
   await page.keyboard.type("apples 20");
   await page.getByRole("option", { name: "apples 20" }).first().click();
-  await page.locator(".ov-history-context ._messageUserName").first().click();
+  await page.locator(".ov-history-context ._messageUserName").first().click({ button: "right" });
   await page.getByRole("menuitem", { name: "Mention" }).click();
   await holds(ann, `@${BORIS} `);
   await page.locator("#enterChatTextChatFrame:focus").waitFor();

@@ -23,8 +23,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
 declare module "../main/rootMembers.ts" {
   interface UserActions {
-    /** Opens the menu of a message's author at his name. */
-    userMenu?(name: Element): void;
+    /** Opens the menu of a message's author at his name; false when he has none there. */
+    userMenu?(name: Element): boolean;
   }
 }
 
@@ -44,7 +44,7 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
       if (message) menu.react(message, picture.getAttribute("code") ?? "");
       conversation.focus();
     },
-    _messageUserName: (name) => root.userActions.userMenu?.(name),
+    _messageUserName: (name) => void root.userActions.userMenu?.(name),
     quoteUserName(author, { detail }) {
       // A forwarded answer quotes what was said where it comes from.
       if (author.closest(".messageText")?.querySelector(".fwdBadge")) return;
@@ -91,11 +91,12 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     // A name that was selected is to be copied.
     const selection = getSelection();
     const isSelected = selection?.isCollapsed === false && name.contains(selection.focusNode);
-    if (!dialog || isSelected || ovService.IM(uin) || dialog.id === "UIN-0") return;
+    if (!dialog || isSelected || ovService.IM(uin) || dialog.id === "UIN-0") return false;
     const shownName = name.textContent?.trim() ?? "";
     openPersonMenu({ uin, name: shownName, inDialog: !dialog.isConference }, name, {
       first: [{ label: text("message.mention"), icon: "at", run: () => insertName(shownName) }],
     });
+    return true;
   };
 
   output.addEventListener("click", (event) => {
@@ -110,8 +111,10 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
   document.body.addEventListener("contextmenu", (event) => {
     const target = event.target as Element;
     // There the browser's own menu has something to offer.
-    if (event.shiftKey || target.closest("._messageUserName, .ovPlayer")) return;
-    if (menu.open(target, { x: event.clientX, y: event.clientY })) event.preventDefault();
+    if (event.shiftKey || target.closest(".ovPlayer")) return;
+    const name = target.closest("._messageUserName");
+    const isOpen = name ? root.userActions.userMenu?.(name) : menu.open(target, { x: event.clientX, y: event.clientY });
+    if (isOpen) event.preventDefault();
   });
 }
 
