@@ -113,13 +113,14 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await page.locator("#broadcastKind:focus").waitFor();
   await page.locator("#broadcastKind").selectOption("2");
   await page.locator("#broadcastKind > button", { hasText: "Reply required" }).waitFor();
-  // Copied cells come with their picture. Who doesn't want that gets the text.
+  // Copied cells come with their picture, which is shown. Who doesn't want that gets the text.
   await page.locator("#broadcastText").evaluate((area) => {
     const clipboardData = new DataTransfer();
     clipboardData.items.add(new File(["cells"], "image.png", { type: "image/png" }));
     clipboardData.setData("text/plain", "Olena\t1234");
     area.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
   });
+  await page.locator(".ov-question img").waitFor({ state: "attached" });
   await page.getByRole("alertdialog").getByText("Cancel", { exact: true }).click();
   while ((await page.locator("#broadcastText").inputValue()) !== "Olena\t1234") await page.waitForTimeout(50);
   await page.locator("#broadcastText").fill(hostile);

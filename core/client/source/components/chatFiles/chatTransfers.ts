@@ -23,7 +23,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { stopAwaiting } from "../../ui/typedAhead.ts";
-import { filePreview, picturePreview } from "./previews.ts";
+import { filePreview, picturePreview, withOwnName } from "./previews.ts";
 import { type Chosen, togetherSender } from "./sendTogether.ts";
 
 const { msgType } = CMD;
@@ -136,9 +136,8 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   ): Promise<void> {
     const resolution = await picturePreview(source, insert);
     if (!resolution) return insert?.(Desc);
-    const file = isNamed(source) ? source : new File([source], screenshotName(), { type: source.type });
     const Type = Desc ? msgType.EXCEL_NEW : msgType.IMAGE_NEW;
-    await uploads.uploadPageFile({ file, Type, resolution, Desc }, targetOf(dialog));
+    await uploads.uploadPageFile({ file: withOwnName(source), Type, resolution, Desc }, targetOf(dialog));
   }
 
   /** What the server did not take waits on the strip for its user. */
@@ -174,12 +173,6 @@ function targetOf(dialog: string): Target {
   const { type = "", id = 0 } = readDialogId(dialog) ?? {};
   return { chatType: type, ID: id };
 }
-
-/** The browser gives a picture that was copied as such the same name each time. */
-const isNamed = ({ name }: File): boolean => name !== "" && !name.startsWith("image.");
-
-const screenshotName = (): string =>
-  `Screenshot (${ovConst.UserInfo.Nick}) ${ovService.formatDate(new Date(), "dd-mm-yyyy hh-nn-ss")}.png`;
 
 function openChooser(root: RootScope, options: Partial<HTMLInputElement>, take: (files: File[]) => void): void {
   document.getElementById("chosenFiles")?.remove();

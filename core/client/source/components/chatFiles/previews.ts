@@ -4,6 +4,7 @@ import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { ovConst } from "../../service/ovConst.ts";
 import { ask } from "../../ui/overlays.ts";
 import { isText } from "../../ui/passTyping.ts";
 import { icon } from "../../ui/pieces.ts";
@@ -11,11 +12,21 @@ import { words } from "../../ui/texts.ts";
 
 const shownFiles = 15;
 
+interface Wording {
+  title: string;
+  confirm: string;
+}
+const sending = (title: 649 | 710): Wording => ({ title: ovService.Lang(title), confirm: ovService.Lang(19) });
+
 /**
  * Shows the picture; gives its size ("640x480") when it is to be sent. Its window has no field: `write` takes the words that
  * somebody adds to the picture there.
  */
-export async function picturePreview(file: File, write?: (text: string) => void): Promise<string | undefined> {
+export async function picturePreview(
+  file: File,
+  write?: (text: string) => void,
+  wording = sending(649),
+): Promise<string | undefined> {
   const address = URL.createObjectURL(file);
   let hasWords = false;
   const writeOn = (event: KeyboardEvent) => {
@@ -36,7 +47,7 @@ export async function picturePreview(file: File, write?: (text: string) => void)
     // One that can't be shown is sent all the same.
     await picture.decode().catch(() => {});
     const { naturalWidth, naturalHeight } = picture;
-    const isMeant = await confirmSending(ovService.Lang(649), html`${picture}`);
+    const isMeant = await confirmSending(wording, html`${picture}`);
     return isMeant ? (naturalWidth ? `${naturalWidth}x${naturalHeight}` : "-") : undefined;
   } finally {
     removeEventListener("keydown", writeOn, { capture: true });
@@ -44,18 +55,26 @@ export async function picturePreview(file: File, write?: (text: string) => void)
   }
 }
 
-export function filePreview(files: readonly string[], folders = 0): Promise<boolean> {
+export function filePreview(files: readonly string[], folders = 0, wording = sending(710)): Promise<boolean> {
   const more = Math.max(0, files.length - shownFiles) + folders;
   const rows = files.slice(0, shownFiles).map((name) => html`<li class="ov-cut">${icon("file-o")} ${name}</li>`);
   return confirmSending(
-    ovService.Lang(710),
+    wording,
     html`<ul class="ov-preview-files">${rows}</ul>
       ${more ? ovService.myReplaceFormated(ovService.Lang(1002), { n: more }) : ""}`,
   );
 }
 
-function confirmSending(title: string, message: ReturnType<typeof html>): Promise<boolean> {
+function confirmSending(wording: Wording, message: ReturnType<typeof html>): Promise<boolean> {
   // What was dropped comes from a window that lies in front.
   tellHost(CMD.ce_show_on_top, false, false, true);
-  return ask({ title, message, confirm: ovService.Lang(19), cancel: words.cancel });
+  return ask({ ...wording, message, cancel: words.cancel });
+}
+
+/** The browser gives a picture that was copied as such the same name each time. */
+export function withOwnName(picture: File): File {
+  const { name, type } = picture;
+  if (name && !name.startsWith("image.")) return picture;
+  const now = ovService.formatDate(new Date(), "dd-mm-yyyy hh-nn-ss");
+  return new File([picture], `Screenshot (${ovConst.UserInfo.Nick}) ${now}.png`, { type });
 }

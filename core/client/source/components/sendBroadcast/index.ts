@@ -14,10 +14,11 @@ import type { View } from "../../service/views.ts";
 import { checkbox, selectField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { momentField, stillToCome } from "../../ui/momentField.ts";
-import { ask, toast } from "../../ui/overlays.ts";
+import { toast } from "../../ui/overlays.ts";
 import { icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import { awaitChooser } from "../../ui/typedAhead.ts";
+import { filePreview, picturePreview, withOwnName } from "../chatFiles/previews.ts";
 import { loadPeople } from "./people.ts";
 import { Recipients } from "./recipients.ts";
 
@@ -110,19 +111,27 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
 
   async function paste(event: ClipboardEvent): Promise<void> {
     const pasted = [...(event.clipboardData?.files ?? [])];
-    if (!pasted.length || !ovService.checkRights(RS.QAllowImagesInBroadcasts)) return;
+    const [first] = pasted;
+    if (!first || !ovService.checkRights(RS.QAllowImagesInBroadcasts)) return;
     event.preventDefault();
     const area = event.currentTarget as HTMLTextAreaElement;
     const caption = event.clipboardData?.getData("text/plain") ?? "";
-    const names = pasted.map(({ name }) => name).join("\n");
-    const question = { title: ovService.Lang(641), message: names, confirm: words.ok, cancel: words.cancel };
-    if (await ask(question)) {
-      void upload(pasted);
-    } else if (caption) {
-      // Copied cells come as their picture and their text.
-      ovService.insertAtCursor(area, caption);
+    const insert = (text: string) => {
+      ovService.insertAtCursor(area, text);
       area.dispatchEvent(new Event("input"));
-    }
+    };
+    const wording = { title: ovService.Lang(641), confirm: words.ok };
+    const isPicture = pasted.length === 1 && first.type.startsWith("image/");
+    const isMeant = isPicture
+      ? await picturePreview(first, insert, wording)
+      : await filePreview(
+          pasted.map(({ name }) => name),
+          0,
+          wording,
+        );
+    if (isMeant) void upload(isPicture ? [withOwnName(first)] : pasted);
+    // Copied cells come as their picture and their text.
+    else insert(caption);
   }
 
   function send(): void {
