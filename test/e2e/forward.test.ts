@@ -4,7 +4,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { BORIS, holds, input, message, messages, OLENA, open } from "./fixtures/talk.ts";
+import { BORIS, choose, holds, input, message, messages, OLENA, open } from "./fixtures/talk.ts";
 
 test("a message is forwarded with what the user was writing, which is lost neither then nor when it is refused", async () => {
   await using server = await startServer();
@@ -50,4 +50,18 @@ test("a message is forwarded with what the user was writing, which is lost neith
   await open(ann, OLENA);
   await message(ann, "For you, too, too").waitFor();
   assert.match(await messages(ann).nth(1).innerText(), /Forwarded from .*The key is under the mat/s);
+
+  // A comment that was begun waits for its message, and goes with no other one.
+  const comment = picker.locator("#fwdComment");
+  for (const [text, begun] of [
+    ["Hello!", ""],
+    ["For you, too, too", ""],
+    ["Hello!", "Only for Boris"],
+  ] as const) {
+    await choose(ann, message(ann, text), "Forward");
+    assert.equal(await comment.inputValue(), begun);
+    if (text === "Hello!") await comment.fill("Only for Boris");
+    await ann.page.keyboard.press("Escape");
+    await picker.waitFor({ state: "detached" });
+  }
 });

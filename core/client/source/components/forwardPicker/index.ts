@@ -36,8 +36,11 @@ const mostFound = 15;
 const typingPause = 400;
 const rowHeight = 44;
 
-/** The draft that holds the comment until the message is on its way, whatever happens to the window or the program. */
-const commentDraft = (dialog: string) => `${dialog}-forward`;
+/**
+ * The draft that holds the comment until the message is on its way, whatever happens to the window or the program. With
+ * another message it could go to people for whom it was not written.
+ */
+const commentDraft = ({ dialog, index }: ForwardRequest) => `${dialog}-forward-${index}`;
 
 /** Asks where a message is to be forwarded to. */
 export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
@@ -83,7 +86,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     typing = setTimeout(find, typingPause);
   });
 
-  comment.addEventListener("input", () => request?.outbox.drafts.keep(commentDraft(request.dialog), comment.value));
+  comment.addEventListener("input", () => request?.outbox.drafts.keep(commentDraft(request), comment.value));
 
   search.addEventListener("keydown", (event) => {
     const first = list.items[active];
@@ -120,9 +123,10 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     if (targets.length === 1) root.$broadcast(first.isConference ? "OpenConf" : "OpenPrivate", [first.number]);
   }
 
-  function forward({ dialog, index, outbox }: ForwardRequest, targets: readonly Target[], written: string): void {
+  function forward(request: ForwardRequest, targets: readonly Target[], written: string): void {
+    const { dialog, index, outbox } = request;
     const { drafts } = outbox;
-    drafts.keep(commentDraft(dialog), "");
+    drafts.keep(commentDraft(request), "");
     // What the user was writing is sent with it, unless he has put something else in its place.
     const draft = drafts.text(dialog);
     if (draft && written.includes(draft.trim())) drafts.takeOut(dialog, draft);
@@ -204,16 +208,15 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   }
 
   async function open(wanted: ForwardRequest): Promise<void> {
-    const { dialog: source } = wanted;
     const { drafts } = wanted.outbox;
     close();
     request = wanted;
-    await drafts.loaded(commentDraft(source));
+    await drafts.loaded(commentDraft(wanted));
     if (request !== wanted) return;
     searched = "";
     search.value = "";
     chosen.clear();
-    const [written, draft] = [drafts.text(commentDraft(source)), drafts.text(source)];
+    const [written, draft] = [drafts.text(commentDraft(wanted)), drafts.text(wanted.dialog)];
     comment.value = written.includes(draft) ? written : joined(written, draft);
     dialog = new PageWindow({ id: "ForwardPicker", width: 420, leave: close });
     fill(ownDialogs(root));
