@@ -401,3 +401,11 @@ test("a record of the server is read whatever stands in its fields", () => {
     for (const data of [...values, ...records, records]) assert.doesNotThrow(() => read(data), code);
   }
 });
+
+test("the times of the search are read in each form that they come in", () => {
+  const wire = "05.03.2026.09.11.12.000";
+  for (const DateUTC of [wire, "2026-03-05T09:11:12Z", "2026-03-05 09:11:12", "2026-03-05T11:11:12.0000001+02:00"]) {
+    const { Items } = serverMessages[CMD.sc_search_history]({ Items: [{ DateUTC }] });
+    assert.equal(Items[0]?.DateUTC, wire);
+  }
+});

@@ -15,6 +15,7 @@ import {
   recordOf,
   text,
 } from "../../../modules/ovtools/other/fields.ts";
+import { dateMembers } from "../../../modules/ovtools/ovService/base/dates.ts";
 import { readMessage, readMessages } from "./messages.ts";
 
 /** A message was received or read, and with it every earlier one of its dialog. */
@@ -79,6 +80,13 @@ const readConference = recordOf({
 /** Somebody left, alone or with others. */
 const readLeaving = recordOf({ UID: number, UIN: optionalNumber, UINS: optional(numbers) });
 
+/** The search may write its times as "2026-03-05T10:11:12Z", in UTC also where it names no zone. */
+function searchTime(value: unknown): string {
+  const written = text(value);
+  const [, day, time, zone = "Z"] = /^(\d{4}-\d\d-\d\d)[T ]([\d:.]+)(Z|[+-][\d:]+)?$/.exec(written) ?? [];
+  return day ? dateMembers.utcTime(Date.parse(`${day}T${time}${zone}`), true) : written;
+}
+
 export const dialogMessages = {
   // Messages
   [CMD.sc_private]: readMessage,
@@ -96,7 +104,7 @@ export const dialogMessages = {
       bodyOf({
         MsgID: number,
         SenderUIN: number,
-        DateUTC: text,
+        DateUTC: searchTime,
         SnippetParts: listOf(bodyOf({ Text: name, Hit: flag })),
         Snippet: name,
         NormalizedMessage: recordOf({ RenderText: text }),
