@@ -10,7 +10,9 @@ import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
-import { isLookingAt, isWriting } from "../looking.ts";
+import { shortened } from "../../ui/markup.ts";
+import { toast } from "../../ui/overlays.ts";
+import { isLookingAt, openUnasked } from "../looking.ts";
 import { type MessageFrame, OvFramesList } from "../ovFramesList.ts";
 import { changeReactions, deletedMessage, editMessage } from "./changes.ts";
 import { colorCode } from "./codeColors.ts";
@@ -154,18 +156,17 @@ export class OvMessageRender {
 
   /** Draws a notice of the client's own. */
   customMessage(notice: Notice): void {
-    const { ID = 0 } = notice;
-    if (notice.isTechMsg && notice.StayOnTop) tellHost(CMD.ce_show_on_top);
     if (!notice.isTechMsg) {
       this.#addLocal(notice);
-    } else if (isWriting()) {
-      this.#addLocal({ ...notice, ...(notice.Place === 1 ? { UIN: ID, UID: undefined } : { UID: ID }) });
-    } else if (notice.Place === 1) {
-      this.#root.$broadcast("OpenPrivate", [ID, () => this.#addLocal({ ...notice, UIN: ID, UID: undefined })]);
-    } else {
-      this.#root.$broadcast("OpenConf", [ID]);
-      this.#addLocal({ ...notice, UID: ID });
+      return;
     }
+    const { ID = 0, Place, StayOnTop, Msg = "", Text = Msg } = notice;
+    const isPrivate = Place === 1;
+    this.#addLocal({ ...notice, ...(isPrivate ? { UIN: ID, UID: undefined } : { UID: ID }) });
+    const open = () => void this.#root.$broadcast(isPrivate ? "OpenPrivate" : "OpenConf", [ID]);
+    // Nothing in the lists tells of it.
+    openUnasked(open, () => toast(shortened(Text, 200)));
+    if (StayOnTop) tellHost(CMD.ce_show_on_top);
   }
 
   #addLocal(notice: Notice): void {
