@@ -4,7 +4,7 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { EventArgs, EventName } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { unknownName } from "../../ui/unknownName.ts";
-import { isWriting } from "../looking.ts";
+import { openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { answeredBy, type ServerMessages } from "../serverMessages/index.ts";
 import type { FrameName } from "../views.ts";
@@ -188,10 +188,10 @@ export function serverHandlers(context: HubContext): ServerHandlers {
           Now: server.Immediately,
         },
       ]),
-    [CMD.sc_set_remote_client_current_place_id]: (place) => {
-      if (place.Show) tellHost(CMD.ce_show_on_top);
-      if (isWriting()) console.warn(`The place ${place.Place} is not opened: the user is writing`);
-      else places[place.Place]?.(place.ID);
+    [CMD.sc_set_remote_client_current_place_id]: ({ Show, Place, ID }) => {
+      if (Show) tellHost(CMD.ce_show_on_top);
+      const refuse = () => console.warn(`The place ${Place} is not opened: the user is writing`);
+      openUnasked(() => places[Place]?.(ID), refuse);
     },
     [CMD.sc_token_created]: (token) => {
       const waiting = callbacks.takeFirst(
