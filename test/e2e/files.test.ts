@@ -84,17 +84,28 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
   await open(ann, "Борис");
   await open(boris, "Ann");
 
+  const paste = () =>
+    ann.page.evaluate(async () => {
+      const canvas = new OffscreenCanvas(640, 400);
+      const paper = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
+      paper.fillStyle = "teal";
+      paper.fillRect(0, 0, 640, 400);
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File([await canvas.convertToBlob()], "image.png", { type: "image/png" }));
+      const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+      document.getElementById("enterChatTextChatFrame")?.dispatchEvent(paste);
+    });
+  // It takes the place of what was selected only if it is sent.
+  await input(ann).fill("Like that");
+  await input(ann).selectText();
+  await paste();
+  await ann.page.getByRole("alertdialog").getByText("Cancel", { exact: true }).click();
+  await ann.page.getByRole("alertdialog").waitFor({ state: "detached" });
+  assert.equal(await input(ann).inputValue(), "Like that");
+  await input(ann).fill("");
+
   await ann.page.keyboard.press("Control");
-  await ann.page.evaluate(async () => {
-    const canvas = new OffscreenCanvas(640, 400);
-    const paper = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
-    paper.fillStyle = "teal";
-    paper.fillRect(0, 0, 640, 400);
-    const clipboardData = new DataTransfer();
-    clipboardData.items.add(new File([await canvas.convertToBlob()], "image.png", { type: "image/png" }));
-    const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
-    document.getElementById("enterChatTextChatFrame")?.dispatchEvent(paste);
-  });
+  await paste();
   // Whoever has pasted it may press Enter at once. His words to it wait in the input.
   await ann.page.locator("vaadin-confirm-dialog vaadin-button:focus").waitFor();
   await ann.page.keyboard.type("Like this");

@@ -135,7 +135,11 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     insert?: (text: string) => void,
   ): Promise<void> {
     const resolution = await picturePreview(source, insert);
-    if (!resolution) return insert?.(Desc);
+    if (!resolution) {
+      // To insert nothing would delete what is selected there.
+      if (Desc) insert?.(Desc);
+      return;
+    }
     const Type = Desc ? msgType.EXCEL_NEW : msgType.IMAGE_NEW;
     await uploads.uploadPageFile({ file: withOwnName(source), Type, resolution, Desc }, targetOf(dialog));
   }

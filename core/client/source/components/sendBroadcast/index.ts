@@ -131,7 +131,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
         );
     if (isMeant) void upload(isPicture ? [withOwnName(first)] : pasted);
     // Copied cells come as their picture and their text.
-    else insert(caption);
+    else if (caption) insert(caption);
   }
 
   function send(): void {
