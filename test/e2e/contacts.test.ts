@@ -139,6 +139,10 @@ test("among thousands of people only those in view are drawn, and the keys reach
   await page.locator("#Search .ov-item", { hasText: "Zoe Quill" }).waitFor();
   await page.locator("#treeContactsCommonContacts input").fill("quill");
   await row(page, "Zoe Quill").waitFor();
+  // She has married.
+  const zoe = { UIN: server.uin("zoe"), ChangeID: 1_000_000, DisplayName: "Zoe Abel-Quill", Nick: "zoe" };
+  server.push("ann", CMD.sc_users_changeid_data, [zoe]);
+  await row(page, "Zoe Abel-Quill").waitFor();
 });
 
 test("the user's own groups are made, filled, renamed and deleted, and stay closed when they were", async (t) => {

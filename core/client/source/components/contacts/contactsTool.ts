@@ -5,7 +5,7 @@ import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovServ
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
-import { whenStill } from "../../ui/drawSoon.ts";
+import { drawCalmly, whenStill } from "../../ui/drawSoon.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
 import { awaitedState, type Content, emptyState } from "../../ui/pieces.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
@@ -63,7 +63,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
   let isLoaded = false;
   /** Which groups are open was told to the tree, which has known it since. */
   let isRestored = false;
-  /** What the server told last. */
+  /** What the server told last, with the names of the directory. */
   let newest: ContactRecord[] | undefined;
   let sum = 0;
   let doubt: ReturnType<typeof setTimeout> | undefined;
@@ -71,10 +71,11 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
   const tool: ContactsTool = {
     tree: undefined,
     load(records, state) {
-      newest = records;
+      const named = records.map((record) => withKnownName(root, record));
+      newest = named;
       const take = () => {
-        if (newest !== records) return;
-        const nodes = ovService.convertDataToTree(records.map((record) => withKnownName(root, record)));
+        if (newest !== named) return;
+        const nodes = ovService.convertDataToTree(named);
         sortContacts(nodes, Number(ovConst.ClientSettings.GeneralContactsSortStyle) !== 1);
         isLoaded = true;
         tool.tree?.load(nodes, isRestored ? undefined : state);
@@ -96,6 +97,11 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
       if (place) show(place);
     },
   };
+  // After a login the list may be there before the new names.
+  const rename = drawCalmly(() => {
+    if (place && newest?.some((record) => withKnownName(root, record) !== record)) tool.load(newest);
+  });
+  root.$on("setAllUsersInfo", rename);
   root.$on("contactSumsCame", () => {
     const before = sum;
     sum = ovConst.contactsCaches[options.list];
