@@ -8,7 +8,9 @@ const { RS } = CMD;
 
 /** An item of a contact tree. `ParentID` is 0 at the root, else the `GroupID` of the group that holds the item. */
 interface Contact {
-  ID: number;
+  /** In the common tree; items of a person's own tree have theirs as `id`. */
+  ID?: number;
+  id?: number;
   ParentID: number;
   IsGroup: boolean;
   GroupID?: number;
@@ -77,7 +79,7 @@ function personalTree({ hub, store, client }: Call): Contact[] {
   return store.rows<ContactRow>(sql, client.uin).map((row) => {
     const person = row.uin === null ? undefined : personOf(store, row.uin);
     return {
-      ID: row.id,
+      id: row.id,
       ParentID: row.parent,
       ...(person
         ? {

@@ -51,6 +51,8 @@ function readStateChanges(source: unknown): { Online: number[]; Offline: number[
 /** An entry of a list of contacts: a group, or a person in one. */
 const readContact = bodyOf({
   ID: optionalNumber,
+  /** The same, in some lists. */
+  id: optionalNumber,
   /** 0 at the root, -1 for what is not shown, else the `GroupID` of a group. */
   ParentID: number,
   DisplayName: optional(name),
