@@ -1,3 +1,4 @@
+import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../service/ovConst.ts";
 
 /** To make one takes longer than to use it a hundred times. */
@@ -20,7 +21,7 @@ export function shortTime(time: Date, now = new Date()): string {
   if (days <= 0) return written(time, "time", { hour, minute, hourCycle: "h23" });
   if (days < 7) return written(time, "weekday", { weekday: "short" });
   if (time.getFullYear() === now.getFullYear()) return written(time, "day", { day: "numeric", month: "short" });
-  return written(time, "date", { day: "2-digit", month: "2-digit", year: "2-digit" });
+  return ovService.formatDate(time, "dd.mm.yy");
 }
 
 /** The day above what happened on it: "05 Mar 2026". */
