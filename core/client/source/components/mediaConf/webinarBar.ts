@@ -28,6 +28,7 @@ export function showWebinar(root: RootScope, control: WebinarControl, media: OvW
   const drawAfloat = floatWhenAway(root, control, media, () => {
     stage.maximize(false);
     root.$broadcast("selectDialog", [`UID-${uid}`]);
+    control.showRequests();
   });
   const stage = new WebinarStage(control, media, (isFull) => {
     drawAfloat();
