@@ -254,6 +254,13 @@ test("in a webinar people ask for the word and the stage, and those who lead it 
   await ann.page.locator("#joinMediaConf").click();
   await status(boris, "Listener");
 
+  // Boris is invited to speak, and learns it in another program, too.
+  boris.order("focus", false);
+  await rowOf(ann, "boris").getByRole("button", { name: "Invite to speak" }).click();
+  assert.match(JSON.stringify((await boris.called("Notification.show")).args), /invites you to speak/);
+  boris.order("focus", true);
+  await boris.page.locator("#declineWebinarInvitation").click();
+
   // Boris gets the stage, and shows his screen; nobody hears him before he turns his microphone on.
   ann.order("focus", false);
   await boris.page.locator("#webinarRequestMediaBtn").click();

@@ -320,7 +320,11 @@ export class WebinarControl {
     const decline = () => this.act("webinar.invite.reject", { inviteId });
     const { Lang } = ovService;
     const from = Number(fromUIN);
-    const about = { id: "webinarInvitation", uin: from, name: this.#options.root.getDisplayName(from) };
+    const { root, media } = this.#options;
+    const name = root.getDisplayName(from);
+    // He may be listening from another program.
+    root.$broadcast("showNotifyMessage", [true, Lang(931), name, true, media.uid]);
+    const about = { id: "webinarInvitation", uin: from, name };
     const buttons = [
       { id: "acceptWebinarInvitation", icon: "microphone", label: Lang(913), kind: "accept", run: accept } as const,
       { id: "declineWebinarInvitation", icon: "times", label: Lang(932), kind: "refuse", run: decline } as const,
