@@ -89,51 +89,44 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       for (const change of refusedChanges.values()) context.callbacks.takeFirst(change, () => true);
     }
     if (isTheEnd) root.$broadcast("StopPingTimer");
-    const show = (closed: () => void) => {
+    const isRestoring = root.restoreConnection && !ovConst.LoggedIn && isTheEnd;
+    // The action may have brought the login form back.
+    if (isRestoring && root.loginFormHidden && !lastingRefusals.has(number)) {
+      const reason = ovService.myReplace(text, params);
+      // Networks recover, and servers come back. A bad certificate waits for somebody who hears of it.
+      showReconnectNotice(root, false, /certificate/.test(reason) ? reason : "");
+      return;
+    }
+    const show = (then: () => void) => {
       // Whoever has hidden the window would go on believing that he is there for his colleagues.
       if (isTheEnd && !ovConst.mainWindowSate.visible) tellHost(CMD.ce_show_on_top);
-      root.$broadcast("ErrorMsg", [number, text, params, closed]);
-    };
-    const forgetLogin = () => {
-      root.$broadcast("hidelockInterface", ["all"]);
-      act();
-      // A network that is down says nothing against the login: the next start tries it again.
-      if (number !== NetworkError) root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
-    };
-
-    // The action may have brought the login form back.
-    if (root.restoreConnection && !ovConst.LoggedIn && isTheEnd) {
-      if (root.loginFormHidden && !lastingRefusals.has(number)) {
-        const reason = ovService.myReplace(text, params);
-        // Networks recover, and servers come back. A bad certificate waits for somebody who hears of it.
-        showReconnectNotice(root, false, /certificate/.test(reason) ? reason : "");
-        return;
-      }
-      // In place of the notice that the connection is being restored.
-      root.$broadcast("hideAllErrors");
-      show(() => {
-        forgetLogin();
-        location.reload();
-      });
-    } else if (inSession ? !isTheEnd : !root.loginFormHidden) {
-      if (number === NetworkError && (inSession || context.registered)) return;
-      if (inSession && root.$broadcast("areErrorsTooMany")) return;
-      // The box gives the focus back: whoever was writing elsewhere goes on there.
-      const wasWriting = document.activeElement?.matches("input, textarea");
-      show(() => {
-        if (!inSession) root.$broadcast("enableLogin");
+      const closed = () => {
         root.$broadcast("hidelockInterface", ["all"]);
         act();
-        if (!wasWriting) root.$broadcast("focusToEnterChat");
-      });
-    } else {
+        then();
+      };
+      root.$broadcast("ErrorMsg", [number, text, params, closed]);
+    };
+    if (isRestoring || (inSession ? isTheEnd : root.loginFormHidden)) {
+      // In place of the notice that the connection is being restored.
+      if (isRestoring) root.$broadcast("hideAllErrors");
       show(() => {
-        forgetLogin();
+        // A network that is down says nothing against the login: the next start tries it again.
+        if (number !== NetworkError) root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
         // Whoever logs in next must not meet this user's dialogs and drafts.
-        if (inSession) location.reload();
+        if (isRestoring || inSession) location.reload();
         else root.$broadcast("showLogin");
       });
+      return;
     }
+    if (number === NetworkError && (inSession || context.registered)) return;
+    if (inSession && root.$broadcast("areErrorsTooMany")) return;
+    // The box gives the focus back: whoever was writing elsewhere goes on there.
+    const wasWriting = document.activeElement?.matches("input, textarea");
+    show(() => {
+      if (!inSession) root.$broadcast("enableLogin");
+      if (!wasWriting) root.$broadcast("focusToEnterChat");
+    });
   }
 
   function onDrop(): void {
