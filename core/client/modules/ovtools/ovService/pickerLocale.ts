@@ -50,13 +50,14 @@ function makeTexts(past: boolean) {
   };
 }
 
-/** Takes what people type: "5.3.24", "05/03/2024"; without a year it is the present one, or the next if that day is over. */
+/** Takes what people type: "5.3.24", "05/03/2024"; without a year it is the next such day, or the last one where all are `past`. */
 function parseDate(typed: string, past: boolean): PickedDate | undefined {
   const now = new Date();
   const thisYear = now.getFullYear();
   const [day = 0, month = 0, typedYear] = typed.split(/\D+/).filter(Boolean).map(Number);
-  const isOver = !past && new Date(thisYear, month - 1, day + 1) <= now;
-  const year = typedYear ?? thisYear + Number(isOver);
+  const isOver = new Date(thisYear, month - 1, day + 1) <= now;
+  const isToCome = new Date(thisYear, month - 1, day) > now;
+  const year = typedYear ?? thisYear + (past ? -Number(isToCome) : Number(isOver));
   const century = past && 2000 + year > thisYear ? 1900 : 2000;
   const date = new Date(year < 100 ? century + year : year, month - 1, day);
   if (date.getMonth() !== month - 1 || date.getDate() !== day) return undefined;
