@@ -1,6 +1,5 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { dialogName } from "../../service/dialogIds.ts";
-import { KeptRecord } from "../../service/keptText.ts";
 import { pauseInTyping } from "../../service/looking.ts";
 import { codeDraft, joined } from "../../service/outbox/drafts.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
@@ -18,38 +17,27 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   }
 }
 
+const storedName = "conferences-";
+
 /** A dialog that is gone takes its input along: what the user was writing there is handed to him. */
 export function handBackWords(root: RootScope, { drafts, giveUp }: Outbox): void {
   /**
    * By their names, the conferences that he is in, since one may also go while the program doesn't run, and the dialogs
    * whose words he has not been handed yet.
    */
-  const known = new KeptRecord<Record<string, string>>(root, "Conferences");
-  const names = new Map<string, string>();
-  let loading: Promise<void> | undefined;
+  const names: Record<string, string> = {};
+  let loading: Promise<unknown> | undefined;
   const load = () => {
-    loading ??= known.load().then(() => {
-      for (const [dialog, name] of Object.entries(known.value ?? {})) names.set(dialog, name);
-    });
+    loading ??= root.stored.read(storedName).then((stored) => Object.assign(names, stored));
     return loading;
   };
-  // Thousands may come or go together, and each time all of them are written down.
-  let isKept = true;
-  const keep = () => {
-    if (!isKept) return;
-    isKept = false;
-    setTimeout(() => {
-      isKept = true;
-      known.keep(Object.fromEntries(names));
-    }, 100);
-  };
   const remember = (dialog: string, name: string) => {
-    names.set(dialog, name);
-    keep();
+    names[dialog] = name;
+    root.stored.change(storedName, names);
   };
   const forget = (dialog: string) => {
-    names.delete(dialog);
-    keep();
+    delete names[dialog];
+    root.stored.change(storedName, names);
   };
   let isStarted = false;
 
@@ -85,7 +73,7 @@ export function handBackWords(root: RootScope, { drafts, giveUp }: Outbox): void
 
   root.$on("restoreMessage", async () => {
     await load();
-    const before = isStarted ? [] : [...names];
+    const before = isStarted ? [] : Object.entries(names);
     isStarted = true;
     root.$broadcast("getForwardTargets", [
       ({ confs }) => {
