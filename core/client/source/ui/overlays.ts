@@ -124,6 +124,9 @@ let toasts = 0;
 /** Shows the latest of those for which there was no room. */
 let nextToast: (() => void) | undefined;
 
+/** So long somebody is told what nothing else tells him: he may have gone on to something else. */
+export const newsTime = 20_000;
+
 /** Messages that come before the kit is there keep their order. */
 const withNotifications = late(async () => (await import("./widgetKit.ts")).Notification);
 

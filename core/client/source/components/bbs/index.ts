@@ -13,7 +13,7 @@ import { drawSoon, whenStill } from "../../ui/drawSoon.ts";
 import { checkbox } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { momentField, stillToCome } from "../../ui/momentField.ts";
-import { toast } from "../../ui/overlays.ts";
+import { newsTime, toast } from "../../ui/overlays.ts";
 import { personPicture } from "../../ui/person.ts";
 import { awaitedState, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
@@ -26,10 +26,15 @@ const pageSize = 50;
 const edge = 600;
 /** A notice that is not on the board so long after the server has read it is lost. */
 const patience = 10_000;
-/** So long its author is told. */
-const newsTime = 20_000;
 /** So old clients wrote a line end. */
 const oldSign = "\u041e\u00ac";
+
+/** The server was told to publish a notice. */
+interface Publishing {
+  session: string;
+  /** Waits for it since the server has read that, and the board was still without it. */
+  lastLook?: ReturnType<typeof setTimeout>;
+}
 
 /** The board on which everybody reads what concerns all, until it expires. */
 export function createView(root: RootScope): View<"BBS"> {
@@ -42,15 +47,14 @@ export function createView(root: RootScope): View<"BBS"> {
   let expires: Date | undefined;
   /** A notice on its way: its text stays in the field until the board has it, be it after a new start. */
   const sent = new KeptText(root, "BBSSent");
-  /** The session in which the server is to say something yet: whoever presses Enter twice means one notice. */
-  let sendingIn = "";
-  let waiting: ReturnType<typeof setTimeout> | undefined;
-  let isLate = false;
+  /** Until it is decided, whoever presses Enter once more means the same notice. */
+  let publishing: Publishing | undefined;
 
   const mayPost = () => ovService.checkRights(QBBSPost);
   const draw = drawSoon(drawNow);
 
-  function load(): void {
+  /** `overdue`: what is given up if the board is still without it. */
+  function load(overdue?: Publishing): void {
     root.SendCMDToServer([
       CMD.cs_get_bbs,
       ovConst.SessionID,
@@ -67,12 +71,8 @@ export function createView(root: RootScope): View<"BBS"> {
           if (!draft.text) close();
           sent.keep("");
           allowNext();
-        } else if (sendingIn === ovConst.SessionID && !isLate) {
-          waiting ??= setTimeout(() => {
-            // It may have come since.
-            isLate = true;
-            load();
-          }, patience);
+        } else if (publishing && publishing !== overdue && publishing.session === ovConst.SessionID) {
+          publishing.lastLook ??= setTimeout(load, patience, publishing);
         } else {
           giveUp();
         }
@@ -102,9 +102,9 @@ export function createView(root: RootScope): View<"BBS"> {
   function publish(): void {
     const text = draft.text.trim();
     root.$broadcast("playSound", ["EnterBtn"]);
-    if (!text || sendingIn || !ovConst.LoggedIn) return;
+    if (!text || publishing || !ovConst.LoggedIn) return;
     sent.keepAtOnce(text);
-    sendingIn = ovConst.SessionID;
+    publishing = { session: ovConst.SessionID };
     const Expired = ovService.formatDate(stillToCome(expires, 23, 59), "dd.mm.yyyy.hh.nn.ss.zzz", true);
     const notice = { Expired, Sticky: isSticky, Msg: withReturns(text) };
     root.SendCMDToServer([CMD.cs_add_new_bbs, ovConst.SessionID, JSON.stringify(notice)]);
@@ -115,15 +115,13 @@ export function createView(root: RootScope): View<"BBS"> {
 
   /** Its author may have gone on to something else. */
   function giveUp(): void {
-    if (sendingIn) toast(text("board.notSent"), "error", newsTime);
+    if (publishing) toast(text("board.notSent"), "error", newsTime);
     allowNext();
   }
 
   function allowNext(): void {
-    clearTimeout(waiting);
-    waiting = undefined;
-    isLate = false;
-    sendingIn = "";
+    clearTimeout(publishing?.lastLook);
+    publishing = undefined;
     draw();
   }
 
@@ -174,7 +172,7 @@ export function createView(root: RootScope): View<"BBS"> {
           isSticky = checked;
         })}
         <div class="ov-page-buttons">
-          <button type="button" id="publishNotice" class="ov-primary" ?disabled=${sendingIn !== ""} @click=${publish}>${ovService.Lang(558)}</button>
+          <button type="button" id="publishNotice" class="ov-primary" ?disabled=${publishing !== undefined} @click=${publish}>${ovService.Lang(558)}</button>
           ${toolButton({ icon: "times", label: words.close, run: close })}
         </div>
       </div>
@@ -203,7 +201,7 @@ export function createView(root: RootScope): View<"BBS"> {
   }
 
   function refresh(): void {
-    if (place?.hidden === false || sendingIn) load();
+    if (place?.hidden === false || publishing) load();
   }
 
   root.$on("refreshBBS", () => whenStill(refresh));
@@ -216,7 +214,7 @@ export function createView(root: RootScope): View<"BBS"> {
       place = element;
       place.addEventListener("scroll", scrolled, { capture: true });
       drawn = pageSize;
-      void Promise.all([draft.load("after"), sent.load()]).then(load);
+      void Promise.all([draft.load("after"), sent.load()]).then(() => load());
       drawNow();
       const keys = [{ key: ovConst.keyCodes.n, altKey: true, func: write }];
       // News on the board show it again.

@@ -14,7 +14,7 @@ import type { View } from "../../service/views.ts";
 import { checkbox, selectField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { momentField, stillToCome } from "../../ui/momentField.ts";
-import { toast } from "../../ui/overlays.ts";
+import { newsTime, toast } from "../../ui/overlays.ts";
 import { icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import { awaitChooser } from "../../ui/typedAhead.ts";
@@ -41,8 +41,6 @@ interface Sent {
 const { RS, msgType } = CMD;
 const lastMinute = [23, 55] as const;
 const patience = 30_000;
-/** So long its author is told that a broadcast was not sent: nothing else tells him. */
-const newsTime = 20_000;
 /** Clocks are never quite the same. */
 const tolerance = 5000;
 /** In the order of the server's numbers. */
