@@ -60,6 +60,15 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
   await dialog(page, "Priya Nair").waitFor();
+  // The way to an entry of a submenu leads over others.
+  await row(page, "Priya Nair").click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Invite to" }).hover();
+  const { x = 0, y = 0 } = (await page.getByRole("menuitem", { name: "Кава та обід" }).boundingBox()) ?? {};
+  await page.mouse.move(x + 20, y + 10, { steps: 10 });
+  await page.waitForTimeout(400); // one that closes could still be pressed while it fades away
+  await page.mouse.down();
+  await page.mouse.up();
+  await page.locator(".ov-item", { hasText: "Кава та обід" }).getByText("New members").waitFor();
 
   // Noah is not there.
   await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { GeneralOnlyOnlineInCommonContacts: 1 }));

@@ -63,6 +63,7 @@ export function openMenu(
   };
   menu.addEventListener("item-selected", run, { once: true }); // while it fades away it still has the keyboard
   menu.addEventListener("keydown", toButtons, { capture: true });
+  menu.addEventListener("mouseover", letPass(menu), { capture: true });
   const releaseKeys = holdKeys();
   let wasOpen = false; // it also tells that it begins closed
   menu.addEventListener("opened-changed", (event) => {
@@ -86,6 +87,19 @@ export function openMenu(
   menu.listenOn.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
   closeOpened = () => menu.close();
   return closeOpened;
+}
+
+/** On its way to an entry of a submenu the mouse crosses others, which would close that: they count when it rests there. */
+function letPass(menu: Element): (event: Event) => void {
+  let resting: ReturnType<typeof setTimeout>;
+  return (event) => {
+    clearTimeout(resting);
+    const entry = event.target as Element;
+    const isHere = entry.closest("vaadin-context-menu") === menu;
+    if (!event.isTrusted || !isHere || !menu.querySelector("[expanded]")) return;
+    event.stopPropagation();
+    resting = setTimeout(() => entry.dispatchEvent(new MouseEvent("mouseover", { bubbles: true })), 300);
+  };
 }
 
 /** The menu itself knows the keys of its entries only. */
