@@ -5,7 +5,6 @@ import { UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
 import { readFileBody } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
-import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { KeptRecord, KeptText } from "../../service/keptText.ts";
 import { withReturns } from "../../service/outbox/bodies.ts";
@@ -14,35 +13,17 @@ import type { View } from "../../service/views.ts";
 import { checkbox, selectField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { momentField, stillToCome } from "../../ui/momentField.ts";
-import { newsTime, toast } from "../../ui/overlays.ts";
+import { toast } from "../../ui/overlays.ts";
 import { icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import { awaitChooser } from "../../ui/typedAhead.ts";
 import { filePreview, picturePreview, withOwnName } from "../chatFiles/previews.ts";
+import { type Attached, delivery, type Written } from "./delivery.ts";
 import { loadPeople } from "./people.ts";
 import { Recipients } from "./recipients.ts";
 
-interface Attached {
-  OriginalFileName: string;
-  Size: number;
-  Hash: string;
-}
-
-/** A broadcast of which the server has not said yet that it went out. */
-interface Sent {
-  text: string;
-  files: readonly Attached[];
-  /** In the server's time, in milliseconds. */
-  time: number;
-  /** Nobody sends it once more while its answer may come at any moment. */
-  isAwaited: boolean;
-}
-
 const { RS, msgType } = CMD;
 const lastMinute = [23, 55] as const;
-const patience = 30_000;
-/** Clocks are never quite the same. */
-const tolerance = 5000;
 /** In the order of the server's numbers. */
 const kinds = [634, 635, 636] as const;
 
@@ -50,7 +31,7 @@ const kinds = [634, 635, 636] as const;
 export function createView(root: RootScope): View<"SendBroadcast"> {
   const draft = new KeptText(root, "SendBroadcast");
   const keptFiles = new KeptRecord<Attached[]>(root, "SendBroadcastFiles");
-  const keptSent = new KeptRecord<Sent>(root, "SendBroadcastSent");
+  const sending = delivery(root, { arrived, changed: draw });
   const unsent = new UnsentFiles(({ chatType }) => chatType === "SendBroadcast");
   const done = (_target: unknown, { Msg }: { Msg: string }) => attach(Msg);
   const manager = new DownloadUploadManager(root, { name: "SendBroadcast", done, unsent });
@@ -61,10 +42,8 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   let field: HTMLElement | undefined;
   let kind = 1;
   let wantsReceipt = false;
-  let onlyChosen = false;
   let expires: Date | undefined;
   let files: Attached[] = [];
-  let sent: Sent | undefined;
   /** Whoever has only looked at a page that lay over this one comes back to the people whom he has chosen. */
   let wasLeft = true;
   // From there he may also go on to a dialog.
@@ -75,11 +54,10 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   let begunFor: { user: string; uins: readonly number[] } | undefined;
 
   async function load(): Promise<void> {
-    await Promise.all([draft.load("after"), keptFiles.load(), keptSent.load()]);
+    await Promise.all([draft.load("after"), keptFiles.load()]);
     files = keptFiles.value ?? files;
-    sent ??= keptSent.value && { ...keptSent.value, isAwaited: false };
-    findSent();
     draw();
+    void sending.resume();
   }
 
   function setFiles(next: Attached[]): void {
@@ -138,7 +116,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       toast(ovService.Lang(645), "error");
       return;
     }
-    if (!recipients.chosen.size || sent?.isAwaited || !ovConst.LoggedIn) return;
+    if (!recipients.chosen.size || sending.isAwaited || !ovConst.LoggedIn) return;
     if (choices || !manager.strip.isEmpty) {
       toast(text("broadcast.filesLeft"), "error");
       return;
@@ -151,61 +129,15 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       Msg: withReturns(written),
       Files: files,
     };
-    const mine: Sent = { text: written, files, time: Date.now() - ovConst.serverClock.offsetMs, isAwaited: true };
-    sent = mine;
-    keptSent.keepAtOnce(mine);
-    draw();
-    root.SendCMDToServer([CMD.cs_send_broadcast, ovConst.SessionID, JSON.stringify(broadcast), arrived]);
-    setTimeout(() => {
-      if (sent !== mine || !mine.isAwaited) return;
-      toast(text("transfer.noAnswer"), "error");
-      // On a line that stalls it may still arrive: only the next answer tells.
-      findSent();
-    }, patience);
+    sending.send({ text: written, files }, broadcast);
   }
 
-  function arrived({ ID }: { ID?: number }): void {
-    // The server may answer to what it has refused, too.
-    if (!sent || (!sent.isAwaited && ID === undefined)) return;
-    const { text: written, files: gone } = sent;
-    sent = undefined;
-    keptSent.forget();
+  function arrived({ text: written, files: gone }: Written): void {
     draft.takeOut(written);
     // What was attached since belongs to the next one, too.
     setFiles(files.filter(({ Hash }) => !gone.some((file) => file.Hash === Hash)));
     toast(ovService.Lang(642));
   }
-
-  /** The answer may have been lost with the connection, or with the program: the server's history knows. */
-  function findSent(): void {
-    const looked = sent;
-    if (!looked || !ovConst.LoggedIn) return;
-    const time = (days: number) =>
-      ovService.formatDate(new Date(looked.time + days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss");
-    const isIt = ({ Msg, dtCreatedUTC }: { Msg: string; dtCreatedUTC: string }) =>
-      withReturns(Msg) === withReturns(looked.text) && wireDate(dtCreatedUTC).getTime() > looked.time - tolerance;
-    root.SendCMDToServer([
-      CMD.cs_get_broadcasts_history,
-      ovConst.SessionID,
-      ...[2, time(-1), time(1)],
-      (broadcasts) => {
-        if (sent !== looked) return;
-        if (broadcasts.some(isIt)) return arrived({ ID: 0 });
-        // Its author may have gone on to something else.
-        if (looked.isAwaited) toast(text("broadcast.notSent"), "error", newsTime);
-        stopWaiting();
-      },
-    ]);
-  }
-  root.$on("restoreMessage", findSent);
-
-  /** The broadcast is still in the hands of its author, who may send it again. */
-  function stopWaiting(): void {
-    if (!sent?.isAwaited) return;
-    sent.isAwaited = false;
-    draw();
-  }
-  root.$on("serverRefused", stopWaiting);
 
   function draw(): void {
     if (place?.hidden !== false) return;
@@ -225,9 +157,8 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
         >
           <div class="ov-card-form">${form()}</div>
           <div class="ov-recipients">
-            ${field}${checkbox("onlyChosen", ovService.Lang(630), onlyChosen, (checked) => {
-              onlyChosen = checked;
-              recipients.showChosen(checked);
+            ${field}${checkbox("onlyChosen", ovService.Lang(630), recipients.onlyChosen, (checked) => {
+              recipients.onlyChosen = checked;
             })}${recipients.element}
           </div>
         </div>`,
@@ -280,7 +211,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
           type="button"
           id="sendBroadcast"
           class="ov-primary"
-          ?disabled=${!count || sent?.isAwaited === true}
+          ?disabled=${!count || sending.isAwaited}
           @click=${({ detail }: MouseEvent) => {
             // The field may be empty again before the second half of a double click.
             if (detail < 2) send();
@@ -312,8 +243,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       }).element;
       if (wasLeft) {
         wasLeft = false;
-        onlyChosen = false;
-        recipients.showChosen(false);
+        recipients.onlyChosen = false;
         loadPeople(root, recipients, begunFor?.user === userKey() ? begunFor.uins : undefined);
       }
       void load();

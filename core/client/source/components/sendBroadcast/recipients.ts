@@ -82,7 +82,12 @@ export class Recipients {
     this.refresh();
   }
 
-  showChosen(only: boolean): void {
+  get onlyChosen(): boolean {
+    return this.#onlyChosen;
+  }
+
+  /** Leaves out who is not chosen. */
+  set onlyChosen(only: boolean) {
     this.#onlyChosen = only;
     this.refresh();
   }
