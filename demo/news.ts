@@ -142,7 +142,7 @@ export const newsCommands: Commands = {
     return wanted.map((broadcast) => ({
       ID: broadcast.id,
       Users: broadcast.people,
-      Msg: broadcast.text,
+      Msg: `L$${broadcast.text}`,
       dtCreatedUTC: utcText(broadcast.time),
       dtExpiredUTC: utcText(broadcast.expires),
       Files: JSON.parse(broadcast.files) as unknown,
@@ -155,7 +155,7 @@ export const newsCommands: Commands = {
       ID: notice.id,
       UIN: notice.uin,
       DisplayName: personOf(store, notice.uin)?.name ?? "",
-      Msg: notice.text,
+      Msg: `${notice.text}\u041e\u00ac`,
       dtCreated: utcText(notice.time),
       Top: notice.sticky === 1,
     }));

@@ -454,6 +454,7 @@ test("a notice on the board and a changed setting are there at the next start", 
     await page.keyboard.type(" all");
     await page.locator("#publishNotice").click();
     await page.locator(".ov-notice-card[data-top]", { hasText: `${hostile} for all` }).waitFor();
+    await page.locator("#BBS textarea").waitFor({ state: "detached" });
     await openPage(client, "Settings");
     assert.equal(await page.locator("#rcitm_GeneralMessageGlueMinutes").inputValue(), "5");
     await page.locator("#rcitm_GeneralCtrlEnterSend").dblclick();

@@ -26,8 +26,8 @@ const pageSize = 50;
 const edge = 600;
 /** A notice that is not on the board so long after the server has read it is lost. */
 const patience = 10_000;
-/** So old clients wrote a line end. */
-const oldSign = "\u041e\u00ac";
+/** What stands on the board, without the sign that old clients wrote for a line end, and some servers write. */
+const wordsOf = (text: string): string => withReturns(text.replaceAll("\u041e\u00ac", ""));
 
 /** The server was told to publish a notice. */
 interface Publishing {
@@ -65,7 +65,7 @@ export function createView(root: RootScope): View<"BBS"> {
           .map((notice) => [order(notice), notice] as const)
           .sort(([a], [b]) => (a < b ? 1 : a > b ? -1 : 0))
           .map(([, notice]) => notice);
-        const isSent = ({ UIN, Msg }: Notice) => ovService.IM(UIN) && withReturns(Msg) === withReturns(sent.text);
+        const isSent = ({ UIN, Msg }: Notice) => ovService.IM(UIN) && wordsOf(Msg) === wordsOf(sent.text);
         if (sent.text && list.some(isSent)) {
           draft.takeOut(sent.text);
           if (!draft.text) close();
@@ -180,7 +180,7 @@ export function createView(root: RootScope): View<"BBS"> {
   }
 
   function card({ UIN, DisplayName, Msg, dtCreated, Top }: Notice): TemplateResult {
-    const text = drawPlainText(withReturns(Msg.replaceAll(oldSign, "")));
+    const text = drawPlainText(wordsOf(Msg));
     const time = dtCreated && ovService.formatDate(ovService.utcTime(dtCreated), "hh:nn dd.mm.yyyy");
     return html`<article class="ov-card ov-notice-card" ?data-top=${Top}>
       <header>

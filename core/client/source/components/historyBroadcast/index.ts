@@ -112,11 +112,9 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
 
   function card({ Msg, dtCreatedUTC, dtExpiredUTC, Files }: Broadcast, { UIN, name }: Recipient): TemplateResult {
     const time = (utc: string) => ovService.formatDate(ovService.utcTime(utc), "dd MMM yyyy, hh:nn");
-    // Old clients began with it.
-    const text = withReturns(Msg.replace("L$", ""));
     return html`<section class="ov-card ov-notice-card">
       <header><time class="ov-item-time">${time(dtCreatedUTC)} - ${time(dtExpiredUTC)}</time></header>
-      <div class="ov-notice-text">${unsafeHTML(drawText(text, { getDisplayName: root.getDisplayName }).text)}</div>
+      <div class="ov-notice-text">${unsafeHTML(drawText(withReturns(Msg), { getDisplayName: root.getDisplayName }).text)}</div>
       ${Files.map(({ OriginalFileName, Size, Hash, UTCWriteTime }) => {
         const address = () => ovService.getFileDownloadUrl(Hash, OriginalFileName);
         const file = { uin: UIN, displayName: name, filePath: "", fileDT: UTCWriteTime, hash: Hash };

@@ -5,6 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { KeptRecord } from "../../service/keptText.ts";
 import { withReturns } from "../../service/outbox/bodies.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { broadcastText } from "../../service/serverMessages/services.ts";
 import { newsTime, toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 
@@ -67,7 +68,8 @@ export function delivery(root: RootScope, { arrived, changed }: Author): Deliver
     const time = (days: number) =>
       ovService.formatDate(new Date(looked.time + days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss");
     const isIt = ({ Msg, dtCreatedUTC }: { Msg: string; dtCreatedUTC: string }) =>
-      withReturns(Msg) === withReturns(looked.text) && wireDate(dtCreatedUTC).getTime() > looked.time - tolerance;
+      withReturns(Msg) === withReturns(broadcastText(looked.text)) &&
+      wireDate(dtCreatedUTC).getTime() > looked.time - tolerance;
     root.SendCMDToServer([
       CMD.cs_get_broadcasts_history,
       ovConst.SessionID,

@@ -16,6 +16,7 @@ import {
   recordOf,
   text,
 } from "../../../modules/ovtools/other/fields.ts";
+import { ovConst } from "../ovConst.ts";
 
 const megabytes = (value: unknown) => number(value) * 1024 * 1024;
 const optionalFlag = optional(flag);
@@ -25,6 +26,9 @@ const optionalText = optional(text);
 const ports = { PortNode: optionalNumber, PortFTP: optionalNumber, HTTPS: optionalFlag };
 
 const attached = listOf(bodyOf({ OriginalFileName: text, Size: number, Hash: hash, UTCWriteTime: text }));
+
+/** Without the sign that the server may put before the first paragraph. */
+export const broadcastText = (value: unknown): string => text(value).replace(ovConst.ovPara, "");
 
 export const serviceMessages = {
   // The session
@@ -117,7 +121,7 @@ export const serviceMessages = {
   [CMD.sc_broadcast_read_notify]: recordOf({ ID: number, ReadedCount: number, TotalCount: number, UserNick: name }),
   [CMD.sc_broadcast_sent_ok]: recordOf({ ID: optionalNumber }),
   [CMD.sc_broadcasts_list_history]: listOf(
-    bodyOf({ Users: numbers, Msg: text, dtCreatedUTC: text, dtExpiredUTC: text, Files: attached }),
+    bodyOf({ Users: numbers, Msg: broadcastText, dtCreatedUTC: text, dtExpiredUTC: text, Files: attached }),
   ),
   [CMD.sc_bbs_changed]: raw,
   [CMD.sc_bbs_body]: listOf(
