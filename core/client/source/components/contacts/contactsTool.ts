@@ -97,11 +97,13 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
       if (place) show(place);
     },
   };
+  const rename = drawCalmly(() => newest && tool.load(newest));
   // After a login the list may be there before the new names.
-  const rename = drawCalmly(() => {
-    if (place && newest?.some((record) => withKnownName(root, record) !== record)) tool.load(newest);
+  root.$on("setAllUsersInfo", (_event, [users]) => {
+    const names = new Map(users.map(({ UIN, DisplayName }) => [UIN, DisplayName]));
+    const isRenamed = ({ UIN = -1, DisplayName }: ContactRecord) => (names.get(UIN) ?? DisplayName) !== DisplayName;
+    if (place && newest?.some(isRenamed)) rename();
   });
-  root.$on("setAllUsersInfo", rename);
   root.$on("contactSumsCame", () => {
     const before = sum;
     sum = ovConst.contactsCaches[options.list];
