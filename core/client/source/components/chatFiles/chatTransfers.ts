@@ -141,7 +141,8 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
       return;
     }
     const Type = Desc ? msgType.EXCEL_NEW : msgType.IMAGE_NEW;
-    await uploads.uploadPageFile({ file: withOwnName(source), Type, resolution, Desc }, targetOf(dialog));
+    const file = await withOwnName(source);
+    await uploads.uploadPageFile({ file, Type, resolution, Desc }, targetOf(dialog));
   }
 
   /** What the server did not take waits on the strip for its user. */

@@ -71,10 +71,10 @@ function confirmSending(wording: Wording, message: ReturnType<typeof html>): Pro
   return ask({ ...wording, message, cancel: words.cancel });
 }
 
-/** The browser gives a picture that was copied as such the same name each time. */
-export function withOwnName(picture: File): File {
+/** The browser gives a picture that was copied as such, and not as a file, the same name each time. */
+export async function withOwnName(picture: File): Promise<File> {
   const { name, type } = picture;
-  if (name && !name.startsWith("image.")) return picture;
+  if (name && (!name.startsWith("image.") || (await orvaneHost.pathForFile(picture)))) return picture;
   const now = ovService.formatDate(new Date(), "dd-mm-yyyy hh-nn-ss");
   return new File([picture], `Screenshot (${ovConst.UserInfo.Nick}) ${now}.png`, { type });
 }

@@ -76,10 +76,10 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
 
   /** Of how many choices the strip doesn't know yet: a busy host takes a while to tell where files lie. */
   let choices = 0;
-  async function upload(chosen: readonly File[]): Promise<void> {
+  async function upload(chosen: readonly File[] | Promise<readonly File[]>): Promise<void> {
     choices++;
     try {
-      await manager.uploads.uploadFiles(chosen, msgType.FILE_NEW, { chatType: "SendBroadcast", ID: 0 });
+      await manager.uploads.uploadFiles(await chosen, msgType.FILE_NEW, { chatType: "SendBroadcast", ID: 0 });
     } finally {
       choices--;
     }
@@ -105,7 +105,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
           0,
           wording,
         );
-    if (isMeant) void upload(isPicture ? [withOwnName(first)] : pasted);
+    if (isMeant) void upload(isPicture ? Promise.all([withOwnName(first)]) : pasted);
     // Copied cells come as their picture and their text.
     else if (caption) insert(caption);
   }
