@@ -1,6 +1,5 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { offerReactions } from "../../../modules/ovtools/ovRenderer/reactions.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { drawMore } from "./changes.ts";
 
 /**
@@ -26,23 +25,6 @@ export function listenToMessages(root: RootScope, hasGrown: (frameId: string) =>
       target instanceof Element && target.matches(growing) && target.closest('.ov-frame:not([data-away=""])');
     if (frame) hasGrown(frame.id);
   };
-  let server = "";
-  root.$on("restoreMessage", () => {
-    const before = server;
-    server = `${ovService.getLocalHostPath()}/`;
-    if (before && before !== server) moveFiles(before, server);
-  });
   document.addEventListener("load", load, true);
   document.addEventListener("loadedmetadata", load, true);
-}
-
-/** Whoever carries his laptop to another office may reach the server there by its other address. */
-function moveFiles(from: string, to: string): void {
-  for (const name of ["href", "src"]) {
-    for (const element of document.querySelectorAll(`.msgWrap [${name}^="${from}"]`)) {
-      // It would begin anew. Where it gets no further, the next click finds the address.
-      const isBegun = element instanceof HTMLMediaElement && element.currentTime > 0 && !element.ended;
-      if (!isBegun) element.setAttribute(name, to + element.getAttribute(name)?.slice(from.length));
-    }
-  }
 }
