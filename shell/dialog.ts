@@ -107,7 +107,8 @@ function placeOf(typed: string, offered: string): string {
 const statusOf = (path: string) => stat(path).catch(() => undefined);
 
 async function mayReplace(path: string): Promise<boolean> {
-  const box = { message: `${path} is there already. Replace it?`, buttons: ["Cancel", "Replace"] };
+  const title = "There is such a file already. Replace it?";
+  const box = { title, message: path, buttons: ["Cancel", "Replace"] };
   const answer = await ask("showMessageBox", box, box);
   return "response" in answer && answer.response === 1;
 }

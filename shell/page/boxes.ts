@@ -16,6 +16,25 @@ const look = `
   button:disabled { opacity: .45; } button:focus-visible, input:focus { outline: 2px solid #3b7cff; }
   input { font: inherit; width: 100%; box-sizing: border-box; padding: 7px; border-radius: 6px; border: 1px solid #8888; }`;
 
+/** What the shell asks by itself, as desktops do in the user's language. */
+const translations: Record<string, Record<string, string>> = {
+  uk: {
+    "Path of the file": "Шлях до файлу",
+    "Path of the folder": "Шлях до папки",
+    "There is such a file already. Replace it?": "Такий файл уже є. Замінити його?",
+    Replace: "Замінити",
+    Cancel: "Скасувати",
+  },
+  ru: {
+    "Path of the file": "Путь к файлу",
+    "Path of the folder": "Путь к папке",
+    "There is such a file already. Replace it?": "Такой файл уже есть. Заменить его?",
+    Replace: "Заменить",
+    Cancel: "Отмена",
+  },
+};
+const translated = (text: string) => translations[document.documentElement.lang]?.[text] ?? text;
+
 /** Gives the number of the chosen row, or -1. */
 export async function showMenu(rows: MenuRow[], x: number, y: number): Promise<number> {
   const { dialog, closed } = open("menu", (dialog) => {
@@ -43,11 +62,11 @@ export async function showBox({ title, message, detail, buttons, input, ...ids }
     for (const [tag, text] of Object.entries({ h2: title || message, p: title ? message : "", div: detail })) {
       if (!text) continue;
       const part = tag === "div" ? "p" : tag;
-      dialog.append(Object.assign(document.createElement(part), { textContent: text }));
+      dialog.append(Object.assign(document.createElement(part), { textContent: translated(text) }));
     }
     const footer = document.createElement("footer");
     buttons.forEach((label, index) => {
-      const button = addButton(footer, label, index);
+      const button = addButton(footer, translated(label), index);
       button.autofocus = index === ids.defaultId && input === undefined;
     });
     if (input !== undefined) {

@@ -104,9 +104,9 @@ test("the context menu offers what can be done with what lies under the pointer"
     "separator",
     "Add to dictionary",
     "separator",
-    "cut",
-    "copy",
-    "paste",
+    "Cut",
+    "Copy",
+    "Paste",
   ]);
   const image = { mediaType: "image", srcURL: "DATA:image/png;base64,AA", linkURL: "http://chat.firm/a.png" } as const;
   assert.deepEqual(labels(image), ["Copy link", "separator", "Save image"]);

@@ -167,25 +167,25 @@ export function menuFor(target: MenuTarget, actions: MenuActions): MenuItemConst
   if (misspelledWord) {
     items.push(...dictionarySuggestions.map((word) => ({ label: word, click: () => actions.correct(word) })));
     if (items.length) items.push(separator);
-    items.push({ label: "Add to dictionary", click: () => actions.learn(misspelledWord) }, separator);
+    items.push({ label: ovLang(14), click: () => actions.learn(misspelledWord) }, separator);
   }
   if (target.isEditable) {
     items.push(
-      { role: "cut", enabled: editFlags.canCut },
-      { role: "copy", enabled: editFlags.canCopy },
-      { role: "paste", enabled: editFlags.canPaste },
+      { role: "cut", label: ovLang(11), enabled: editFlags.canCut },
+      { role: "copy", label: ovLang(12), enabled: editFlags.canCopy },
+      { role: "paste", label: ovLang(13), enabled: editFlags.canPaste },
     );
   } else if (target.selectionText) {
-    items.push({ role: "copy" });
+    items.push({ role: "copy", label: ovLang(12) });
   }
-  if (linkURL) items.push({ label: "Copy link", click: () => actions.copy(linkURL) });
+  if (linkURL) items.push({ label: ovLang(15), click: () => actions.copy(linkURL) });
 
   // In a conversation a picture is a small one inside the link to its file.
   const image = linkURL && /^data:/i.test(srcURL) ? linkURL : srcURL || linkURL;
   const { saveImage } = actions;
   if (saveImage && target.mediaType === "image" && image) {
     if (items.length) items.push(separator);
-    items.push({ label: "Save image", click: () => saveImage(image) });
+    items.push({ label: ovLang(16), click: () => saveImage(image) });
   }
   return items;
 }
