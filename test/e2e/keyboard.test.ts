@@ -287,6 +287,22 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await row(ann, OLENA).getByText("Hello?").waitFor();
   assert.equal(await conferences.count(), 0);
 
+  // Where a dialog does open by itself, the next key is for the one that was there, and the news stays unread.
+  await ann.page.locator(".ov-frame:not([data-away])").click();
+  const back = ann.page.evaluate(
+    async (dialog) => {
+      const { root } = ovComponents;
+      while (root.GetChatTypeID() !== dialog) await new Promise(requestAnimationFrame);
+      document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "S", bubbles: true }));
+      return root.GetChatTypeID();
+    },
+    `UIN-${server.uin("olena")}`,
+  );
+  server.say("olena", "ann", "", CMD.msgType.BEEP);
+  assert.equal(await back, `UIN-${boris}`);
+  await row(ann, OLENA).locator(".ov-badge").waitFor();
+  await write(ann, "Sure");
+
   // The server removes all dialogs: none comes back, and no other opens in front of the writer.
   server.push("ann", CMD.sc_remove_conversations, { Private: true });
   await row(ann, BORIS).waitFor({ state: "detached" });

@@ -2,6 +2,7 @@
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import { isMouseDown, whenStill } from "../ui/drawSoon.ts";
 import { isPageCovered } from "../ui/pageWindow.ts";
+import { isText } from "../ui/passTyping.ts";
 import { ovConst } from "./ovConst.ts";
 
 /** The middle of the window shows the dialog, and no page lies over the conversation. */
@@ -41,12 +42,15 @@ export function seeAgain(root: RootScope): void {
 /** The host tells a moment late that somebody has left the window: what comes meanwhile would count as read. */
 const hasFocus = (): boolean => ovConst.isWindowFocused && globalThis.document?.hasFocus() !== false;
 
-/** The user is at this window: what opens now is seen. */
-export const isPresent = (): boolean => hasFocus() && !isAbsent;
+/** Leads back to the dialog in which the user was until a moment ago, when something else opened by itself. */
+let goBack: (() => void) | undefined;
+
+/** The user is at this window, and knows what is open: what opens now is seen. */
+export const isPresent = (): boolean => hasFocus() && !isAbsent && !goBack;
 
 /** The user has the dialog open before him: what is said there now needs no notice. */
 export function isInFront(root: RootScope, dialog: string): boolean {
-  return isPresent() && isInView(root, dialog) && !isFilledByPictures() && !isPageCovered();
+  return hasFocus() && !isAbsent && isInView(root, dialog) && !isFilledByPictures() && !isPageCovered();
 }
 
 /** Dialogs in which he has gone back to what was said before: their end is out of view. */
@@ -60,7 +64,7 @@ export function seeEnd(root: RootScope, dialog: string, isSeen: boolean): void {
 
 /** The user is looking at the end of the dialog: what is said there now is read. */
 export function isLookingAt(root: RootScope, dialog: string): boolean {
-  return isInFront(root, dialog) && !leftEnds.has(dialog);
+  return isPresent() && isInFront(root, dialog) && !leftEnds.has(dialog);
 }
 
 /** Hears of an event before anybody can keep it to himself. */
@@ -163,10 +167,42 @@ let lastUnasked: (() => void) | undefined;
  * it sees, or to write there. Of what comes meanwhile only the last is opened: nobody would see the others, and they would
  * count as read.
  */
-export function openUnasked(open: () => void, otherwise?: () => void): void {
+export function openUnasked(root: RootScope, open: () => void, otherwise?: () => void): void {
   lastUnasked = open;
-  const act = () => (lastUnasked !== open || isWriting() ? otherwise?.() : open());
+  const act = () => (lastUnasked !== open || isWriting() ? otherwise?.() : surprise(root, open, otherwise));
   // Whoever writes now may have sent it by then.
   if (isWriting()) otherwise?.();
   else whenStill(act);
 }
+
+/** Nobody notices so quickly that something else is open, in milliseconds: what he types is for the dialog that was there. */
+const noticing = 1000;
+
+function surprise(root: RootScope, open: () => void, otherwise?: () => void): void {
+  const before = root.GetChatTypeID();
+  if (goBack || !isInFront(root, before)) {
+    open();
+    return;
+  }
+  goBack = () => {
+    root.$broadcast("selectDialog", [before]);
+    otherwise?.();
+  };
+  open();
+  const notice = () => {
+    goBack = undefined;
+    seeAgain(root);
+  };
+  if (isInView(root, before)) notice();
+  else setTimeout(notice, noticing);
+}
+
+watch("keydown", (event) => {
+  const go = isText(event) ? goBack : undefined;
+  if (go) goBack = undefined;
+  go?.();
+});
+// A click chooses where he goes on.
+watch("pointerdown", () => {
+  goBack = undefined;
+});

@@ -17,6 +17,6 @@ export function followBoard(root: RootScope, hasBoard: () => boolean): void {
     root.$broadcast("playSound", ["BBS"]);
     const open = () => void root.$broadcast("selectDialog", ["BBS"]);
     if (root.visibleFrame() === "BBS") root.$broadcast("refreshBBS");
-    else openUnasked(open, () => toast(news));
+    else openUnasked(root, open, () => toast(news));
   });
 }

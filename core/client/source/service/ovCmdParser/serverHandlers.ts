@@ -191,7 +191,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     [CMD.sc_set_remote_client_current_place_id]: ({ Show, Place, ID }) => {
       if (Show) tellHost(CMD.ce_show_on_top);
       const refuse = () => console.warn(`The place ${Place} is not opened: the user is writing`);
-      openUnasked(() => places[Place]?.(ID), refuse);
+      openUnasked(root, () => places[Place]?.(ID), refuse);
     },
     [CMD.sc_token_created]: (token) => {
       const waiting = callbacks.takeFirst(

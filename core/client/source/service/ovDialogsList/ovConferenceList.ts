@@ -163,7 +163,7 @@ export class OVConferenceList {
     if (isInView(this.root, `UID-${UID}`) && !isWriting()) this.showConf(UID);
     // The page that lies over it stays, and so does the keyboard.
     else if (this.isCurrent(UID)) this.messages.catchUp(conference, unread);
-    else if (opensNow && this.root.GetChatType() !== "BBS") openUnasked(() => this.#select(UID));
+    else if (opensNow && this.root.GetChatType() !== "BBS") openUnasked(this.root, () => this.#select(UID));
   }
 
   #hold(info: Conference): HeldConference {

@@ -165,7 +165,7 @@ export class OvMessageRender {
     this.#addLocal({ ...notice, ...(isPrivate ? { UIN: ID, UID: undefined } : { UID: ID }) });
     const open = () => void this.#root.$broadcast(isPrivate ? "OpenPrivate" : "OpenConf", [ID]);
     // Nothing in the lists tells of it.
-    openUnasked(open, () => toast(shortened(Text, 200)));
+    openUnasked(this.#root, open, () => toast(shortened(Text, 200)));
     if (StayOnTop) tellHost(CMD.ce_show_on_top);
   }
 

@@ -49,6 +49,6 @@ function cut(text: string, length: number, longer: string, fitting: string): str
 export function popUp(root: RootScope, dialog: string, isConference: boolean): void {
   const { EventsPopupOnChannelMessage, EventsPopupOnPrivateMessage } = ovConst.ClientSettings;
   if (Number(isConference ? EventsPopupOnChannelMessage : EventsPopupOnPrivateMessage) !== 1) return;
-  openUnasked(() => void root.$broadcast("selectDialog", [dialog]));
+  openUnasked(root, () => void root.$broadcast("selectDialog", [dialog]));
   tellHost(CMD.ce_show_on_top);
 }

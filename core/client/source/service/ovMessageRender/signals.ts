@@ -22,7 +22,7 @@ const beep: Signal = (root, message) => {
   if (message.History || ovService.IM(uin)) return;
   root.$broadcast("playSound", ["BEEP"]);
   tellHost(CMD.ce_show_on_top);
-  openUnasked(() => void root.$broadcast("OpenPrivate", [uin]));
+  openUnasked(root, () => void root.$broadcast("OpenPrivate", [uin]));
 };
 
 /** The model of the conferences takes the member out and says so. */
@@ -53,7 +53,7 @@ const followRedirect: Signal = (root, message) => {
   const redirect = message.History || message.UpSync ? null : readRedirect(message.Msg);
   if (!redirect || !ovService.IM(redirect.UIN) || redirect.UINTo === root.GetChatID()) return;
   const go = (how: "AddPrivate" | "OpenPrivate") => () => void root.$broadcast(how, [redirect.UINTo]);
-  openUnasked(go("OpenPrivate"), go("AddPrivate"));
+  openUnasked(root, go("OpenPrivate"), go("AddPrivate"));
 };
 
 /** What other units have to do with messages that are drawn too. */
