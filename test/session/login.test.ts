@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { writeFileSync } from "node:fs";
+import os from "node:os";
 import { type TestContext, test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { vouchForServer } from "../../core/service/host/windowHooks.ts";
@@ -179,10 +180,14 @@ for (const Secured of [false, true]) {
     const reset = new Promise<NodeJS.ErrnoException>((resolve) =>
       server.clients("ann")[0]?.socket.once("error", resolve),
     );
-    t.mock.timers.enable({ apis: ["Date"], now: Date.now() + 150_000 });
+    // Somebody sets the clock.
+    t.mock.timers.enable({ apis: ["Date"], now: Date.now() + 3_600_000 });
+    const before = os.uptime();
+    let slept = 150;
+    t.mock.method(os, "uptime", () => before + slept);
     page.send(CMD.cs_ping2);
     await page.next(CMD.sc_pong);
-    t.mock.timers.setTime(Date.now() + 250_000);
+    slept += 250;
     page.send(CMD.Ping);
     assert.match(await networkError(page), /timeout/);
     assert.equal(page.send(CMD.Ping), `${CMD.Ping}\r{"${CMD.sc_drop_connect}":{}}`);

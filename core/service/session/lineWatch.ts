@@ -18,17 +18,17 @@ export class LineWatch {
   /** Whose questions wait for an answer, in order: answers carry no name. */
   private readonly askers: ("host" | "page")[] = [];
 
-  constructor(now: number = Date.now()) {
+  constructor(now: number) {
     this.lastHeard = now;
   }
 
-  heard(now: number = Date.now()): void {
+  heard(now: number): void {
     this.lastHeard = now;
     this.askedAt = undefined;
   }
 
   /** What the ping that is due now should be. */
-  nextPing(now: number = Date.now()): PingKind {
+  nextPing(now: number): PingKind {
     if (this.askedAt !== undefined) return this.serverAnswers && now - this.askedAt >= patience ? "dead" : "ping";
     if (this.hasAsked && now - this.lastHeard < quietTime) return "ping";
     this.hasAsked = true;

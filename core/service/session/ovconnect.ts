@@ -1,4 +1,5 @@
 import { connect, type Socket } from "node:net";
+import os from "node:os";
 import type { PeerCertificate } from "node:tls";
 import { CMD, commandCode } from "../../client/modules/cmd/cmd.ts";
 import { isSecretCMD, withoutCredential } from "../../client/modules/cmd/secretCommands.ts";
@@ -20,6 +21,8 @@ import { codeOf, commandLine, convertToEntities, LineCutter, longestLine, number
 
 /** The page pings every ten seconds, so a line that is silent this long is dead. */
 const silenceTime = 200_000;
+/** In milliseconds. It goes on while the computer sleeps, and stays as it is when somebody sets the clock. */
+const now = () => os.uptime() * 1000;
 
 const readSize = 65_536;
 
@@ -62,7 +65,7 @@ export class ClientConnect {
   protocolVersion = OVServer.ProtocolVersion;
   useAltAddr = false;
   readonly tokenRequests: TokenRequest[] = [];
-  readonly watch = new LineWatch();
+  readonly watch = new LineWatch(now());
 
   /** Nothing more of this session may reach the page. */
   private isDropped = false;
@@ -75,7 +78,7 @@ export class ClientConnect {
   private readonly probing = new AbortController();
   /** Lines sent so far. */
   private i = 0;
-  private lastTraffic = Date.now();
+  private lastTraffic = now();
   /** Ends when the very long commands so far are read, which is done one by one. */
   private lastLong = Promise.resolve();
 
@@ -194,7 +197,7 @@ export class ClientConnect {
   }
 
   private read(socket: Socket, chunk: Uint8Array): void {
-    this.lastTraffic = Date.now();
+    this.lastTraffic = now();
     this.watch.heard(this.lastTraffic);
     for (const line of this.lines.take(chunk)) {
       // A dropped connection is not read to its end.
@@ -259,11 +262,11 @@ export class ClientConnect {
     }
     // The socket's own clock stands still while the computer sleeps. Without an answer from the other side, which may be
     // out of reach now, it would take the system a quarter of an hour to notice.
-    if (Date.now() - this.lastTraffic > silenceTime) {
+    if (now() - this.lastTraffic > silenceTime) {
       this.giveUp();
       return;
     }
-    this.lastTraffic = Date.now();
+    this.lastTraffic = now();
     log(() => `Sending Data To Server: ${withoutSecrets(codeOf(line), line.trimEnd())}`, logLevel.L_Full);
     this.i++;
     const numbered = convertToEntities(numberLine(line, this.i));
@@ -275,7 +278,7 @@ export class ClientConnect {
 
   /** Keeps the session alive, and notices when the server is gone. */
   ping(): void {
-    const kind = this.watch.nextPing();
+    const kind = this.watch.nextPing(now());
     if (kind !== "dead") this.SendDataToServer(commandLine(kind === "question" ? CMD.cs_ping2 : CMD.cs_ping));
     else if (this.socket) this.giveUp();
   }
