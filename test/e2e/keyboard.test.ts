@@ -127,7 +127,9 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await ann.page.locator("#btnTopContextMenu").click();
   await ann.page.getByRole("menuitem").first().waitFor();
   await ann.page.keyboard.type(" home");
-  await message(ann, "Still for Boris").click();
+  // Nor when something is copied there.
+  await message(ann, "Still for Boris").dblclick();
+  await ann.page.keyboard.press("Control+c");
   await ann.page.keyboard.type(" again");
   // Nothing is sent from elsewhere before it is finished.
   await message(ann, "Still for Boris").click();
