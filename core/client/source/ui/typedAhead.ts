@@ -10,7 +10,7 @@ function waitIn(place: HTMLElement): void {
     lastTyped = performance.now();
   };
   field.addEventListener("input", type);
-  // He is about to.
+  // Whoever waits is about to type.
   type();
   place.append(field);
   field.focus();
@@ -75,7 +75,7 @@ export function giveUp(): void {
   if (typed) handBack?.(typed);
 }
 
-/** So has a window of the system: this one loses the keyboard to it. What was typed before that is nobody's text. */
+/** The system's chooser of files takes the keyboard from this window. What was typed before that is nobody's text. */
 export function awaitChooser(): void {
   awaitWindow();
   addEventListener("blur", stopAwaiting, { once: true });
