@@ -11,36 +11,34 @@ import { sayForSure } from "../sayForSure.ts";
 import type { ConferenceRecord } from "../serverMessages/dialogs.ts";
 import { conferenceFields, type HeldConference, newConference } from "./conference.ts";
 import { type ConferenceMessages, conferenceMessages } from "./conferenceMessages.ts";
+import { HeldDialogs } from "./heldDialogs.ts";
 import type { RouteMessage } from "./ovPrivatesList.ts";
 import type { Conference, ForwardTargets, MediaStatus } from "./records.ts";
 import { Timeline } from "./timeline.ts";
 
 /** The text conferences that the user has joined, and how far he has received and read them. */
-export class OVConferenceList {
-  readonly root: RootScope;
+export class OVConferenceList extends HeldDialogs<HeldConference> {
   readonly messages: ConferenceMessages;
-  readonly #conferences = new Map<number, HeldConference>();
   /** The conference that opens once the user is in it. */
   #joining: number | undefined;
   /** Those that the user is leaving. A slow line still shows them, and the server refuses to let him out twice. */
   readonly #leaving = new Set<HeldConference>();
 
   constructor(root: RootScope, route: RouteMessage) {
-    this.root = root;
+    super(root, "UID");
     this.messages = conferenceMessages(this, route);
   }
 
-  get(uid: number | undefined): HeldConference | undefined {
-    return uid === undefined ? undefined : this.#conferences.get(uid);
+  protected newest({ ConvID }: Conference): number {
+    return ConvID;
   }
 
-  /** All conferences, the lowest number first. */
-  all(): HeldConference[] {
-    return [...this.#conferences.values()].sort((a, b) => a.info.UID - b.info.UID);
+  tellRead({ UID, IDMsgRead }: Conference): void {
+    this.root.SendCMDToServer([CMD.cs_conf_read_message, ovConst.SessionID, UID, IDMsgRead]);
   }
 
   hasConf(uid: number): boolean {
-    return this.#conferences.has(uid);
+    return this.held.has(uid);
   }
 
   getConfName(uid: number | undefined): string {
@@ -49,15 +47,6 @@ export class OVConferenceList {
 
   getActiveConfs(): ForwardTargets["confs"] {
     return this.all().map(({ info }) => ({ UID: info.UID, Name: info.ConfName, Type: info.ConfType }));
-  }
-
-  /** As with private dialogs. */
-  isCurrent(uid: number): boolean {
-    return this.root.GetChatTypeID().replace(/^H/, "") === `UID-${uid}`;
-  }
-
-  hasMessage(uid: number | undefined, index: number): boolean {
-    return this.get(uid)?.messages.has(index) ?? false;
   }
 
   /** Counts a message as held; true when it is the newest. */
@@ -77,10 +66,6 @@ export class OVConferenceList {
     return this.get(uid)?.info.ConvID ?? 0;
   }
 
-  getReadIdx(uid: number): number {
-    return this.get(uid)?.info.IDMsgRead ?? -1;
-  }
-
   /** True the first time where the server has no mark: at the next start it would take what is unread now for read. */
   mark(uid: number): boolean {
     const conference = this.get(uid);
@@ -97,25 +82,6 @@ export class OVConferenceList {
     info.IDMsgRead = Math.max(info.IDMsgRead, index);
     info.ConvID = Math.max(info.ConvID, index);
     info.IDMsgGot = Math.max(info.IDMsgGot, index);
-  }
-
-  /** As with private dialogs. */
-  isCaughtUp(uid: number, index: number): boolean {
-    const { info, messages } = this.get(uid) ?? {};
-    return messages?.showsSince(info?.IDMsgRead ?? 0, Math.min(info?.ConvID ?? 0, index - 1)) ?? false;
-  }
-
-  /** The user sees the conference, and so has read all of it, once it is there. */
-  readToEnd(uid: number, isThere = false): void {
-    const { info, messages } = this.get(uid) ?? {};
-    if (!info || info.ConvID <= 0 || info.ConvID === info.IDMsgRead) return;
-    if (!isThere && !messages?.showsSince(info.IDMsgRead, info.ConvID)) return;
-    info.IDMsgRead = info.ConvID;
-    this.#tellRead(info);
-  }
-
-  #tellRead({ UID, IDMsgRead }: Conference): void {
-    this.root.SendCMDToServer([CMD.cs_conf_read_message, ovConst.SessionID, UID, IDMsgRead]);
   }
 
   /** The user is in this conference, since just now or since before the connection was lost. */
@@ -140,7 +106,7 @@ export class OVConferenceList {
       this.root.SendCMDToServer([CMD.cs_conf_got_message, ovConst.SessionID, UID, info.ConvID]);
     }
     // It may have been told to a connection that was already lost.
-    if (held && (fields.IDMsgRead ?? 0) < info.IDMsgRead) this.#tellRead(info);
+    if (held && (fields.IDMsgRead ?? 0) < info.IDMsgRead) this.tellRead(info);
     const unread = info.ConvID - info.IDMsgRead;
     this.root.$broadcast("addOrUpdateConfDialogs", [{ ...info }]);
     if (unread > 0) {
@@ -159,7 +125,7 @@ export class OVConferenceList {
       }
     }
     const isLoggingIn = this.root.skipInitialDialogOpen && !ovConst.UserInfo.hasInvite;
-    const opensNow = OpenNow || (this.#conferences.size === 1 && !isLoggingIn);
+    const opensNow = OpenNow || (this.held.size === 1 && !isLoggingIn);
     if (isInView(this.root, `UID-${UID}`) && !isWriting()) this.showConf(UID);
     // The page that lies over it stays, and so does the keyboard.
     else if (this.isCurrent(UID)) this.messages.catchUp(conference, unread);
@@ -174,7 +140,7 @@ export class OVConferenceList {
       isConfirmed: true,
       isMarked: false,
     };
-    this.#conferences.set(info.UID, conference);
+    this.held.set(info.UID, conference);
     return conference;
   }
 
@@ -254,14 +220,14 @@ export class OVConferenceList {
     const { info, messages } = conference;
     messages.restart();
     this.messages.forget(info.UID);
-    this.#conferences.delete(info.UID);
+    this.held.delete(info.UID);
     this.root.$broadcast("removeConfFromDialogs", [info.UID, !this.#leaving.has(conference)]);
   }
 
   /** The connection was lost: the next login tells of every conference anew. The messages stay, and what was read. */
   clearUserList(): void {
     this.forgetOrders();
-    for (const conference of this.#conferences.values()) {
+    for (const conference of this.held.values()) {
       conference.messages.restart(conference.info.IDMsgGot);
       conference.members.clear();
       conference.isConfirmed = false;

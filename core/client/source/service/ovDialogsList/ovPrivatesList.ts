@@ -3,6 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
+import { HeldDialogs } from "./heldDialogs.ts";
 import type { OVHistoryDialogsList } from "./ovHistoryDialogsList.ts";
 import type { OVStatusesList } from "./ovStatusesList.ts";
 import { copyOf, type DialogFields, type HeldPrivate, mergeDialog, newDialog } from "./privateDialog.ts";
@@ -13,43 +14,35 @@ import { noIndex, Timeline } from "./timeline.ts";
 export type RouteMessage = (message: ChatMessageRecord) => void;
 
 /** The user's private dialogs by partner, and how far each side has received and read them. */
-export class OVPrivatesList {
-  readonly root: RootScope;
+export class OVPrivatesList extends HeldDialogs<HeldPrivate> {
   readonly states: OVStatusesList;
   readonly historyDialogs: OVHistoryDialogsList;
   readonly messages: PrivateMessages;
-  readonly #dialogs = new Map<number, HeldPrivate>();
   /** Dialogs that the user has closed, with their last message, until the server says that it knows. */
   readonly #closed = new Map<number, number>();
 
   constructor(root: RootScope, route: RouteMessage, historyDialogs: OVHistoryDialogsList, states: OVStatusesList) {
-    this.root = root;
+    super(root, "UIN");
     this.states = states;
     this.historyDialogs = historyDialogs;
     this.messages = privateMessages(this, route);
   }
 
-  get(uin: number | undefined): HeldPrivate | undefined {
-    return uin === undefined ? undefined : this.#dialogs.get(uin);
+  protected newest({ IDMsgLast }: PrivateDialog): number {
+    return IDMsgLast;
   }
 
-  /** All dialogs, the lowest user number first. */
-  all(): HeldPrivate[] {
-    return [...this.#dialogs.values()].sort((a, b) => a.info.UIN - b.info.UIN);
+  tellRead({ UIN, IDMsgRead }: PrivateDialog): void {
+    this.root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, UIN, IDMsgRead]);
   }
 
   hasPrivate(uin: number): boolean {
-    return this.#dialogs.has(uin);
+    return this.held.has(uin);
   }
 
   getPrivateInfo(uin: number): PrivateDialog | null {
     const dialog = this.get(uin);
     return dialog ? copyOf(dialog.info) : null;
-  }
-
-  /** It is the open dialog, also while a page lies over it. The search in its history has the same name with an "H". */
-  isCurrent(uin: number): boolean {
-    return this.root.GetChatTypeID().replace(/^H/, "") === `UIN-${uin}`;
   }
 
   /** Brings what is known of a dialog into the list, as a new dialog when it is none yet; true when it is new. */
@@ -59,7 +52,7 @@ export class OVPrivatesList {
     const held = this.get(UIN);
     const info = held?.info ?? newDialog(fields);
     if (held) mergeDialog(info, fields);
-    else this.#dialogs.set(UIN, this.#hold(info));
+    else this.held.set(UIN, this.#hold(info));
     const state = fields.onlineState ?? fields.State;
     info.onlineState = state === undefined ? this.states.getUserState(UIN) : this.states.setUserState(UIN, state);
     this.root.$broadcast("addOrUpdatePrivateDialog", [copyOf(info)]);
@@ -69,10 +62,6 @@ export class OVPrivatesList {
   #hold(info: PrivateDialog): HeldPrivate {
     const messages = new Timeline(this.messages.door(info.UIN));
     return { info, messages, isOpen: false, profile: {} };
-  }
-
-  hasMessage(uin: number | undefined, index: number): boolean {
-    return this.get(uin)?.messages.has(index) ?? false;
   }
 
   /** Counts a message as held; true when it is the newest. */
@@ -101,10 +90,6 @@ export class OVPrivatesList {
     return this.get(uin)?.info.IDMsgGot ?? 0;
   }
 
-  getReadIdx(uin: number): number {
-    return this.get(uin)?.info.IDMsgRead ?? -1;
-  }
-
   setMsgRead(uin: number, index: number): void {
     const info = this.get(uin)?.info;
     if (info) info.IDMsgRead = Math.max(info.IDMsgRead, index);
@@ -124,21 +109,6 @@ export class OVPrivatesList {
     return this.get(uin)?.info.myMsg;
   }
 
-  /** What came before the message is there to be seen, if it was not read: a mark covers that, too. */
-  isCaughtUp(uin: number, index: number): boolean {
-    const { info, messages } = this.get(uin) ?? {};
-    return messages?.showsSince(info?.IDMsgRead ?? 0, Math.min(info?.IDMsgLast ?? 0, index - 1)) ?? false;
-  }
-
-  /** The user sees the dialog, and so has read all of it, once it is there. */
-  readToEnd(uin: number, isThere = false): void {
-    const { info, messages } = this.get(uin) ?? {};
-    if (!info || info.IDMsgLast <= info.IDMsgRead) return;
-    if (!isThere && !messages?.showsSince(info.IDMsgRead, info.IDMsgLast)) return;
-    info.IDMsgRead = info.IDMsgLast;
-    this.root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, info.UIN, info.IDMsgLast]);
-  }
-
   getPrivatesSnapshot(): ForwardTargets["privates"] {
     return this.all().map(({ info }) => ({ UIN: info.UIN, Name: info.DisplayName, state: info.onlineState }));
   }
@@ -153,12 +123,12 @@ export class OVPrivatesList {
 
   /** All states were loaded anew. */
   takeStates(): void {
-    for (const { info } of this.#dialogs.values()) info.onlineState = this.states.getUserState(info.UIN);
+    for (const { info } of this.held.values()) info.onlineState = this.states.getUserState(info.UIN);
   }
 
   /** The server numbers the messages anew: what it tells next of each dialog holds. */
   renumber(): void {
-    for (const { info, messages } of this.#dialogs.values()) {
+    for (const { info, messages } of this.held.values()) {
       messages.forget();
       const myMsg = { IDMyMsgGot: 0, IDMyMsgRead: 0 };
       Object.assign(info, { IDMsgLast: 0, IDMsgGot: 0, IDMsgRead: 0, myMsg } satisfies Partial<PrivateDialog>);
@@ -167,8 +137,8 @@ export class OVPrivatesList {
   }
 
   clearPrivates(): void {
-    for (const { messages } of this.#dialogs.values()) messages.restart();
-    this.#dialogs.clear();
+    for (const { messages } of this.held.values()) messages.restart();
+    this.held.clear();
   }
 
   removePrivate(uin: number): void {
@@ -176,7 +146,7 @@ export class OVPrivatesList {
     if (!dialog) return;
     dialog.messages.restart();
     this.messages.forget(dialog.info.UIN);
-    this.#dialogs.delete(dialog.info.UIN);
+    this.held.delete(dialog.info.UIN);
     this.#tellClosed(dialog.info.UIN, dialog.info.IDMsgLast);
   }
 

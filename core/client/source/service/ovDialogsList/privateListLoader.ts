@@ -125,9 +125,7 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     const { UIN, IDMsgLast } = info;
     info.IDMsgGot = IDMsgLast;
     if (IDMsgGot < IDMsgLast) root.SendCMDToServer([CMD.cs_private_msg_got, ovConst.SessionID, UIN, IDMsgLast]);
-    if (IDMsgRead < info.IDMsgRead) {
-      root.SendCMDToServer([CMD.cs_private_msg_read, ovConst.SessionID, UIN, info.IDMsgRead]);
-    }
+    if (IDMsgRead < info.IDMsgRead) list.tellRead(info);
   }
 
   return {
