@@ -86,7 +86,7 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
 
   /** The user is in this conference, since just now or since before the connection was lost. */
   addConf(source: ConferenceRecord & { UID: number }): void {
-    const { UID, OpenNow } = source;
+    const { UID, State, Type, Invoker, Data } = source;
     const fields = conferenceFields(source);
     const held = this.get(UID);
     const hadMedia = Boolean(held?.info.State);
@@ -98,7 +98,6 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
     conference.isConfirmed = true;
     conference.isMarked ||= Boolean(source.IDMsgRead);
     if (held?.messages.wasLonger(fields.ConvID)) held.messages.forget();
-    const { State, Type, Invoker, Data } = source;
     // Its voice or video conference may have begun or ended while the connection was lost.
     if (held && (hadMedia || State)) this.root.$broadcast("conf_status_change", [{ UID, State, Type, Invoker, Data }]);
     if (info.ConvID > 0 && info.IDMsgGot < info.ConvID) {
@@ -116,6 +115,12 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
       // Read at another computer meanwhile.
       tellHost(CMD.ce_hide_notify, `UID-${UID}`);
     }
+    this.#present(conference, source.OpenNow);
+  }
+
+  /** Brings it into view if the user waits for it, or has it open already. */
+  #present(conference: HeldConference, isWanted?: boolean): void {
+    const { UID, ConvID, IDMsgRead } = conference.info;
     if (UID === this.#joining) {
       this.#joining = undefined;
       // At once: what the user types from now on is for it.
@@ -125,10 +130,10 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
       }
     }
     const isLoggingIn = this.root.skipInitialDialogOpen && !ovConst.UserInfo.hasInvite;
-    const opensNow = OpenNow || (this.held.size === 1 && !isLoggingIn);
+    const opensNow = isWanted || (this.held.size === 1 && !isLoggingIn);
     if (isInView(this.root, `UID-${UID}`) && !isWriting()) this.showConf(UID);
     // The page that lies over it stays, and so does the keyboard.
-    else if (this.isCurrent(UID)) this.messages.catchUp(conference, unread);
+    else if (this.isCurrent(UID)) this.messages.catchUp(conference, ConvID - IDMsgRead);
     else if (opensNow && this.root.GetChatType() !== "BBS") openUnasked(this.root, () => this.#select(UID));
   }
 

@@ -93,23 +93,7 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
     const isShorter = ({ UIN, IDMsgLast }: DialogFields) => list.get(UIN)?.messages.wasLonger(IDMsgLast);
     if (isRestored && dialogs.entries.some((entry) => isShorter(dialogFields(entry)))) list.renumber();
     let unread = 0;
-    for (const entry of dialogs.entries) {
-      const user = userFields(root.$broadcast("getUserSmallInfo", [Number(entry.UIN)]));
-      const { UIN, onlineState: _state, State: _server, ...fields } = { ...dialogFields(entry), ...user };
-      if (UIN === undefined || list.isClosed(UIN, fields.IDMsgLast)) continue;
-      const wasRead = list.getReadIdx(UIN);
-      const isNew = list.merge({ ...fields, UIN });
-      const dialog = list.get(UIN);
-      if (!dialog) continue;
-      // Read at another computer meanwhile.
-      const { IDMsgLast, IDMsgRead } = dialog.info;
-      if (isRestored && IDMsgRead > wasRead && IDMsgRead >= IDMsgLast) tellHost(CMD.ce_hide_notify, `UIN-${UIN}`);
-      unread += Math.max(IDMsgLast - IDMsgRead, 0);
-      confirm(dialog.info, fields);
-      if (isNew) list.messages.release(UIN);
-      else if (isRestored) dialog.messages.catchUp(dialog.info.IDMsgLast);
-      if (isRestored && list.isCurrent(UIN)) root.$broadcast("updateMessagesState", [UIN]);
-    }
+    for (const entry of dialogs.entries) unread += takeEntry(entry, isRestored);
     if (unread) root.$broadcast("showNotifyMessage", [true, `${ovService.Lang(713)}${unread}`, "", false]);
     setVersion(dialogs.version);
     if (!dialogs.isStored)
@@ -118,6 +102,25 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
         version,
       );
     root.$broadcast("sortDialogsList");
+  }
+
+  /** Answers how many messages of the dialog are unread. */
+  function takeEntry(entry: PlainRecord, isRestored: boolean): number {
+    const user = userFields(root.$broadcast("getUserSmallInfo", [Number(entry.UIN)]));
+    const { UIN, onlineState: _state, State: _server, ...fields } = { ...dialogFields(entry), ...user };
+    if (UIN === undefined || list.isClosed(UIN, fields.IDMsgLast)) return 0;
+    const wasRead = list.getReadIdx(UIN);
+    const isNew = list.merge({ ...fields, UIN });
+    const dialog = list.get(UIN);
+    if (!dialog) return 0;
+    const { IDMsgLast, IDMsgRead } = dialog.info;
+    // Read at another computer meanwhile.
+    if (isRestored && IDMsgRead > wasRead && IDMsgRead >= IDMsgLast) tellHost(CMD.ce_hide_notify, `UIN-${UIN}`);
+    confirm(dialog.info, fields);
+    if (isNew) list.messages.release(UIN);
+    else if (isRestored) dialog.messages.catchUp(dialog.info.IDMsgLast);
+    if (isRestored && list.isCurrent(UIN)) root.$broadcast("updateMessagesState", [UIN]);
+    return Math.max(IDMsgLast - IDMsgRead, 0);
   }
 
   /** What the list counts is received. What was read before may have been told to a connection that was already lost. */
