@@ -335,7 +335,8 @@ test("a double click closes an open dialog, and opens one that was not", async (
   assert.ok(listed(server, "olena"));
   await row(ann, OLENA).dblclick();
   await row(ann, OLENA).waitFor({ state: "detached" });
-  assert.equal(await title(ann), BORIS);
+  // Whoever meant to open it goes on with nobody else.
+  await input(ann).waitFor({ state: "hidden" });
   assert.equal(listed(server, "olena"), false);
   // Its second half doesn't close the next message, which nobody has read yet.
   const { page } = ann;

@@ -125,7 +125,8 @@ export function dialogsController(root: RootScope): void {
       });
     },
     doubleClick({ UIN }) {
-      if (ovConst.ClientSettings.GeneralDoubleClickPagesClose) root.$broadcast("removeDialogFromList", [UIN]);
+      // Many open everything so, also what is open already: the next dialog would get what they write to this one.
+      if (ovConst.ClientSettings.GeneralDoubleClickPagesClose) root.$broadcast("removeDialogFromList", [UIN, true]);
     },
     openPage(frame) {
       rows.selected = "";

@@ -55,7 +55,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** The server has granted a private dialog. */
     OpenPrivateRequest(grant: ServerMessages[typeof CMD.sc_grant_private_access]): void;
     OnPrivateMessage(message: ChatMessageRecord): void;
-    /** Closes the dialog for good: the server takes it off the user's list too. `unasked`: the user did not do that. */
+    /** Closes the dialog for good: the server takes it off the user's list too. `unasked`: the user may not know. */
     removeDialogFromList(uin: number, unasked?: boolean): void;
     loadPrivateDialogsList(done?: () => void): void;
     setPrivatDialogsIdx(index: number): void;
