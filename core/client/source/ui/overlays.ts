@@ -222,7 +222,7 @@ export async function ask(question: Question): Promise<boolean> {
     render(typeof question.message === "string" ? withFewMarks(question.message) : question.message, message);
     box.append(message);
     const before = document.activeElement as HTMLElement | null;
-    const releaseKeys = holdKeys();
+    const releaseKeys = holdKeys(question.signal);
     passTyping(box, question.isUnasked);
     let confirmed = false;
     box.addEventListener("confirm", () => {
@@ -236,8 +236,6 @@ export async function ask(question: Question): Promise<boolean> {
     });
     question.signal?.addEventListener("abort", () => {
       box.opened = false;
-      // Nobody pressed a key for that: the next one is for the page, however long the box is fading.
-      releaseKeys();
       // A box that had only begun to open takes the focus after all.
       box.addEventListener("focusin", () => before?.focus());
     });

@@ -96,10 +96,12 @@ export function isPageCovered(): boolean {
 }
 
 /** Keeps the keys of the views behind from working until the function that it gives is called. */
-export function holdKeys(): () => void {
+export function holdKeys(takenBack?: AbortSignal): () => void {
   const name = `over the page ${ovService.RandomHash(10)}`;
   ovService._hotkeys?.addPreset(name, [], document, true);
-  // The key that ends it must not reach them either, and the next one may come at once, where the page was busy.
   const release = () => ovService._hotkeys?.removePreset(name);
+  // Nobody has pressed a key for that.
+  takenBack?.addEventListener("abort", release);
+  // The key that ends it must not reach them either, and the next one may come at once, where the page was busy.
   return () => addEventListener("keydown", release, { capture: true, once: true });
 }
