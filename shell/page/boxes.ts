@@ -47,11 +47,16 @@ export async function showMenu(rows: MenuRow[], x: number, y: number): Promise<n
   dialog.style.left = `${Math.max(0, Math.min(x, innerWidth - width))}px`;
   dialog.style.top = `${Math.max(0, Math.min(y, innerHeight - height))}px`;
   dialog.addEventListener("pointerdown", (event) => event.target === dialog && dialog.close());
+  let isChoosing = false;
   dialog.addEventListener("keydown", (event) => {
-    if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
+    const { key, ctrlKey, altKey, metaKey } = event;
+    // Whoever writes on means his text: a blank would press the first row, and paste what he has copied for somebody else.
+    if (!isChoosing && key.length === 1 && !metaKey && ctrlKey === altKey) dialog.close();
+    if (key !== "ArrowDown" && key !== "ArrowUp") return;
+    isChoosing = true;
     const buttons = [...dialog.querySelectorAll<HTMLButtonElement>("button:enabled")];
     const focused = buttons.findIndex((button) => button.matches(":focus"));
-    buttons.at((focused + (event.key === "ArrowDown" ? 1 : -1)) % buttons.length)?.focus();
+    buttons.at((focused + (key === "ArrowDown" ? 1 : -1)) % buttons.length)?.focus();
   });
   return Number((await closed) || -1);
 }

@@ -170,6 +170,11 @@ test("menus and questions open in the page, and a chosen file tells its path", a
   assert.equal(await answer, 1);
   await page.keyboard.type(" three");
   assert.equal(await field.inputValue(), "one two three");
+  // Also after a look into a menu, whose first entry a blank would press.
+  await field.click({ button: "right" });
+  await page.getByRole("button", { name: "Tell" }).waitFor();
+  await page.keyboard.type(" four");
+  assert.match(await field.inputValue(), / four/);
 
   await page.locator("#away").click({ button: "right" });
   await page.getByRole("button", { name: "Copy link" }).click();
