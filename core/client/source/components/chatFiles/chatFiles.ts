@@ -146,15 +146,11 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     // Copied cells come with their picture, which always has this name; a copied file comes with its path.
     const areCells = caption !== "" && files[0]?.name === "image.png";
     const dialog = aim(undefined, areCells);
-    if (!dialog && areCells) return;
-    event.preventDefault();
-    const insert = (text: string) => {
-      ovService.insertAtCursor(input, text);
-      input.dispatchEvent(new Event("input"));
-    };
+    if (dialog || !areCells) event.preventDefault();
+    if (!dialog) return;
     const items = event.clipboardData ? filesIn(event.clipboardData) : [];
     const hasFolder = items.some((item) => item.webkitGetAsEntry()?.isDirectory);
-    if (!dialog) return;
+    const insert = (text: string) => void ovService.insertAtCursor(input, text);
     withTransfers((transfers) => {
       if (hasFolder) void transfers.drop(items, dialog, true);
       else void transfers.paste(files, caption, dialog, insert);

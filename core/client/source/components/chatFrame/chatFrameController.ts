@@ -69,12 +69,8 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     insert(text) {
       conversation.focus();
       // As if it were typed: it is kept with the draft, and can be undone.
-      if (document.activeElement === input) {
-        document.execCommand("insertText", false, text);
-        return;
-      }
-      ovService.insertAtCursor(input, text);
-      input.dispatchEvent(new Event("input"));
+      if (document.activeElement === input) document.execCommand("insertText", false, text);
+      else ovService.insertAtCursor(input, text);
     },
     draw,
   };

@@ -25,10 +25,11 @@ function setCaretPosition(field: TextField, position: number, length = 0): void 
   field.setSelectionRange(position, position + length);
 }
 
-/** Puts a text in the place of the selection; gives the place of the caret, which stands behind it. */
+/** Puts a text in the place of the selection, as if it were typed; gives the place of the caret, which stands behind it. */
 function insertAtCursor(field: TextField, text: string): number {
   const end = field.value.length;
   field.setRangeText(text, field.selectionStart ?? end, field.selectionEnd ?? end, "end");
+  field.dispatchEvent(new Event("input"));
   return getCaretPosition(field);
 }
 
