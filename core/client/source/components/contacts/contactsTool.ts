@@ -57,10 +57,8 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
   let place: HTMLElement | undefined;
   let field: HTMLElement;
   let wanted = "";
-  /** The session in which the list is on its way: it can be long, and a login shows the tool more than once. */
-  let askedIn = "";
-  let waiting: ReturnType<typeof setTimeout> | undefined;
-  let isLoaded = false;
+  /** The list is on its way: it can be long, and a login shows the tool more than once. */
+  let asked: { session: string; time: number } | undefined;
   /** Which groups are open was told to the tree, which has known it since. */
   let isRestored = false;
   /** What the server told last, with the names of the directory. */
@@ -72,28 +70,28 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
     tree: undefined,
     load(records, state) {
       const named = records.map((record) => withKnownName(root, record));
+      const isFirst = !newest;
       newest = named;
       const take = () => {
         if (newest !== named) return;
         const nodes = ovService.convertDataToTree(named);
         sortContacts(nodes, Number(ovConst.ClientSettings.GeneralContactsSortStyle) !== 1);
-        isLoaded = true;
         tool.tree?.load(nodes, isRestored ? undefined : state);
         isRestored ||= tool.tree !== undefined && state !== undefined;
       };
-      if (isLoaded) whenStill(take);
-      else take();
+      if (isFirst) take();
+      else whenStill(take);
     },
     refresh() {
       if (!place) return;
-      if (!isLoaded) return show(place);
+      if (!newest) return show(place);
       draw(place);
       // When a server is back, thousands return at once: only the sum tells whether the list is another one.
       clearTimeout(doubt);
       doubt = setTimeout(ask, patience);
     },
     changed() {
-      askedIn = "";
+      asked = undefined;
       if (place) show(place);
     },
   };
@@ -120,7 +118,8 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
   function show(element: HTMLElement): void {
     place = element;
     draw(element);
-    if (askedIn !== ovConst.SessionID) ask();
+    const isAwaited = asked?.session === ovConst.SessionID && performance.now() - asked.time < patience;
+    if (ovConst.SessionID && !isAwaited) ask();
   }
 
   function draw(element: HTMLElement): void {
@@ -129,16 +128,11 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
   }
 
   function ask(): void {
-    const arrived = () => {
-      askedIn = "";
-    };
     settle();
-    askedIn = ovConst.SessionID;
-    clearTimeout(waiting);
-    waiting = setTimeout(arrived, patience);
+    asked = { session: ovConst.SessionID, time: performance.now() };
     const stored = root.Storage.COMMON.load("", "", storageName);
     request(async (list) => {
-      arrived();
+      asked = undefined;
       const state = await stored;
       tool.load(list, state ? (ovService.StringToObj(state) as TreeState) : "first");
     });
@@ -154,7 +148,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
       changeState: () => void root.Storage.COMMON.save("", "", storageName, JSON.stringify(tree.getState())),
       find: () => field.focus(),
       nobody() {
-        if (!isLoaded) return awaitedState();
+        if (!newest) return awaitedState();
         return wanted ? emptyState("search", text("contacts.notFound")) : emptyState("users", text(options.nobody));
       },
     });
