@@ -489,7 +489,10 @@ test("what is typed after the key for a page, before that is loaded, arrives the
     entry.click();
     document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { keyCode: 13, bubbles: true }));
   });
-  await page.getByRole("alertdialog").getByRole("button", { name: "Cancel" }).click();
+  // Whoever goes to the other answer with the keys gives it at once.
+  await page.locator("vaadin-confirm-dialog vaadin-button:focus").waitFor();
+  for (const key of ["Shift+Tab", "Enter"]) await page.keyboard.press(key);
+  await page.locator("vaadin-confirm-dialog[opened]").waitFor({ state: "detached" });
   await holds(ann, "For Boris");
   // Nor the name of a file, before the system's chooser is there. Without a choice he writes on.
   let choosers = 0;

@@ -6,6 +6,8 @@ const answerTime = 2000;
 /** When that was, unless a key came after it. */
 let lastClick = Number.NEGATIVE_INFINITY;
 let lastLetter = Number.NEGATIVE_INFINITY;
+/** Whoever goes to a button with these keys means it. */
+const leading = /^(Tab|Arrow|Page|Home|End)/;
 for (const type of ["pointerdown", "paste", "keydown"]) {
   const note = (event: Event) => {
     // Copied cells come with their picture, too, and may be meant as text.
@@ -13,8 +15,7 @@ for (const type of ["pointerdown", "paste", "keydown"]) {
     lastClick = type === "keydown" || hasText ? Number.NEGATIVE_INFINITY : performance.now();
     if (!(event instanceof KeyboardEvent)) return;
     if (isLetter(event)) lastLetter = performance.now();
-    // Whoever goes to a button with the keys means it.
-    else if (/^(Tab|Arrow|Page|Home|End)/.test(event.key)) lastLetter = Number.NEGATIVE_INFINITY;
+    else if (leading.test(event.key)) lastLetter = Number.NEGATIVE_INFINITY;
   };
   globalThis.addEventListener?.(type, note, { capture: true });
 }
@@ -79,6 +80,10 @@ export function passTyping(box: HTMLElement & { opened: boolean }, isUnasked = f
     const { key, timeStamp, target } = event;
     // It writes nothing yet. Only the sentence of somebody who was interrupted goes on with it.
     if (key === "Shift" && !interrupts) return;
+    if (!isUnasked && leading.test(key)) {
+      lastKey = Number.NEGATIVE_INFINITY;
+      return;
+    }
     const isWriting = key === "Backspace" || isText(event);
     const hasFields = box.querySelector("input:not([type=checkbox]), textarea") !== null;
     const isUseless = goesOn && isWriting && (target === box || key !== " ") && !hasFields;
