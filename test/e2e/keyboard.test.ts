@@ -332,6 +332,11 @@ test("a double click closes an open dialog, and opens one that was not", async (
   await row(ann, OLENA).dblclick();
   assert.equal(await title(ann), OLENA);
   await message(ann, "Hello!").waitFor();
+  // So it does from a page that lies over the dialog.
+  await ann.page.evaluate(() => ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "HistorySearch" }]));
+  await input(ann).waitFor({ state: "hidden" });
+  await row(ann, OLENA).dblclick();
+  await input(ann).waitFor();
   assert.ok(listed(server, "olena"));
   await row(ann, OLENA).dblclick();
   await row(ann, OLENA).waitFor({ state: "detached" });

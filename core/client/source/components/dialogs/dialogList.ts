@@ -21,6 +21,8 @@ interface ListOptions<T extends DialogItem> {
   content(item: T): TemplateResult;
   open(item: T): void;
   openMenu?(item: T, place: MenuPlace): void;
+  /** The user has the dialog before his eyes. */
+  isSeen?(item: T): boolean;
   doubleClick?(item: T): void;
 }
 
@@ -62,13 +64,14 @@ export class DialogList<T extends DialogItem> {
         const item = this.#itemAt(event);
         if (item) act(item);
       });
-    let wasOpen = false;
+    let wasSeen = false;
     element.addEventListener("click", (event) => {
-      if (event.detail < 2) wasOpen = this.#itemAt(event)?.id === this.#state.selected;
+      const item = this.#itemAt(event);
+      if (event.detail < 2) wasSeen = item !== undefined && options.isSeen?.(item) === true;
     });
     on("click", options.open);
     // The first click may have opened the dialog: then that was all that was meant.
-    on("dblclick", (item) => wasOpen && options.doubleClick?.(item));
+    on("dblclick", (item) => wasSeen && options.doubleClick?.(item));
     element.addEventListener("contextmenu", (event) => this.#openMenu(event));
     element.addEventListener("dragstart", dragPerson);
     element.addEventListener("keydown", (event) => this.#press(event));

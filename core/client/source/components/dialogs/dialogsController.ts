@@ -124,6 +124,7 @@ export function dialogsController(root: RootScope): void {
         last: [{ label: ovService.Lang(552), icon: "sign-out", run: close }],
       });
     },
+    isSeen: ({ UIN }) => isInView(root, `UIN-${UIN}`),
     doubleClick({ UIN }) {
       // Many open everything so, also what is open already: the next dialog would get what they write to this one.
       if (ovConst.ClientSettings.GeneralDoubleClickPagesClose) root.$broadcast("removeDialogFromList", [UIN, true]);

@@ -38,6 +38,7 @@ type Group = "conf" | "priv" | "tool";
 export interface PanelActions {
   open(item: DialogItem): void;
   openMenu(item: PrivateItem, place: MenuPlace): void;
+  isSeen(item: PrivateItem): boolean;
   doubleClick(item: PrivateItem): void;
   openPage(frame: FrameName): void;
   toggle(group: Group): void;
