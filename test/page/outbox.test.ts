@@ -3,7 +3,6 @@ import { afterEach, test } from "node:test";
 import { setImmediate as pause } from "node:timers/promises";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
-import { bodyOf, plainBody, replyTo } from "../../core/client/source/service/outbox/bodies.ts";
 import { Drafts } from "../../core/client/source/service/outbox/drafts.ts";
 import { outbox, type RefusedMessage } from "../../core/client/source/service/outbox/outbox.ts";
 import { Stored } from "../../core/client/source/service/outbox/stored.ts";
@@ -38,7 +37,7 @@ async function begin(server: DemoServer): Promise<{ dialog: string; send: (...te
   await page.login(server, "ann");
   await ready;
   const send = (...texts: string[]) => {
-    for (const text of texts) assert.ok(sendText(dialog, text, bodyOf(text), {}));
+    for (const text of texts) assert.ok(sendText(dialog, text, {}));
   };
   return { dialog, send };
 }
@@ -76,7 +75,8 @@ test("of equal texts as many come back as did not arrive", async () => {
   deafen(server);
   send("yes", "www.example.com", "yes");
   const answered = { Idx: 1, Msg: "hello", MsgType: CMD.msgType.TEXT, UIN: server.uin("boris"), dt: "" };
-  sendText(dialog, "hello!", replyTo(answered, "hello!"), { reply: 1 });
+  root.$broadcast("messageFound", [server.uin("boris"), answered]);
+  sendText(dialog, "hello!", { reply: 1 });
   await page.until(() => texts(server).length === 4);
   // However much is said meanwhile.
   for (let index = 0; index < 450; index++) server.say("boris", "ann", "yes");
@@ -109,8 +109,9 @@ test("what is lost comes back, whatever its author writes and changes with anoth
   const ann = server.uin("ann");
   const both = privateDialog(hub.store, ann, server.uin("boris"));
   const answered = { Idx: 1, Msg: "hello", MsgType: CMD.msgType.TEXT, UIN: server.uin("boris"), dt: "" };
+  root.$broadcast("messageFound", [server.uin("boris"), answered]);
   const cases = [
-    { later: 0, sendLost: () => sendText(dialog, "lost", replyTo(answered, "lost"), { reply: 1 }) },
+    { later: 0, sendLost: () => sendText(dialog, "lost", { reply: 1 }) },
     { later: 10_000, sendLost: () => send("lost") },
   ];
   for (const { later, sendLost } of cases) {
@@ -177,7 +178,7 @@ test("a change that is lost returns as a change, and as a text when its message 
   const { dialog, send } = await begin(server);
   send("one", "two");
   await page.until(() => texts(server).length === 2);
-  const change = (edit: number, text: string) => sendText(dialog, text, plainBody(text), { edit });
+  const change = (edit: number, text: string) => sendText(dialog, text, { edit });
   server.lose(CMD.cs_try_to_change_private_message, 2);
   change(2, "ONE");
   change(3, "TWO");
@@ -379,7 +380,7 @@ test("what a conference that has gone did not get is offered, and a text there i
   const end = new AbortController();
   root.$on("messageRefused", (_event, [{ body }]) => void offers.push(body.Msg), end);
   server.lose(CMD.cs_put_msg2txt_channel, 2);
-  sendText(dialog, "Where were we?", bodyOf("Where were we?"), {});
+  sendText(dialog, "Where were we?", {});
   void root.sendMessage(dialog, { Msg: "A1", MsgType: CMD.msgType.FILE_NEW });
   await met(server);
   page.lose(server);

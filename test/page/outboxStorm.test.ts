@@ -5,7 +5,6 @@ import { test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
-import { plainBody } from "../../core/client/source/service/outbox/bodies.ts";
 import { joined } from "../../core/client/source/service/outbox/drafts.ts";
 import { outbox, type RefusedMessage } from "../../core/client/source/service/outbox/outbox.ts";
 import { heldMessage, isHeld, newestOf } from "../../core/client/source/service/outbox/serverCopy.ts";
@@ -72,12 +71,11 @@ test("each text, change, comment and file is in one place, also while its author
     } else if (kind === 2 && newest?.MsgType === TEXT && marksIn(newest.Msg).length && !changed.has(name)) {
       changed.add(name);
       const text = newest.Msg.replaceAll("\r", "") + mark;
-      if (!sendText(dialog, text, plainBody(text), { edit: index }))
-        drafts.keepChange(dialog, undefined, { index, text });
+      if (!sendText(dialog, text, { edit: index })) drafts.keepChange(dialog, undefined, { index, text });
     } else {
       await drafts.loaded(dialog);
       const text = joined(drafts.text(dialog), mark);
-      if (!sendText(dialog, text, plainBody(text), {})) drafts.keep(dialog, text);
+      if (!sendText(dialog, text, {})) drafts.keep(dialog, text);
     }
   }
 

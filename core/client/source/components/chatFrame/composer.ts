@@ -15,7 +15,6 @@ import type { Conversation } from "./openDialog.ts";
 import { ownUndo } from "./ownUndo.ts";
 import { type Quoted, quoting } from "./quoting.ts";
 import { RecalledTexts } from "./recalledTexts.ts";
-import { sender } from "./sendText.ts";
 
 interface Parts {
   outbox: Outbox;
@@ -33,7 +32,6 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
   const { drafts } = outbox;
   const recalled = new RecalledTexts();
   const quotes = quoting(conversation, drafts);
-  const sendText = sender(conversation, outbox, emojiList);
   const height = inputHeight(root, draw);
   /** Which message is answered by what waits in the input of a dialog out of view. */
   const answers = new Map<string, Quoted>();
@@ -47,14 +45,18 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     if (!dialog) return;
     // It leaves the hands in the same moment in which it is on its way.
     drafts.keepChange(dialog.id, quoted?.change);
-    if (written && !sendText(written, quoted ? { [quoted.kind]: quoted.index } : {})) {
+    if (written && !outbox.sendText(dialog.id, written, quoted ? { [quoted.kind]: quoted.index } : {})) {
       // The next one begins on a line of its own, as behind those that come back.
       conversation.focus(input.value.length);
       if (!input.value.endsWith("\n")) conversation.insert("\n");
       keepDraft();
       return;
     }
-    if (written) recalled.add(dialog.id, written);
+    if (written) {
+      recalled.add(dialog.id, written);
+      emojiList.trackEmojisInText(written);
+      root.$broadcast("playSound", ["EnterBtn"]);
+    }
     quotes.giveUp();
     conversation.focus();
     if (quoted?.kind === "edit") return;

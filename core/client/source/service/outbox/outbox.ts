@@ -9,7 +9,7 @@ import { authorOf, type ChatMessageRecord, dialogOf } from "../../../modules/ovt
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
-import { type Body, contentOf, originalIndex, withReturns } from "./bodies.ts";
+import { type Body, bodyOf, contentOf, originalIndex, plainBody, replyTo, withReturns } from "./bodies.ts";
 import { Drafts, joined } from "./drafts.ts";
 import { lateTexts } from "./lateTexts.ts";
 import { type Forwarded, isGivenUp, type Manner, type SentMessage, SentMessages } from "./sentMessages.ts";
@@ -48,7 +48,7 @@ export interface RefusedMessage {
 export interface Outbox {
   readonly drafts: Drafts;
   /** Sends what was written in a dialog, and takes it out of the input. Without a connection it stays there: false. */
-  sendText(dialog: string, text: string, body: Body, manner: Manner): boolean;
+  sendText(dialog: string, text: string, manner: Manner): boolean;
   /** Has the server forward a message to dialogs, with a comment or without. `arrived`: all of them have it. */
   forward(from: string, index: number, dialogs: readonly string[], comment: string, arrived: () => void): void;
   /** The newest words of the user are not in the dialog yet. */
@@ -358,7 +358,7 @@ export function outbox(root: RootScope): Outbox {
 
   return {
     drafts,
-    sendText(dialog, text, body, manner) {
+    sendText(dialog, text, manner) {
       if (!ovConst.LoggedIn) {
         held.add(dialog);
         return false;
@@ -368,6 +368,8 @@ export function outbox(root: RootScope): Outbox {
         ...sent.list.filter((other) => other.isBack && other.dialog === dialog && other.edit === manner.edit),
       );
       if (!manner.edit) drafts.keep(dialog, "");
+      const answered = manner.reply ? heldMessage(root, dialog, manner.reply) : undefined;
+      const body = manner.edit ? plainBody(text) : answered ? replyTo(answered, text) : bodyOf(text);
       send({ dialog, body, text, ...manner });
       return true;
     },
