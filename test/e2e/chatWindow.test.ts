@@ -294,6 +294,27 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   const row = (at: number, hasText: string) =>
     page.locator(`#dialogsListDialogs [role=option]:nth-child(${at + 1})`, { hasText });
   await row(0, "Second").waitFor();
+  // Whoever sets out right after the rows have moved has seen them where they were.
+  const isAsSeen = await page.evaluateHandle(() => {
+    const list = document.getElementById("dialogsListDialogs") as HTMLElement;
+    const order = () => Array.from(list.querySelectorAll("[role=option]"), ({ id }) => id).join();
+    const seen = order();
+    const setOut = new Promise<boolean>((resolve) => {
+      new MutationObserver((_, rows) => {
+        if (order() === seen) return;
+        rows.disconnect();
+        dispatchEvent(new PointerEvent("pointermove"));
+        resolve(order() === seen);
+      }).observe(list, { childList: true, subtree: true });
+    });
+    return { setOut };
+  });
+  server.say("olena", "ann", "Between");
+  assert.ok(await isAsSeen.evaluate(({ setOut }) => setOut));
+  await row(0, "Between").waitFor();
+  server.say("boris", "ann", "Second");
+  await row(0, "Second").waitFor();
+  await page.waitForTimeout(300); // he sees them there now
   const moveMouse = (type = "pointermove") =>
     page.evaluate((type) => {
       const move = () => dispatchEvent(new PointerEvent(type));

@@ -15,6 +15,9 @@ import { previewText } from "./preview.ts";
 /** As in dialogs.css. */
 export const rowHeight = 52;
 
+/** Nobody reacts sooner to what he sees, in milliseconds. */
+const reaction = 200;
+
 interface ListOptions<T extends DialogItem> {
   id: string;
   label: string;
@@ -45,6 +48,8 @@ export class DialogList<T extends DialogItem> {
   #wanted = "";
   #active = "";
   readonly #settle = drawCalmly(() => this.#arrange(), 0);
+  /** When the rows were last moved, and how they stood before. */
+  #moved: { time: number; from: readonly T[] } = { time: Number.NEGATIVE_INFINITY, from: [] };
 
   constructor(options: ListOptions<T>) {
     this.#options = options;
@@ -75,6 +80,7 @@ export class DialogList<T extends DialogItem> {
     element.addEventListener("contextmenu", (event) => this.#openMenu(event));
     element.addEventListener("dragstart", dragPerson);
     element.addEventListener("keydown", (event) => this.#press(event));
+    addEventListener("pointermove", () => this.#moveBack(), { capture: true });
     // Whoever comes back begins at the open dialog.
     element.addEventListener("focusout", ({ relatedTarget }) => {
       // The menu of a row leads back to it.
@@ -105,8 +111,18 @@ export class DialogList<T extends DialogItem> {
     // Whoever answers in the open dialog goes to the top with it; others take nobody there who is looking through the list.
     const isAnswer = first?.id === selected && ovService.IM("UID" in first ? first.LastSpeaker : first.Speaker);
     const isSeen = this.#list.isInView(0) || (isAnswer && this.#list.isInView(before));
+    if (before !== 0 && !isAiming()) this.#moved = { time: performance.now(), from: this.#list.items };
     this.#list.items = items;
     if (before !== 0 && isSeen) this.#list.toTop();
+  }
+
+  /** A hand that sets out right after the rows have moved is on its way to where it saw them before. */
+  #moveBack(): void {
+    const { time, from } = this.#moved;
+    if (performance.now() - time > reaction) return;
+    this.#moved.time = Number.NEGATIVE_INFINITY;
+    this.#list.items = from;
+    this.draw(this.#state);
   }
 
   /** A message moves no other dialog under a hand that is about to press: what is written next would go to other people. */
