@@ -47,9 +47,8 @@ export function writeOn(conversation: Conversation): void {
     const isLedByKeys = focused !== clicked && focused !== document.body;
     const isInMenu = clicked !== null && focused?.closest("vaadin-context-menu[opened]");
     clicked = null;
-    const text = textInView();
     // Whoever looks into a menu with the mouse and then writes chooses no entry by that.
-    if (isInMenu && text && isText(event)) {
+    if (isInMenu && isText(event) && textInView()) {
       event.stopImmediatePropagation();
       closeMenu();
       goToText();
@@ -61,6 +60,7 @@ export function writeOn(conversation: Conversation): void {
       if (isPaste || isText(event)) goToText();
       return;
     }
+    const text = textInView();
     if (!text) refuseWords(event);
     // Whoever has come with the keys presses what he has come to.
     if (!text || isLedByKeys || ctrlKey || altKey || metaKey) return;
