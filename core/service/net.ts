@@ -1,6 +1,6 @@
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
-import type { Server } from "node:net";
+import { isIPv6, type Server, type Socket } from "node:net";
 import { type NetworkInterfaceInfo, networkInterfaces } from "node:os";
 import { setTimeout as wait } from "node:timers/promises";
 import { error, info, log, logLevel, messageOf, reason } from "./quorlConsole.ts";
@@ -108,5 +108,25 @@ export function listInterfaces(): NodeJS.Dict<NetworkInterfaceInfo[]> {
   } catch (failure) {
     error(reason(failure));
     return {};
+  }
+}
+
+/**
+ * Whether this computer no longer has the address from which it talks here, and would take another one now, as a laptop does
+ * that is taken from its cable to the Wi-Fi. Nothing arrives on such a line any more, and nothing tells so.
+ */
+export async function hasMoved({ localAddress, remoteAddress, remotePort }: Socket): Promise<boolean> {
+  const own = Object.values(listInterfaces()).flatMap((addresses) => addresses ?? []);
+  const hasIt = own.some(({ address }) => address === localAddress);
+  if (hasIt || !remoteAddress || !remotePort) return false;
+  const way = createSocket(isIPv6(remoteAddress) ? "udp6" : "udp4");
+  try {
+    way.connect(remotePort, remoteAddress); // sends nothing
+    await once(way, "connect");
+    return way.address().address !== localAddress;
+  } catch {
+    return false; // no network at all: the address may come back
+  } finally {
+    way.close();
   }
 }

@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
-import { type AddressInfo, createServer } from "node:net";
+import { type AddressInfo, connect, createServer } from "node:net";
 import { test } from "node:test";
-import { findOrvaneServer, listenFrom } from "../../core/service/net.ts";
+import { findOrvaneServer, hasMoved, listenFrom } from "../../core/service/net.ts";
 
 test("looking for servers reports those that answer, and passes over whatever else arrives", async () => {
   const server = createSocket({ type: "udp4", reuseAddr: true }).bind(2004, "127.0.0.255");
@@ -30,4 +31,19 @@ test("a server listens on the first free port behind the taken ones", async () =
   assert.ok(await listenFrom(third, 32019, 10, "127.0.0.1"));
   assert.equal((third.address() as AddressInfo).port, 32020);
   for (const server of [first, third]) server.close();
+});
+
+test("a line is known to be dead when the computer has another address than before", async () => {
+  const address = (change: "add" | "del", ...own: string[]) =>
+    execFileSync("ip", ["addr", change, ...own, "dev", "lo"]);
+  address("add", "10.9.0.1/32");
+  const server = createServer((socket) => socket.resume()).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const line = connect({ port: (server.address() as AddressInfo).port, host: "127.0.0.1", localAddress: "10.9.0.1" });
+  await once(line, "connect");
+  assert.equal(await hasMoved(line), false);
+  address("del", "10.9.0.1/32");
+  assert.equal(await hasMoved(line), true);
+  line.destroy();
+  server.close();
 });

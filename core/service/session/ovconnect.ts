@@ -1,9 +1,11 @@
 import { connect, type Socket } from "node:net";
 import os from "node:os";
+import { setTimeout as wait } from "node:timers/promises";
 import type { PeerCertificate } from "node:tls";
 import { CMD, commandCode } from "../../client/modules/cmd/cmd.ts";
 import { isSecretCMD, withoutCredential } from "../../client/modules/cmd/secretCommands.ts";
 import { redactSecrets } from "../crypto.ts";
+import { hasMoved } from "../net.ts";
 import { error, important, log, logLevel, messageOf, reason, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
 import { isObject, StringToObj, versionToInt } from "../text.ts";
@@ -23,6 +25,9 @@ import { codeOf, commandLine, convertToEntities, LineCutter, longestLine, number
 const silenceTime = 200_000;
 /** In milliseconds. It goes on while the computer sleeps, and stays as it is when somebody sets the clock. */
 const now = () => os.uptime() * 1000;
+
+/** An address that comes back within these milliseconds was never gone. */
+const loosePlug = 3000;
 
 const readSize = 65_536;
 
@@ -281,6 +286,13 @@ export class ClientConnect {
     const kind = this.watch.nextPing(now());
     if (kind !== "dead") this.SendDataToServer(commandLine(kind === "question" ? CMD.cs_ping2 : CMD.cs_ping));
     else if (this.socket) this.giveUp();
+    if (this.wire && !this.isClosed) void this.followAddress(this.wire);
+  }
+
+  private async followAddress(wire: Socket): Promise<void> {
+    if (!(await hasMoved(wire))) return;
+    await wait(loosePlug);
+    if (!this.isClosed && (await hasMoved(wire))) this.giveUp();
   }
 
   /** Hands a command of the server to the page as it came. */
