@@ -42,7 +42,7 @@ export function seeAgain(root: RootScope): void {
 /** The host tells a moment late that somebody has left the window: what comes meanwhile would count as read. */
 const hasFocus = (): boolean => ovConst.isWindowFocused && globalThis.document?.hasFocus() !== false;
 
-/** Leads back to the dialog in which the user was until a moment ago, when something else opened by itself. */
+/** Leads back to where the user was until a moment ago, when something else opened by itself. */
 let goBack: (() => void) | undefined;
 
 /** The user is at this window, and knows what is open: what opens now is seen. */
@@ -175,12 +175,14 @@ export function openUnasked(root: RootScope, open: () => void, otherwise?: () =>
   else whenStill(act);
 }
 
-/** Nobody notices so quickly that something else is open, in milliseconds: what he types is for the dialog that was there. */
+/** Nobody notices so quickly that something else is open, in milliseconds: what he types is for what was there. */
 const noticing = 1000;
 
 function surprise(root: RootScope, open: () => void, otherwise?: () => void): void {
   const before = root.GetChatTypeID();
-  if (goBack || !isInFront(root, before)) {
+  // Pages with a row in the list, such as the one for a broadcast, have their name there.
+  const isThere = () => isInView(root, before) || before.startsWith(`${root.visibleFrame()}-`);
+  if (!isPresent() || !isThere()) {
     open();
     return;
   }
@@ -193,7 +195,7 @@ function surprise(root: RootScope, open: () => void, otherwise?: () => void): vo
     goBack = undefined;
     seeAgain(root);
   };
-  if (isInView(root, before)) notice();
+  if (isThere()) notice();
   else setTimeout(notice, noticing);
 }
 
