@@ -95,10 +95,10 @@ function card(hub: Hub, person: Person, fields: string): Record<string, string |
   return Object.fromEntries(names.filter(Boolean).map((name) => [name, cardField(hub, person, profile, name)]));
 }
 
-/** Tells everybody of a changed record; its owner's profile page waits for it. */
-function announce({ hub, store, client }: Call): void {
+/** Tells of the caller's changed record. */
+function announce({ hub, store, client }: Call, clients = hub.everyone()): void {
   const record = [directoryRecord(store, client.uin)];
-  for (const other of hub.everyone()) if (other.ready) other.send(CMD.sc_users_changeid_data, record);
+  for (const other of clients) if (other.ready) other.send(CMD.sc_users_changeid_data, record);
 }
 
 /** How long a question for the clock of another person's client may stay open. */
@@ -190,6 +190,7 @@ export const directoryCommands: Commands = {
       sex: data.has("Sex") ? data.int("Sex") : person.sex,
     };
     changePerson(store, changed, profile);
+    // To the caller it is the answer.
     announce(call);
   },
 
@@ -203,7 +204,8 @@ export const directoryCommands: Commands = {
     const isJpeg = picture[0] === 0xff && picture[1] === 0xd8;
     if (picture.length && (!isJpeg || picture.length > LARGEST_PICTURE)) throw new Refusal(ACCESS_DENIED);
     changePicture(call.store, call.client.uin, picture.length ? picture : null);
-    announce(call);
+    const others = call.hub.everyone().filter((other) => other !== call.client);
+    announce(call, others);
   },
 
   [CMD.cs_get_private_info]: answer(CMD.sc_private_info, (call) => {

@@ -379,7 +379,7 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await page.locator("#UserProfile h3").first().click();
   server.say("boris", "ann", "", CMD.msgType.BEEP);
   await page.locator("#dialogsListDialogs .ov-badge", { hasText: "2" }).waitFor({ state: "attached" });
-  server.lose(CMD.cs_set_uin_foto);
+  for (const code of [CMD.cs_set_uin_foto, CMD.cs_get_uin_foto]) server.lose(code);
   await client.chooseFiles("#uploadPhoto", fileURLToPath(new URL("../../demo/pictures/ann.jpg", import.meta.url)));
   await page.locator(".ov-profile-picture img").waitFor();
   await reconnect(client, () => server.cut("ann"));
@@ -391,6 +391,17 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   );
   await page.locator(".ov-profile-picture img").waitFor();
   assert.equal(await page.locator("#upBirthday input").inputValue(), "06.06.1980");
+  // That he has no picture any more is told when the server says so.
+  const clearPicture = async () => {
+    await page.getByRole("button", { name: "Clear photo" }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  };
+  server.refuse(CMD.cs_set_uin_foto, 33);
+  await clearPicture();
+  await page.getByRole("alertdialog").filter({ hasText: "#33" }).getByRole("button").click();
+  await page.locator(".ov-profile-picture img").waitFor();
+  await clearPicture();
+  await page.getByText("Photo deleted").waitFor();
 });
 
 test("a password is changed without an end of the session, now or with the next connection", async (t) => {

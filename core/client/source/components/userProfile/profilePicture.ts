@@ -20,19 +20,17 @@ const kinds = ["jpg", "jpeg", "png"];
 /** The picture of the profile in view. The user can change his own. */
 export function profilePicture(root: RootScope, draw: () => void) {
   let shown: Picture | undefined;
-  /**
-   * The last new picture, until the server tells everybody of that. It has no other answer: an error may be its refusal,
-   * and a lost connection may have taken it along.
-   */
-  let sent: { picture: Picture; user: string; session: string } | undefined;
+  /** The last new picture, until it is known what has become of it. A lost connection may have taken it along. */
+  let sent: { picture: Picture; address: string; user: string; session: string } | undefined;
 
-  function load(picture: Picture): void {
+  function load(picture: Picture, loaded = () => {}): void {
     root.SendCMDToServer([
       CMD.cs_get_uin_foto,
       ovConst.SessionID,
       picture.uin,
       ({ CRC32, Foto }) => {
         picture.address = CRC32 ? `data:image/jpeg;base64,${Foto}` : "";
+        loaded();
         draw();
       },
     ]);
@@ -58,24 +56,22 @@ export function profilePicture(root: RootScope, draw: () => void) {
   }
 
   function send(picture: Picture, address: string): void {
+    const mine = { picture, address, user: userKey(), session: ovConst.SessionID };
+    sent = mine;
     picture.address = address;
-    sent = { picture, user: userKey(), session: ovConst.SessionID };
     root.SendCMDToServer([CMD.cs_set_uin_foto, ovConst.SessionID, address.slice(address.indexOf(",") + 1)]);
+    // That has no answer, also when it is refused. The server reads in order: the picture that it has now tells.
+    load(picture, () => {
+      // After a lost connection this question is asked anew before the picture is sent.
+      if (sent !== mine || mine.session !== ovConst.SessionID) return;
+      sent = undefined;
+      if (!address && !picture.address) toast(ovService.Lang(554));
+    });
     draw();
   }
 
-  root.$on("serverRefused", () => {
-    if (!shown || shown !== sent?.picture) return;
-    sent = undefined;
-    load(shown);
-  });
-  root.$on("setAllUsersInfo", (_event, [users]) => {
-    if (sent?.session !== ovConst.SessionID || !users.some(({ UIN }) => ovService.IM(UIN))) return;
-    if (!sent.picture.address) toast(ovService.Lang(554));
-    sent = undefined;
-  });
   root.$on("restoreMessage", () => {
-    if (sent?.user === userKey()) send(sent.picture, sent.picture.address);
+    if (sent?.user === userKey()) send(sent.picture, sent.address);
   });
 
   return {
