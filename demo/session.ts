@@ -122,7 +122,6 @@ export function sessionCommands(options: SessionOptions, onReady: (client: Clien
       if (!loginFits(store, client.uin, data.text("OldPass"))) throw new Refusal(CMD.Errors.WrongPassword);
       setPassword(store, client.uin, data.text("NewPass"));
       store.run("DELETE FROM tokens WHERE uin = ?", client.uin);
-      client.send(CMD.sc_change_password, {});
     },
 
     // Only the own password: nobody may try out another person's here.

@@ -76,10 +76,9 @@ export function terminalCommands(root: RootScope, view: TerminalView): Record<st
       SessionID,
       UserInfo.UIN,
       password,
-      (answer) => {
-        const result = Number((answer as { Result?: unknown })?.Result);
-        if (result !== 0) {
-          print(result === 6 ? ovService.Lang(1131) : `${ovService.Lang(1132)} ${result}`);
+      ({ Result }) => {
+        if (Result !== 0) {
+          print(Result === 6 ? ovService.Lang(1131) : `${ovService.Lang(1132)} ${Result}`);
           return;
         }
         const take = ({ Token }: { Token: string }) => print(`token: ${Token}`);

@@ -21,13 +21,28 @@ export function changePassword(root: RootScope): void {
   function submit(): void {
     if (!typed.old.trim() || !typed.new.trim()) return;
     const { old: before, new: password } = typed;
+    let isChanged = false;
     const changed = () => {
+      if (isChanged) return;
+      isChanged = true;
       logInWith(root, password);
       toast(text("profile.passwordChanged"));
     };
-    sayForSure(root, () =>
-      root.SendCMDToServer([CMD.cs_set_account_password, ovConst.SessionID, before, password, changed]),
-    );
+    sayForSure(root, () => {
+      if (isChanged) return;
+      const { SessionID, UserInfo } = ovConst;
+      root.SendCMDToServer([CMD.cs_set_account_password, SessionID, before, password, changed]);
+      // Not every server answers to that, but each tells whether a password is right.
+      root.SendCMDToServer([
+        CMD.cs_adm_check_user_pwd,
+        SessionID,
+        UserInfo.UIN,
+        password,
+        ({ Result }) => {
+          if (Result === 0) changed();
+        },
+      ]);
+    });
     box.close();
   }
 

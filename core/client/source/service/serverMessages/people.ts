@@ -122,7 +122,8 @@ export const peopleMessages = {
   [CMD.sc_users_live_search]: raw,
   [CMD.sc_dept_list]: raw,
   [CMD.sc_web_user_foto_file]: raw,
-  [CMD.sc_adm_check_user_pwd_state]: raw,
+  /** 0 for the right password. */
+  [CMD.sc_adm_check_user_pwd_state]: recordOf({ Result: optionalNumber }),
   /** 0 for a list that has not changed. */
   [CMD.sc_caches]: recordOf({ PublicContacts: number, PersonalContacts: number }),
 };
