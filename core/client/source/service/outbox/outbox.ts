@@ -253,36 +253,39 @@ export function outbox(root: RootScope): Outbox {
   }
 
   function giveBack(dialog: string, lost: readonly SentMessage[], history: readonly ChatMessageRecord[]): void {
-    const texts: SentMessage[] = [];
-    for (const message of lost) {
-      const { edit, session, forwarded } = message;
-      if (!isTyped(message)) {
-        if (session !== ovConst.SessionID) {
-          sendAgain(message);
-        } else {
-          if (forwarded) giveUpForwarding(message, forwarded);
-          else offer(message);
-          news.refused(dialog);
-        }
-        continue;
-      }
+    for (const message of lost) if (!isTyped(message)) retry(message);
+    const typed = lost.filter(isTyped);
+    const texts: typeof typed = [];
+    for (const message of typed) {
+      const { edit, text } = message;
       message.isBack = true;
       const isThere = history.some(({ Idx, Mod }) => Idx === edit && Mod !== CMD.msgMods.DELETED);
       // The change of a message that is gone is a text like any other.
-      if (edit && isThere) drafts.putChange(dialog, { index: edit, text: message.text });
+      if (edit && isThere) drafts.putChange(dialog, { index: edit, text });
       else texts.push(message);
     }
     if (texts.length) {
       const manner = texts.length === 1 ? { reply: texts[0]?.reply } : {};
       drafts.putBefore(dialog, joined(...texts.map(({ text }) => text)), manner);
     }
-    const back = lost.filter(({ isBack }) => isBack);
-    if (back.length) news.cameBack(dialog);
+    if (typed.length) news.cameBack(dialog);
     // Whoever closed the dialog meanwhile needs it again.
-    const isClosed = back.some(({ session }) => session !== ovConst.SessionID) && !isHeld(root, dialog);
+    const isClosed = typed.some(({ session }) => session !== ovConst.SessionID) && !isHeld(root, dialog);
     if (isClosed) root.$broadcast("AddPrivate", [readDialogId(dialog)?.id ?? 0]);
     keep();
     void stored.write();
+  }
+
+  /** What nobody typed is sent once more. What the server refuses is for its user to decide. */
+  function retry(message: SentMessage): void {
+    const { dialog, session, forwarded } = message;
+    if (session !== ovConst.SessionID) {
+      sendAgain(message);
+      return;
+    }
+    if (forwarded) giveUpForwarding(message, forwarded);
+    else offer(message);
+    news.refused(dialog);
   }
 
   /** The comment returns if nobody has it. Otherwise whoever lacks it can be sent it with the message. */
