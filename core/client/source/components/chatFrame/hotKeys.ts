@@ -115,7 +115,8 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
         if (ovService.checkRights(CMD.RS.QBroadcasts)) root.$broadcast("selectDialog", ["SendBroadcast"]);
       },
     },
-    { key: keys.f, ctrlKey: true, func: search },
+    // The browser has a search of its own, which would come up over a box.
+    { key: keys.f, ctrlKey: true, func: search, skipDefault: true },
     {
       key: keys.f,
       altKey: true,
