@@ -59,7 +59,18 @@ test("two people talk to each other, and both find the call in their dialog", as
   // Another microphone in the middle; what was muted stays muted until it is wanted again.
   await ann.page.locator(".ov-call-devices").first().click();
   await ann.page.getByRole("menuitem", { name: "Fake Audio Input 2" }).click();
-  await ann.page.waitForFunction(() => connections.at(-1)?.getSenders()[0]?.track?.label === "Fake Audio Input 2");
+  const speaksInto = (name: string) =>
+    ann.page.waitForFunction((name) => connections.at(-1)?.getSenders()[0]?.track?.label === name, name);
+  await speaksInto("Fake Audio Input 2");
+  // One that is pulled out gives way to the system's, and is taken again when it is back.
+  await ann.page.evaluate(() => {
+    const track = connections.at(-1)?.getSenders()[0]?.track;
+    track?.stop();
+    track?.dispatchEvent(new Event("ended"));
+  });
+  await speaksInto("Fake Default Audio Input");
+  await ann.page.evaluate(() => void navigator.mediaDevices.dispatchEvent(new Event("devicechange")));
+  await speaksInto("Fake Audio Input 2");
   await button(ann, "muteCall").click();
   await receives(boris, "audio");
   // A device that can't be had leaves the old one, and is not shown as chosen.

@@ -1,5 +1,6 @@
 /** The user's side of a conference in which everybody speaks. */
 import { ovService } from "../ovService/ovServices.ts";
+import { deviceToTake } from "./callMedia.ts";
 import { type ConferenceOptions, OvConference } from "./conference.ts";
 import { type MediaKind, ovMediaSession } from "./mediaSession.ts";
 
@@ -26,8 +27,11 @@ export class OvAudioConf extends OvConference {
     this.#microphone = options.microphone;
     this.#lost = options.microphoneLost;
     this.#watch();
-    // One that was pulled out, and had no other beside it, may be back.
-    const plugged = () => this.#track?.readyState === "ended" && this.switchMic("").catch(() => {}); // told already
+    // One that was pulled out may be back.
+    const plugged = async () => {
+      const device = await deviceToTake("mic", this.#track);
+      if (device !== undefined) this.switchMic(device).catch(() => {}); // told already
+    };
     navigator.mediaDevices.addEventListener("devicechange", plugged, { signal: this.over });
     this.#detector = new ovService.VoiceDetection({ logPrefix: kind, onChange: options.speaks });
     this.#detector.start(this.#microphone);

@@ -48,6 +48,12 @@ export async function chosenOrAny(device: "mic" | "camera"): Promise<MediaTrackC
   const id = await present(chosen[device]);
   return id ? { deviceId: { exact: id } } : {};
 }
+/** When devices come and go: the chosen one that is back, any for one that has gone, or nothing where the one in use stays. */
+export async function deviceToTake(device: "mic" | "camera", used?: MediaStreamTrack): Promise<string | undefined> {
+  const id = await present(chosen[device]);
+  if (used?.readyState !== "live") return id;
+  return id && id !== used.getSettings().deviceId ? id : undefined;
+}
 /** To be called again when devices come and go: on a speaker that was pulled out the browser plays silence. */
 export async function playOn(element: HTMLMediaElement, speaker: string): Promise<void> {
   const sink = await present(speaker);
@@ -137,7 +143,6 @@ export class CallMedia extends EventTarget {
   async changeMicrophoneDevice(id: string): Promise<boolean> {
     const track = await this.#take("audio", id);
     if (typeof track === "boolean") return track;
-    chosen.mic = id;
     await this.#send(track);
     this.dispatchEvent(new Event("microphone"));
     return true;
@@ -146,7 +151,6 @@ export class CallMedia extends EventTarget {
   async changeCameraDevice(id: string): Promise<boolean> {
     const track = await this.#take("video", id);
     if (typeof track === "boolean") return track;
-    chosen.camera = id;
     this.#camera = track;
     if (this.#isBlurred) await this.setBackgroundBlur(true);
     else await this.#send(track);
@@ -226,9 +230,11 @@ export class CallMedia extends EventTarget {
     // The call may have ended while the user was being asked.
     if (this.#isClosed) return this.close();
     // What was missing, or was pulled out, is taken when it is plugged in. A camera has a line only where there was one.
-    const plugged = () => {
-      if (this.#trackOf("audio")?.readyState !== "live") void this.changeMicrophoneDevice("");
-      if (this.#camera?.readyState === "ended") void this.changeCameraDevice("");
+    const plugged = async () => {
+      const mic = await deviceToTake("mic", this.#trackOf("audio"));
+      if (mic !== undefined) void this.changeMicrophoneDevice(mic);
+      const camera = this.#camera && (await deviceToTake("camera", this.#camera));
+      if (camera !== undefined) void this.changeCameraDevice(camera);
     };
     navigator.mediaDevices.addEventListener("devicechange", plugged, this.#closing);
     if (mirror) mirror.srcObject = this.stream;
