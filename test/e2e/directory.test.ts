@@ -32,7 +32,7 @@ test("names, changes and pictures are there at the next login without a question
     await client.page.locator("#dialogsListDialogs").getByText("Boris Brown").waitFor();
     await client.page.locator("#btn_HistoryDialogs").click();
     await client.page.locator("#HistoryDialogs").getByText("Boris Brown").waitFor();
-    server.push("ann", CMD.sc_remove_users, { UINS: `${olena}` });
+    server.push("ann", CMD.sc_remove_users, { UINS: [olena] });
     await named(client, olena, "3 deleted");
     await stored(client);
     await client.quit();

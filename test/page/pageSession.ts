@@ -134,7 +134,7 @@ export class PageSession {
     root.$broadcast("clearPrivatesOnReconnect");
     root.$broadcast("getForwardTargets", [
       ({ confs }) => {
-        for (const { UID } of confs) root.$broadcast("confLeaveUser", [{ UID, UIN }]);
+        for (const { UID } of confs) root.$broadcast("confLeaveUser", [{ UID, UINS: [UIN] }]);
       },
     ]);
     this.frames.clear();

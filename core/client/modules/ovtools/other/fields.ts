@@ -19,8 +19,9 @@ export const flag = (value: unknown): boolean => value === true || value === 1 |
 export const name = (value: unknown): string => shortened(text(value), longestName);
 const longestName = 1000;
 
-/** Numbers with commas between. */
-export const numbers = (value: unknown): number[] => text(value).split(",").filter(Boolean).map(number);
+/** Numbers with commas between, or a list of them. */
+export const numbers = (value: unknown): number[] =>
+  [value].flat().map(text).join().split(",").filter(Boolean).map(number);
 
 /** The key of a file on the server. It becomes a part of addresses, so it is taken only as the server makes it. */
 export const hash = (value: unknown): string => (/^[\da-f]+$/i.test(text(value)) ? text(value) : "");

@@ -102,7 +102,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     [CMD.sc_leave_txt_channel]: tell("confLeaveUser"),
     [CMD.sc_kill_txt_ch]: ({ UID }) => {
       send("conferenceClosed", [UID]);
-      send("confLeaveUser", [{ UID, UIN: ovConst.UserInfo.UIN }]);
+      send("confLeaveUser", [{ UID, UINS: [ovConst.UserInfo.UIN] }]);
     },
     [CMD.sc_tech_kick]: (kick) => send("confKickUser", [{ ...kick, UIN: ovConst.UserInfo.UIN }, true]),
     [CMD.sc_conf_status_change]: tell("conf_status_change"),

@@ -78,7 +78,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     addNewConfData(conference: ConferenceRecord & { UID: number }): void;
     /** Members who joined; with `replace`, all of them. */
     confUserList(uid: number, users: (UserRecord | undefined)[], uins: number[], replace?: boolean): void;
-    confLeaveUser(who: { UID: number; UIN?: number; UINS?: number[] }): void;
+    confLeaveUser(who: { UID: number; UINS: number[] }): void;
     /** Quiet: the user himself was removed, and is not told. */
     confKickUser(kick: Kick, quiet?: boolean): void;
     confUpdateUserInfo(user: UserRecord): void;

@@ -90,7 +90,7 @@ export function ovDialogsList(root: RootScope): void {
   root.$on("OnConfMessage", (_event, [message]) => conferences.messages.take(message));
   root.$on("addNewConfData", (_event, [conference]) => conferences.addConf(conference));
   root.$on("confUserList", (_event, [uid, users, uins, replace]) => members.join(uid, users, uins, replace));
-  root.$on("confLeaveUser", (_event, [{ UID, UINS, UIN }]) => members.leave(UID, UINS ?? [UIN ?? 0]));
+  root.$on("confLeaveUser", (_event, [{ UID, UINS }]) => members.leave(UID, UINS));
   root.$on("confKickUser", (_event, [kick, quiet]) => members.kick(kick, quiet));
   root.$on("confUpdateUserInfo", (_event, [user]) => members.update(user));
   root.$on("clearConfOnReconnect", () => conferences.clearUserList());

@@ -12,6 +12,7 @@ import {
   optional,
   optionalNumber,
   raw,
+  readRecord,
   recordOf,
   text,
 } from "../../../modules/ovtools/other/fields.ts";
@@ -78,7 +79,10 @@ const readConference = recordOf({
 });
 
 /** Somebody left, alone or with others. */
-const readLeaving = recordOf({ UID: number, UIN: optionalNumber, UINS: optional(numbers) });
+function readLeaving(source: unknown): { UID: number; UINS: number[] } {
+  const { UID, UIN, UINS } = readRecord(source) ?? {};
+  return { UID: number(UID), UINS: numbers(UINS || UIN) };
+}
 
 /** The search may write its times as "2026-03-05T10:11:12Z", in UTC also where it names no zone. */
 function searchTime(value: unknown): string {
