@@ -58,7 +58,7 @@ export function addPerson(store: Store, person: NewPerson): number {
     name,
     person.sex ?? 0,
     person.lead ? 1 : 0,
-    JSON.stringify(profile),
+    JSON.stringify({ Birthday: "01.01.1900", ...profile }),
     searchWords(login, name, email, profile),
     store.next("change id"),
     person.picture ?? null,

@@ -229,6 +229,7 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
     await profileOf(login);
     await page.locator("#upNick", { hasText: name }).waitFor();
   }
+  assert.equal(await page.locator("#upBirthday").count(), 0);
 
   const pressed = Promise.withResolvers<void>();
   server.delay(CMD.cs_add_new_bbs, () => pressed.promise);

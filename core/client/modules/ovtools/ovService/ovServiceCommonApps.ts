@@ -57,6 +57,12 @@ function toNormalDate(time: string | string[], withTime = false): string {
   return ovService.formatDate(text, withTime ? "dd.mm.yyyy hh:nn:ss" : "dd.mm.yyyy");
 }
 
+/** "05.03.1980"; empty where nobody has told it, and the server names the first day of 1900. */
+function birthday(time: string): string {
+  const day = toNormalDate(time);
+  return day === "01.01.1900" ? "" : day;
+}
+
 /**
  * The moment after a number of days, as the server takes the end of a token. The clock of this computer may be behind, and
  * the server would get a token that has ended already.
@@ -85,6 +91,7 @@ const commonMembers = {
   sortAB,
   sortableDate,
   toNormalDate,
+  birthday,
   tokenExpireUTC,
   GetMaritalStatusList,
   GetCountriesList,

@@ -58,8 +58,5 @@ export function signOf(name: string): { icon: string; label: string } {
 /** What a profile says of the fact; empty for what is not worth a line. */
 export function valueOfFact(name: string, value: unknown): string {
   const said = shortName(value).trim();
-  if (name !== "HOME_BIRTHDAY" || !said) return said;
-  const date = ovService.toNormalDate(said);
-  // Nobody has told it.
-  return date === "01.01.1900" ? "" : date;
+  return name === "HOME_BIRTHDAY" ? ovService.birthday(said) : said;
 }

@@ -185,7 +185,8 @@ export function createView(root: RootScope): View<"UserProfile"> {
 
   function row(field: ProfileField, profile: Profile, isEditable: boolean): Content {
     const { name, choices, isDate, fixed, always } = field;
-    const value = plain(profile[name]);
+    const told = plain(profile[name]);
+    const value = isDate ? ovService.birthday(told) : told;
     const label = labelOf(field);
     if (!isEditable || fixed) {
       const isEmpty = value === "" || value === "0";
