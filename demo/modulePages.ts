@@ -31,12 +31,15 @@ export const isModulePage = (place: string): boolean => Object.hasOwn(pages, pla
 
 const escaped = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
-/** A page of the server's own. It tells the window around it whether the token was good. */
+/**
+ * A page of the server's own. It tells the window around it when the token was no good; that it was good, not every page
+ * tells.
+ */
 export function modulePage(hub: Hub, place: string, query: URLSearchParams, address: string | undefined): string {
   const { title, columns } = pages[place] as (typeof pages)[string];
   const token = takeToken(hub.store, query.get("token") ?? "", address);
   const owner = token?.place === place ? personOf(hub.store, token.uin) : undefined;
-  const signal = JSON.stringify({ [owner ? "ovLoggedIn" : "ovTokenInvalid"]: place });
+  const signal = JSON.stringify(owner ? place !== "kanban" && { ovLoggedIn: place } : { ovTokenInvalid: place });
   const body = owner
     ? `<p>${escaped(owner.name)}</p><main>${columns(hub)
         .map(

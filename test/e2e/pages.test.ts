@@ -295,6 +295,7 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await board.click();
   const written = page.frameLocator("#Kanban iframe").getByText("Written");
   await board.evaluate((head) => head.append(" Written"));
+  await openPage(client, "Kanban");
   server.say("boris", "ann", "", CMD.msgType.BEEP);
   await page.locator("#dialogsListDialogs .ov-badge").waitFor();
   await reconnect(client, () => server.cut("ann"));

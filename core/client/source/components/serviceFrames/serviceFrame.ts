@@ -59,7 +59,10 @@ export class ServiceFrame {
     });
     // The window loses the keyboard to the page.
     addEventListener("blur", () => {
-      this.#isUsed ||= document.activeElement === this.#frame;
+      if (this.#isUsed || document.activeElement !== this.#frame) return;
+      this.#isUsed = true;
+      // Only the forum surely says so.
+      this.#isLoggedIn = true;
     });
     // A logout has the window built anew, and doesn't wait for what a page says to that.
     addEventListener("beforeunload", ({ defaultPrevented }) => defaultPrevented || this.close());
