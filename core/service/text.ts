@@ -126,14 +126,15 @@ export function versionToInt(version: unknown, withPatch = false): number {
 }
 
 /**
- * The address of the current server's web service. The scheme's own port is left out, unless the given link writes it:
- * then the link can be compared with the address.
+ * The address of the current server's web service, at the scheme's own port when the server names none. That port is left
+ * out, unless the given link writes it: then the link can be compared with the address.
  */
 export function ovServerURL(link = ""): string {
-  const port = OVServer.HTTPS ? "443" : "80";
+  const usualPort = OVServer.HTTPS ? "443" : "80";
+  const port = String(OVServer.PortNode || usualPort);
   const host = OVServer.ipNode?.includes(":") ? `[${OVServer.ipNode}]` : OVServer.ipNode;
   const base = `${OVServer.HTTPS ? "https" : "http"}://${host}`;
-  return String(OVServer.PortNode) === port && link.indexOf(`:${port}/`) < 1 ? base : `${base}:${OVServer.PortNode}`;
+  return port === usualPort && link.indexOf(`:${port}/`) < 1 ? base : `${base}:${port}`;
 }
 
 /** Where the server's web service offers this system's update. */

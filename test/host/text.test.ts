@@ -38,6 +38,9 @@ test("the web service's address leaves out the usual port unless a link writes i
   assert.equal(ovServerURL(), "http://chat.lan:8080");
   Object.assign(OVServer, { ipNode: "fe80::1" });
   assert.equal(ovServerURL(), "http://[fe80::1]:8080");
+  // Some servers name none.
+  Object.assign(OVServer, { ipNode: "chat.lan", PortNode: undefined });
+  assert.equal(ovServerURL(), "http://chat.lan");
 });
 
 test("ciphers agree with those that earlier versions and the phone use", () => {
