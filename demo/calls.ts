@@ -71,8 +71,8 @@ export function callCommands(hub: Hub, relay: RelayAccess): { commands: Commands
     if (!callee || callee.uin === client.uin || !hub.isOnline(callee.uin)) {
       throw new Refusal(CMD.Errors.UserNotExist, data.text("UIN"));
     }
-    const MID = `call${store.next("call")}`;
-    calls.set(MID, { type, caller: client, to: callee.uin });
+    const MID = store.next("call");
+    calls.set(String(MID), { type, caller: client, to: callee.uin });
     const about = { MID, CallType: type };
     client.send(CMD.sc_media_call_start_ok, { ...about, UIN: callee.uin, ScreenID: data.text("ScreenID") });
     const Nick = personOf(store, client.uin)?.name;

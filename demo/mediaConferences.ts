@@ -53,8 +53,7 @@ export function mediaConferenceCommands(
     hub.tell(membersOf(hub.store, uid), CMD.sc_conf_status_change, {
       UID: uid,
       State: state,
-      Type: conference.kind,
-      Invoker: conference.invoker,
+      Invoker: String(conference.invoker),
       CID: client.cid,
     });
   }
@@ -76,7 +75,7 @@ export function mediaConferenceCommands(
     stays.set(client.uin, (stays.get(client.uin) ?? 0) + Date.now() - member.since);
     people.delete(client);
     room.leave(client);
-    const payload = { UID: uid, UIN: client.uin, CID: client.cid };
+    const payload = { UIN: client.uin, CID: client.cid };
     for (const other of [...conference.people.keys(), client]) other.send(CMD.sc_media_conf_leave, payload);
     if (!conference.people.size) end(uid, conference, client);
   }
@@ -116,16 +115,16 @@ export function mediaConferenceCommands(
       const uid = myConference(call, call.data.int("UID")).id;
       const conference = running.get(uid);
       if (!conference) return;
-      const payload = { ...participant(call.client, conference), UID: uid };
+      const payload = participant(call.client, conference);
       for (const other of conference.people.keys()) {
         if (other !== call.client) other.send(CMD.sc_media_conf_user_joined, payload);
       }
-      const { kind, invoker, people, room } = conference;
+      const { kind, people, room } = conference;
       people.set(call.client, { hasSound: true, hasVideo: false, since: Date.now() });
       room.enter(call.client, call.client.uin, (cmd, Data) => {
         call.client.send(CMD.sc_media_conf, { UID: uid, cmd, Data });
       });
-      call.client.send(CMD.sc_media_conf_join, { UID: uid, Type: kind, Invoker: invoker, IPList: [], ...relay });
+      call.client.send(CMD.sc_media_conf_join, { UID: String(uid), Type: kind, IPList: [], ...relay });
     },
 
     [CMD.cs_get_media_conf_user_list]: answer(CMD.sc_media_conf_user_list, (call) => {

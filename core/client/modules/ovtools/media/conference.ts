@@ -209,7 +209,7 @@ export abstract class OvConference {
   }
 
   #hear({ UID, cmd, Data }: EventArgs<"sc_media_conf">[0]): void {
-    if (UID && UID !== this.uid) return;
+    if (UID !== this.uid) return;
     if (cmd === MediaConfCmd.receiveOffer) {
       this.#next((connection) => this.#answer(connection, Data.offer as RTCSessionDescriptionInit));
     } else if (cmd === MediaConfCmd.receiveAnswer) {
@@ -232,7 +232,7 @@ export abstract class OvConference {
   /** One that comes while the server has not let this client in belongs to an earlier stay. */
   #hearLeave({ UIN, UID, CID }: EventArgs<"media_conf_leave">[0]): void {
     const isHere = ovService.IM(UIN) && isSameConnection(CID, ovConst.UserInfo.CID);
-    if (!this.#isInside || !isHere || (UID && UID !== this.uid)) return;
+    if (!this.#isInside || !isHere || UID !== this.uid) return;
     this.end();
     this.#options.ended();
   }

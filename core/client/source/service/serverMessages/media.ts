@@ -1,5 +1,6 @@
 /** What the server tells of calls, and of conferences with sound or picture. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import {
   bodyOf,
   flag,
@@ -36,11 +37,13 @@ const readCallError = recordOf({ ErrorNum: optionalNumber, ErrorDesc: optional(n
 
 /** Connections have numbers or texts as their names, which are only compared. */
 const connection = text;
+/** The conference that the user is in needn't be named. */
+const conference = (value: unknown): number => number(value) || Number(ovMediaSession.current()?.id ?? 0);
 const participant = {
   UIN: number,
   CID: connection,
   /** Only an express "false" says that the microphone is off. */
-  Audio: (value: unknown) => value === undefined || flag(value),
+  Audio: (value: unknown) => flag(value ?? true),
   Video: flag,
   Creator: flag,
 };
@@ -90,7 +93,7 @@ export const mediaMessages = {
     Data: raw,
   }),
   /** Signalling of the media service. */
-  [CMD.sc_media_conf]: recordOf({ UID: number, cmd: text, Data: (value: unknown) => readRecord(value) ?? {} }),
+  [CMD.sc_media_conf]: recordOf({ UID: conference, cmd: text, Data: (value: unknown) => readRecord(value) ?? {} }),
   [CMD.sc_media_conf_join]: recordOf({
     UID: optionalNumber,
     IPList: raw,
@@ -102,7 +105,7 @@ export const mediaMessages = {
     Share: optional(flag),
   }),
   [CMD.sc_media_conf_user_list]: recordOf({ Users: listOf(bodyOf(participant)) }),
-  [CMD.sc_media_conf_user_joined]: recordOf({ ...participant, UID: number }),
-  [CMD.sc_media_conf_leave]: recordOf({ UID: number, UIN: number, CID: connection }),
+  [CMD.sc_media_conf_user_joined]: recordOf({ ...participant, UID: conference }),
+  [CMD.sc_media_conf_leave]: recordOf({ UID: conference, UIN: number, CID: connection }),
   [CMD.sc_media_conf_broadcast]: readNews,
 };
