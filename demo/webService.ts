@@ -52,15 +52,6 @@ const TYPES: Record<string, string> = {
   ".mp4": "video/mp4",
 };
 
-/** The page of a client has no origin of its own, so it must be allowed in by name. */
-const OPEN_TO_PAGES = {
-  "Access-Control-Allow-Origin": "*",
-  "Access-Control-Allow-Methods": "GET, POST, OPTIONS",
-  "Access-Control-Allow-Headers": "*",
-  "Access-Control-Max-Age": "600",
-  "X-Content-Type-Options": "nosniff",
-};
-
 class HttpRefusal extends Error {
   readonly status: number;
 
@@ -74,7 +65,6 @@ class HttpRefusal extends Error {
 export async function startWebService(hub: Hub, files: FileStore, options: WebServiceOptions): Promise<WebService> {
   const server = options.tls ? createSecureServer(options.tls) : createServer();
   server.on("request", (request: IncomingMessage, response: ServerResponse) => {
-    for (const [name, value] of Object.entries(OPEN_TO_PAGES)) response.setHeader(name, value);
     answer(request, response).catch((error: unknown) => {
       const status = error instanceof HttpRefusal ? error.status : 500;
       if (status === 500) hub.log(`web service: ${error}`);
@@ -104,8 +94,7 @@ export async function startWebService(hub: Hub, files: FileStore, options: WebSe
     if (mishap && "late" in mishap) await pass(mishap.late);
     if (mishap && "answerLost" in mishap) response.writeHead = () => response.destroy();
     const length = mishap && "brokenAfter" in mishap ? mishap.brokenAfter : Number.POSITIVE_INFINITY;
-    if (request.method === "OPTIONS") response.writeHead(204).end();
-    else if (isUpload) await upload(request, response, url.searchParams, length);
+    if (isUpload) await upload(request, response, url.searchParams, length);
     else if (request.method !== "GET") throw new HttpRefusal(405, "unknown method");
     else if (place === "files") await download(request, response, name, url.searchParams, length);
     else if (place === "updates") sendUpdate(response, name, url.searchParams.has("version"));
