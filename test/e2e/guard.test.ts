@@ -38,10 +38,11 @@ test("the window loads from its chat server only, and nothing that could harm it
   assert.deepEqual(asked, ["text", "svg", "parts", "br"]);
   await client.logged(`CVE-2026-111497 guard: host ${new URL(base).host}`);
 
-  const file = await server.addFile("note.txt", Buffer.from("hello"));
+  const dot = "R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
+  const file = await server.addFile("dot.gif", Buffer.from(dot, "base64"));
   const link = `http://127.0.0.1:${server.webPort}/files/${file.hash}`;
   assert.equal((await fetch(`${link}?sid=old&uin=1&cid=2`)).ok, false);
-  assert.equal(await load(`${link}?sid=old&uin=1&cid=2`), "hello");
+  await client.page.evaluate((src) => Object.assign(new Image(), { src }).decode(), `${link}?sid=old&uin=1&cid=2`);
 });
 
 test("a click on a folder of the network, or of the server, opens it outside of the window", async () => {
