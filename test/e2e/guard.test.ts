@@ -42,7 +42,17 @@ test("the window loads from its chat server only, and nothing that could harm it
   const file = await server.addFile("dot.gif", Buffer.from(dot, "base64"));
   const link = `http://127.0.0.1:${server.webPort}/files/${file.hash}`;
   assert.equal((await fetch(`${link}?sid=old&uin=1&cid=2`)).ok, false);
-  await client.page.evaluate((src) => Object.assign(new Image(), { src }).decode(), `${link}?sid=old&uin=1&cid=2`);
+  const show = (login: string) =>
+    client.page.evaluate((src) => Object.assign(new Image(), { src }).decode(), `${link}?sid=${login}&uin=1&cid=2`);
+  await show("old");
+  // One server has its files elsewhere, the next one in the usual place.
+  server.push("ann", CMD.sc_web_services_info, { AliasFiles: "store" });
+  await client.page.waitForFunction(() => ovConst.pathAliases.AliasFiles === "store");
+  const left = client.page.waitForEvent("load");
+  await client.page.keyboard.press("Alt+A");
+  await left;
+  await logIn(client, "ann");
+  await show("older");
 });
 
 test("a click on a folder of the network, or of the server, opens it outside of the window", async () => {

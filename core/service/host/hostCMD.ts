@@ -1,6 +1,7 @@
 import type { BrowserWindow } from "electron";
 import type { HostOutcome } from "../../client/modules/cmd/bridge.ts";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { defaultWebServices } from "../../client/modules/cmd/webServices.ts";
 import { log } from "../quorlConsole.ts";
 import { GetConnection } from "../session/ovconnect.ts";
 import { loadTexts, ovError, ovLang } from "../textTables.ts";
@@ -62,6 +63,10 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
   askBeforeLeaving(shell, window);
   guardRequests(window, host, uin);
   vouchForServer(window);
+  // The next page may be with another server, which tells only what is special.
+  window.webContents.on("did-navigate", () => {
+    host.settings.webPath = { ...defaultWebServices };
+  });
 
   const notices = createNotices(shell, window, tray, host);
   const direct = directTransfers(host, shell, window);
