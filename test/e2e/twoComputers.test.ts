@@ -58,7 +58,7 @@ test("what somebody does at one computer holds at his other one", async () => {
   for (const _letter of "Ann Stone") await field(home, "Nick").press("Backspace");
   await save(home);
   assert.equal(profile()?.name, "Ann Stone");
-  assert.equal(profile()?.profile, '{"WorkCity":"Kyiv"}');
+  assert.equal(profile()?.profile, '{"Birthday":"01.01.1900","WorkCity":"Kyiv"}');
 
   // What he has answered or read here asks for nothing there, where the connection was lost meanwhile.
   const shown = count("Notification.show");
