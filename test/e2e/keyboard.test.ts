@@ -328,7 +328,13 @@ test("a double click closes an open dialog, and opens one that was not", async (
   await message(ann, "One more thing").waitFor();
   await ann.page.mouse.up();
   assert.equal(await title(ann), OLENA);
-  await open(ann, BORIS);
+  // Neither does a menu that the click puts away.
+  await row(ann, OLENA).click({ button: "right" });
+  await ann.page.locator("vaadin-context-menu-item:focus").waitFor();
+  await row(ann, BORIS).click({ force: true, position: { x: 5, y: 5 } });
+  await write(ann, "For Boris");
+  await message(ann, "For Boris").waitFor();
+  assert.equal(await title(ann), BORIS);
   await row(ann, OLENA).dblclick();
   assert.equal(await title(ann), OLENA);
   await message(ann, "Hello!").waitFor();

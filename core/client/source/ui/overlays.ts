@@ -64,6 +64,7 @@ export function openMenu(
   menu.addEventListener("item-selected", run, { once: true }); // while it fades away it still has the keyboard
   menu.addEventListener("keydown", toButtons, { capture: true });
   menu.addEventListener("mouseover", letPass(menu), { capture: true });
+  addEventListener("click", goOnBelow);
   const releaseKeys = holdKeys();
   let wasOpen = false; // it also tells that it begins closed
   menu.addEventListener("opened-changed", (event) => {
@@ -71,6 +72,7 @@ export function openMenu(
     if (event.detail.value || !wasOpen) return;
     releaseKeys();
     setTimeout(() => {
+      removeEventListener("click", goOnBelow);
       menu.listenOn = menu; // else the place keeps the menu in memory
       menu.remove();
     }, 300); // the closing is still being drawn
@@ -87,6 +89,21 @@ export function openMenu(
   menu.listenOn.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
   closeOpened = () => menu.close();
   return closeOpened;
+}
+
+/**
+ * A click beside the menu closes it. Whoever has pressed another dialog, or a field, by that is about to write there: his
+ * words would go to the one that is open.
+ */
+function goOnBelow({ target, clientX, clientY }: MouseEvent): void {
+  // The page below takes no clicks until the menu has closed; then the menu still gives the keyboard back.
+  if (target !== document.documentElement) return;
+  setTimeout(() => {
+    const below = document.elementFromPoint(clientX, clientY);
+    const click = new MouseEvent("click", { bubbles: true, detail: 1, clientX, clientY });
+    if (below?.matches("input, textarea")) (below as HTMLElement).focus();
+    else if (below?.closest(".ov-item, [role=treeitem]")) below.dispatchEvent(click);
+  });
 }
 
 /** On its way to an entry of a submenu the mouse crosses others, which would close that: they count when it rests there. */
