@@ -535,8 +535,7 @@ test("a dialog that was closed before the server granted it stays closed, and th
   await granted;
   assert.deepEqual([...rows], []);
 
-  const robot = (Idx: number) =>
-    server.push("ann", CMD.sc_private, { UINFrom: 0, UINTo: server.uin("ann"), Idx, Msg: "news", MsgType: 1 });
+  const robot = (Idx: number) => server.push("ann", CMD.sc_private, { UINFrom: 0, Idx, Msg: "news", MsgType: 1 });
   for (const index of [1, 2]) {
     robot(index);
     await page.until(() => rows.has(0));

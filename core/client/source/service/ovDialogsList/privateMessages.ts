@@ -219,8 +219,10 @@ function previewFields(message: ChatMessageRecord): PrivatePreview {
 
 /** The author of older records stands in `UIN`. Both times become local. */
 function addressed({ UIN, ...message }: ChatMessageRecord): ChatMessageRecord | undefined {
-  const { UINFrom = UIN, UINTo, dt } = message;
-  if (UINFrom !== undefined && UINTo !== undefined) return { ...message, UINFrom, dtUTC: dt };
+  const { UINFrom = UIN, dt } = message;
+  // What others write to the user may not name him.
+  const UINTo = message.UINTo ?? (ovService.IM(UINFrom) ? undefined : ovConst.UserInfo.UIN);
+  if (UINFrom !== undefined && UINTo !== undefined) return { ...message, UINFrom, UINTo, dtUTC: dt };
   console.warn(`A private message between ${UINFrom} and ${UINTo} is left out`);
   return undefined;
 }
