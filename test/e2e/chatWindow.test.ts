@@ -314,7 +314,7 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   await row(0, "Between").waitFor();
   server.say("boris", "ann", "Second");
   await row(0, "Second").waitFor();
-  await page.waitForTimeout(300); // he sees them there now
+  await page.waitForTimeout(400); // he sees them there now
   const moveMouse = (type = "pointermove") =>
     page.evaluate((type) => {
       const move = () => dispatchEvent(new PointerEvent(type));

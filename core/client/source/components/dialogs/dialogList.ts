@@ -15,8 +15,8 @@ import { previewText } from "./preview.ts";
 /** As in dialogs.css. */
 export const rowHeight = 52;
 
-/** Nobody reacts sooner to what he sees, in milliseconds. */
-const reaction = 200;
+/** Nobody sets out sooner for a row that he has just found, in milliseconds. */
+const reaction = 300;
 
 interface ListOptions<T extends DialogItem> {
   id: string;
