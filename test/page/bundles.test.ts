@@ -140,6 +140,9 @@ test("a bundle goes out once, without what the server has, also when a question 
 
   await assert.rejects(send([chosen("Top/broken", "broken")]), { message: text("bundle.nothingSent") });
   await assert.rejects(send(files, AbortSignal.abort()));
+  // Asked again, it would say so once more.
+  server.refuse(CMD.cs_files_bundle_check, 220);
+  await assert.rejects(send(files), { message: text("bundle.noAnswer") });
   await send([chosen("Top/last", "last")]);
   await session.until(() => arrived().length === 3);
 });

@@ -13,29 +13,34 @@ const patience = 12_000;
 /** It takes up to a minute until a dead line is noticed, and then some seconds to restore it. */
 const attempts = 9;
 
-/** Nothing comes back when the server does not say. */
-async function ask<C extends typeof CMD.cs_is_file_exists | typeof CMD.cs_get_image_thumbs>(
+/** Asks until the server says something. Once it has refused, it would only refuse again. */
+export async function insist<Answer>(
   root: RootScope,
-  code: C,
-  [hash, ...args]: [hash: string, ...CommandArgument[]],
-): Promise<ServerAnswers[C] | undefined> {
+  attempts: number,
+  ask: () => Promise<Answer | undefined>,
+): Promise<Answer | undefined> {
   const asking = new AbortController();
-  let isRefused = false;
+  let left = attempts;
   const refused = () => {
-    isRefused = true;
+    left = 0;
   };
   root.$on("serverRefused", refused, asking);
   try {
-    let answer: ServerAnswers[C] | undefined;
-    // Once refused, it would only be refused again.
-    for (let attempt = 0; attempt < attempts && !answer && !isRefused; attempt++) {
-      answer = await askServer(root, [code, hash, ...args], { patience, echo: hash });
-    }
+    let answer: Answer | undefined;
+    while (left-- > 0 && !answer) answer = await ask();
     return answer;
   } finally {
     asking.abort();
   }
 }
+
+/** Nothing comes back when the server does not say. */
+const ask = <C extends typeof CMD.cs_is_file_exists | typeof CMD.cs_get_image_thumbs>(
+  root: RootScope,
+  code: C,
+  [hash, ...args]: [hash: string, ...CommandArgument[]],
+): Promise<ServerAnswers[C] | undefined> =>
+  insist(root, attempts, () => askServer(root, [code, hash, ...args], { patience, echo: hash }));
 
 /** Whether the server has the content already. */
 export function askIsThere(

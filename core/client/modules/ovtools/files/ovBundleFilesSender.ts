@@ -11,6 +11,7 @@ import { flag, hash, number, readRecord, text as textOf } from "../other/fields.
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { sizeOf } from "./bundleRoads.ts";
+import { insist } from "./fileQuestions.ts";
 import { buildBundleFiles, type Collected } from "./ovBundleFilesAssembler.ts";
 import type { Work } from "./ovFileUploading.ts";
 
@@ -90,12 +91,12 @@ export class BundleSender {
   /** Asks the server which files it lacks. */
   #check(bundle: BundleRecord, dialog: string, signal: AbortSignal): Promise<CheckAnswer> {
     const asked = this.#asking.then(async () => {
-      for (let question = 0; question < questions; question++) {
+      const answer = await insist(this.#root, questions, () => {
         signal.throwIfAborted();
-        const answer = await this.#ask(bundle, dialog, signal);
-        if (answer) return new CheckAnswer(answer);
-      }
-      throw new Error(text("bundle.noAnswer"));
+        return this.#ask(bundle, dialog, signal);
+      });
+      if (!answer) throw new Error(text("bundle.noAnswer"));
+      return new CheckAnswer(answer);
     });
     this.#asking = asked.catch(() => {});
     return asked;
