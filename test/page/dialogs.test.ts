@@ -543,6 +543,20 @@ test("a dialog that was closed before the server granted it stays closed, and th
     assert.deepEqual([...rows], []);
   }
   put.abort();
+
+  // What he said before is read with its page, like everybody's.
+  const asked = server.lose(CMD.cs_sync_private_history_last);
+  void server
+    .lose(CMD.cs_private_request)
+    .then(() => server.push("ann", CMD.sc_grant_private_access, { UIN: 0, IDMsgLast: 3 }));
+  root.$broadcast("OpenPrivate", [0]);
+  await asked;
+  const Data = [1, 2, 3].map((Idx) => ({ UIN: 0, Idx, Msg: "news", MsgType: 1 }));
+  server.push("ann", CMD.sc_sync_private_history, { UINWith: 0, Data });
+  await page.until(
+    () => dialogWith(0)?.IDMsgRead === 3,
+    () => dialogWith(0),
+  );
 });
 
 test("whoever may open no dialogs hears so each time, and opens them as soon as he may", async () => {

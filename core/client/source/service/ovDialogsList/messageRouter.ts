@@ -132,7 +132,7 @@ export function listenToMarks(
   // On a slow line he may have gone on before he saw any of it.
   root.$on("syncHistoryDone", (_event, [dialog, hasCome]) => {
     const { type, id } = readDialogId(dialog) ?? {};
-    if (!hasCome || !id) return;
+    if (!hasCome || id === undefined) return;
     const dialogs = type === "UID" ? conferences : privates;
     if (isLookingAt(root, dialog)) return dialogs.readToEnd(id, true);
     const last =
