@@ -66,6 +66,7 @@ const DEFAULTS: Omit<SessionOptions, "ports"> = {
   maxUploadMegabytes: 0,
   editMinutes: 60,
   updates: {},
+  settings: {},
 };
 
 /** Clients ping every ten seconds; one that is silent this long is gone. */

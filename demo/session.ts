@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import type { SecureContextOptions } from "node:tls";
+import { crc32 } from "node:zlib";
 import { CMD } from "../core/client/modules/cmd/cmd.ts";
 import { answer, type Call, type Client, type Commands, type Hub, Refusal } from "./hub.ts";
 import {
@@ -34,6 +35,8 @@ export interface SessionOptions {
   tls?: SecureContextOptions;
   ports: () => { web: number; ftp: number };
   updates: Record<string, UpdatePackage>;
+  /** What the administrators have set in everybody's client, by the names of its settings. */
+  settings: Record<string, string | number>;
 }
 
 const RIGHTS = 313;
@@ -131,7 +134,7 @@ export function sessionCommands(options: SessionOptions, onReady: (client: Clien
     }),
 
     [CMD.cs_stat]: answer(CMD.sc_serv_stat, () => ({})),
-    [CMD.cs_get_options_preset]: answer(CMD.sc_apply_client_settings, () => ({})),
+    [CMD.cs_get_options_preset]: answer(CMD.sc_apply_client_settings, () => options.settings),
     [CMD.cs_get_delayed_commands]: () => {},
   };
 
@@ -160,7 +163,7 @@ export function sessionCommands(options: SessionOptions, onReady: (client: Clien
       MaxUploadFileSize: options.maxUploadMegabytes,
       MaxSelfMsgEditTime: options.editMinutes,
       AutoAwayTime: 10,
-      OptionsPresetCRC32: 0,
+      OptionsPresetCRC32: Object.keys(options.settings).length && crc32(JSON.stringify(options.settings)),
       OptionsPresetID: 0,
       Domain: "",
     });

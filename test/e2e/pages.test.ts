@@ -451,7 +451,8 @@ test("a password is changed without an end of the session, now or with the next 
 
 test("a notice on the board and a changed setting are there at the next start", async (t) => {
   const home = homeFolder(t);
-  await using server = await startServer();
+  // What the administrators have chosen for everybody is the user's to change.
+  await using server = await startServer({ settings: { SysEventsHistory_1_Num: "60" } });
   {
     await using client = await startClient({ server, home });
     const { page } = client;
@@ -473,6 +474,7 @@ test("a notice on the board and a changed setting are there at the next start", 
     await page.locator("#rcitm_GeneralCtrlEnterSend").dblclick();
     // Whoever scrolls on after he has typed a number changes nothing.
     const count = page.locator("#rcitm_SysEventsHistory_1_Num input");
+    assert.equal(await count.inputValue(), "60");
     await count.fill("77");
     await count.hover();
     await page.mouse.wheel(0, 100);
@@ -484,7 +486,6 @@ test("a notice on the board and a changed setting are there at the next start", 
   const { page } = client;
   await logIn(client, "ann");
   assert.ok(Number(await page.evaluate(() => ovConst.ClientSettings.GeneralCtrlEnterSend)));
-  assert.equal(await page.evaluate(() => ovConst.ClientSettings.SysEventsHistory_1_Num), 77);
   // News brings the board up, but not under a hand that is on its way to something else.
   const frame = await page.evaluate(() => {
     dispatchEvent(new PointerEvent("pointerdown"));
@@ -494,4 +495,5 @@ test("a notice on the board and a changed setting are there at the next start", 
   assert.notEqual(frame, "BBS");
   await page.locator(".ov-notice-card", { hasText: "onerror" }).waitFor();
   assert.equal(await page.evaluate(() => "hit" in window), false);
+  assert.equal(await page.evaluate(() => ovConst.ClientSettings.SysEventsHistory_1_Num), 77);
 });

@@ -136,7 +136,8 @@ export function createView(root: RootScope): View<"Settings"> {
     events: {
       /** The administrators have settings for everybody. */
       changeUserProfile(pushed) {
-        mergeSettings(pushed);
+        // By this sum the next login knows that it has them, and leaves what the user has changed since.
+        mergeSettings({ CRC32: ovConst.settingsCRC32, ...pushed });
         if ("GeneralUITheme" in pushed) setTheme(ovConst.ClientSettings.GeneralUITheme);
         save();
         draw();
