@@ -125,6 +125,10 @@ export function mediaConferenceCommands(
         call.client.send(CMD.sc_media_conf, { UID: uid, cmd, Data });
       });
       call.client.send(CMD.sc_media_conf_join, { UID: String(uid), Type: kind, IPList: [], ...relay });
+      // Whoever comes back has lost his line before, which may not have been noticed here. He can't be there under his name twice.
+      for (const earlier of people.keys()) {
+        if (earlier !== call.client && earlier.uin === call.client.uin) leave(uid, earlier);
+      }
     },
 
     [CMD.cs_get_media_conf_user_list]: answer(CMD.sc_media_conf_user_list, (call) => {

@@ -94,6 +94,12 @@ test("three people hear each other, and the conference goes on when one leaves a
 test("a lost connection ends the stay, and the way back is open; a second device of somebody who is there stays out", async () => {
   await using people = await team(["ann", "boris", "boris"]);
   const { server, ann, boris, olena: second } = people;
+  // He looks fifty times as often who is there.
+  await boris.page.evaluate(() => {
+    const { setInterval } = globalThis;
+    const sooner = (run: () => void, pause: number) => setInterval(run, pause / 50);
+    Object.assign(globalThis, { setInterval: sooner });
+  });
   await begin(ann, "Voice conference");
   await boris.page.locator("#joinMediaConf").click();
   await receives(ann, "audio");
@@ -108,17 +114,17 @@ test("a lost connection ends the stay, and the way back is open; a second device
   await ann.page.locator("#joinMediaConf").click();
   await Promise.all([receives(ann, "audio"), receives(boris, "audio")]);
   assert.equal(await second.page.locator("#cPanel").count(), 0);
+  // Where nobody can tell that he is there, his newer connection takes the place of the earlier one.
+  void server.lose(CMD.cs_get_media_conf_user_list);
+  await second.page.locator("#joinMediaConf").click();
+  await isFree(boris);
+  await Promise.all([receives(ann, "audio"), receives(second, "audio")]);
 
-  // Who looks on from outside sees who is there, too; he looks fifty times as often here.
-  await second.page.evaluate(() => {
-    const { setInterval } = globalThis;
-    const sooner = (run: () => void, pause: number) => setInterval(run, pause / 50);
-    Object.assign(globalThis, { setInterval: sooner });
-    ovComponents.root.$broadcast("toggleTool", ["MediaConfUsers"]);
-  });
-  const member = second.page.locator(`#mediaMember-${server.uin("boris")}`);
+  // Who looks on from outside sees who is there, too.
+  await boris.page.evaluate(() => void ovComponents.root.$broadcast("toggleTool", ["MediaConfUsers"]));
+  const member = boris.page.locator(`#mediaMember-${server.uin("boris")}`);
   await member.waitFor();
-  await boris.page.locator("#leaveMediaConf").click();
+  await second.page.locator("#leaveMediaConf").click();
   await member.waitFor({ state: "detached" });
 });
 
