@@ -218,8 +218,8 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   server.say("boris", "ann", body, CMD.msgType.PRIVATE_REDIRECT);
   await ann.page.getByText(OLENA, { exact: false }).nth(1).waitFor();
   // He still hears what the server's technicians say there.
-  server.push("ann", CMD.sc_tech_message, { Place: 1, ID: server.uin("olena"), Text: "Restart at six" });
-  await ann.page.locator("vaadin-notification-card").getByText("Restart at six").waitFor();
+  server.push("ann", CMD.sc_tech_message, { Place: 1, ID: server.uin("olena"), Text: "L$Restart at six" });
+  await ann.page.locator("vaadin-notification-card").getByText("Restart at six", { exact: true }).waitFor();
   await ann.page.keyboard.type("three");
   await holds(ann, "one two three");
   assert.equal(await title(ann), BORIS);

@@ -8,6 +8,7 @@ import { authorOf, type ChatMessageRecord, partnerOf } from "../../../modules/ov
 import { can, isOfKind, type TypesOf } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
+import { paragraphs } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { shortened } from "../../ui/markup.ts";
@@ -165,7 +166,7 @@ export class OvMessageRender {
     this.#addLocal({ ...notice, ...(isPrivate ? { UIN: ID, UID: undefined } : { UID: ID }) });
     const open = () => void this.#root.$broadcast(isPrivate ? "OpenPrivate" : "OpenConf", [ID]);
     // Nothing in the lists tells of it.
-    openUnasked(this.#root, open, () => toast(shortened(Text, 200)));
+    openUnasked(this.#root, open, () => toast(shortened(paragraphs(Text), 200)));
     if (StayOnTop) tellHost(CMD.ce_show_on_top);
   }
 
