@@ -106,14 +106,16 @@ const CLOCK_PATIENCE = 3000;
 
 function askClock({ hub, store, client, data }: Call): void {
   const question: ClockQuestion = { uin: data.int("UIN") };
-  client.clocks.push(question);
   const device = hub.clients(question.uin).find(({ ready }) => ready);
+  const isPlayed = (personOf(store, question.uin)?.presence ?? userStates.offline) !== userStates.offline;
+  // Nobody else knows it.
+  if (!device && !isPlayed) return;
+  client.clocks.push(question);
   if (device) {
     device.send(CMD.sc_get_remote_uin_current_time, { UINFrom: client.uin, CIDFrom: client.cid });
     setTimeout(() => answerClock(client, question, ""), CLOCK_PATIENCE).unref();
   } else {
-    const played = (personOf(store, question.uin)?.presence ?? userStates.offline) !== userStates.offline;
-    answerClock(client, question, played ? utcText(Date.now()) : "");
+    answerClock(client, question, utcText(Date.now()));
   }
 }
 

@@ -48,6 +48,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
   let pause = 0;
 
   const draw = drawSoon(() => place?.hidden === false && card && render(view(card), place));
+  const stateOf = (uin: number) => root.$broadcast("getUserState", [uin]) ?? ovConst.states.offline;
   const isShown = (uin: number) => place?.hidden === false && card?.uin === uin;
 
   function open(uin: number): void {
@@ -65,6 +66,8 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
         draw();
       },
     ]);
+    // Where nobody can tell, no answer comes, and the next card would wait behind this question for its own.
+    if (stateOf(uin) === ovConst.states.offline) return;
     root.SendCMDToServer([
       CMD.cs_get_remote_uin_current_time,
       ovConst.SessionID,
@@ -127,7 +130,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     const { uin, profile } = shown;
     const isGuest = Boolean(ovConst.UserInfo.hasInvite);
     const name = nameWithoutMark(String(profile?.DISPLAYNAME ?? root.getDisplayName(uin)).trim());
-    const state = root.$broadcast("getUserState", [uin]) ?? ovConst.states.offline;
+    const state = stateOf(uin);
     return html`<div class="ov-panel ov-person">
       <header>
         ${profile?.Photo?.CRC32 ? html`<img src="data:image/jpeg;base64,${profile.Photo.Foto}" alt="" />` : personPicture(uin, name, state, "large")}
