@@ -321,20 +321,24 @@ test("a double click closes an open dialog, and opens one that was not", async (
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await open(ann, BORIS);
-  // A message that moves the rows under a pressed button doesn't take the click away.
+  // A menu that the click puts away doesn't take it, be it the second one.
+  await row(ann, OLENA).click({ button: "right", position: { x: 200, y: 5 } });
+  await ann.page.locator("vaadin-context-menu-item:focus").waitFor();
+  await row(ann, BORIS).click({ button: "right", force: true, position: { x: 120, y: 5 } });
+  await ann.page.waitForTimeout(500); // the first has faded away
+  await row(ann, OLENA).click({ force: true, position: { x: 5, y: 5 } });
+  await write(ann, "For Olena");
+  await message(ann, "For Olena").waitFor();
+  assert.equal(await title(ann), OLENA);
+  await open(ann, BORIS);
+  // Neither does a message that moves the rows under a pressed button.
   await row(ann, OLENA).hover();
   await ann.page.mouse.down();
   server.say("boris", "ann", "One more thing");
   await message(ann, "One more thing").waitFor();
   await ann.page.mouse.up();
   assert.equal(await title(ann), OLENA);
-  // Neither does a menu that the click puts away.
-  await row(ann, OLENA).click({ button: "right" });
-  await ann.page.locator("vaadin-context-menu-item:focus").waitFor();
-  await row(ann, BORIS).click({ force: true, position: { x: 5, y: 5 } });
-  await write(ann, "For Boris");
-  await message(ann, "For Boris").waitFor();
-  assert.equal(await title(ann), BORIS);
+  await open(ann, BORIS);
   await row(ann, OLENA).dblclick();
   assert.equal(await title(ann), OLENA);
   await message(ann, "Hello!").waitFor();

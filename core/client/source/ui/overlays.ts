@@ -64,15 +64,16 @@ export function openMenu(
   menu.addEventListener("item-selected", run, { once: true }); // while it fades away it still has the keyboard
   menu.addEventListener("keydown", toButtons, { capture: true });
   menu.addEventListener("mouseover", letPass(menu), { capture: true });
-  addEventListener("click", goOnBelow);
+  const leave = (event: MouseEvent) => goOnBelow(event); // of its own: the menu before may still be fading away
+  addEventListener("click", leave);
   const releaseKeys = holdKeys();
   let wasOpen = false; // it also tells that it begins closed
   menu.addEventListener("opened-changed", (event) => {
     wasOpen ||= event.detail.value;
     if (event.detail.value || !wasOpen) return;
     releaseKeys();
+    setTimeout(() => removeEventListener("click", leave)); // the click that closes it is still on its way
     setTimeout(() => {
-      removeEventListener("click", goOnBelow);
       menu.listenOn = menu; // else the place keeps the menu in memory
       menu.remove();
     }, 300); // the closing is still being drawn
