@@ -93,8 +93,8 @@ export function openMenu(
 }
 
 /**
- * A click beside the menu closes it. Whoever has pressed another dialog, or a field, by that is about to write there: his
- * words would go to the one that is open.
+ * A click beside the menu closes it. Whoever has pressed another dialog, a person or a field by that is about to write
+ * there: his words would go to the one that is open. No button is pressed so: it may end or send something.
  */
 function goOnBelow({ target, clientX, clientY }: MouseEvent): void {
   // The page below takes no clicks until the menu has closed; then the menu still gives the keyboard back.
@@ -103,7 +103,8 @@ function goOnBelow({ target, clientX, clientY }: MouseEvent): void {
     const below = document.elementFromPoint(clientX, clientY);
     const click = new MouseEvent("click", { bubbles: true, detail: 1, clientX, clientY });
     if (below?.matches("input, textarea")) (below as HTMLElement).focus();
-    else if (below?.closest(".ov-item, [role=treeitem]")) below.dispatchEvent(click);
+    const pressed = below?.closest("button, [role=option], .ov-contact");
+    if (pressed?.matches(".ov-item[role=option], .ov-contact, .ov-person-row")) below?.dispatchEvent(click);
   });
 }
 
