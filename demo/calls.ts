@@ -102,8 +102,10 @@ export function callCommands(hub: Hub, relay: RelayAccess): { commands: Commands
       if (own(command)) finish(command.data.text("MID"), command.data.int("State"));
     },
     [CMD.cs_media_call_close]: (command) => {
-      const call = own(command);
-      if (call) finish(command.data.text("MID"), ended(call));
+      const { client, data } = command;
+      const call = calls.get(data.text("MID"));
+      // Also over another line: the one before may be dead.
+      if (call && [call.caller.uin, call.to].includes(client.uin)) finish(data.text("MID"), ended(call));
     },
     [CMD.cs_media_call_error]: (command) => {
       const { data } = command;

@@ -155,7 +155,10 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
       "the called one loses his server in the middle",
       async () => {
         await talk();
+        // He hangs up on a dead line, and once more on the next one.
+        const hungUp = server.lose(CMD.cs_media_call_close);
         await reconnect(boris, () => server.cut("boris"));
+        await hungUp;
       },
     ],
   ];

@@ -15,6 +15,7 @@ import type { JoinReply } from "../../../modules/ovtools/ovService/base/addresse
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isPlaceNeeded } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { sayForSure } from "../../service/sayForSure.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
 import { type CallUnit, showCall } from "./callButtons.ts";
@@ -304,7 +305,9 @@ export function createCalls(root: RootScope): CallUnit {
 
   function hangUp(): void {
     if (!call) return;
-    send(CMD.cs_media_call_close, call.uin, call.MID);
+    const { uin, MID } = call;
+    // Where the line to the server is dead the partner would wait, and be busy for whoever calls him again.
+    sayForSure(root, () => send(CMD.cs_media_call_close, uin, MID));
     end("stopCall", "End");
   }
 
