@@ -2,7 +2,7 @@
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import { isMouseDown, whenStill } from "../ui/drawSoon.ts";
 import { isPageCovered } from "../ui/pageWindow.ts";
-import { isText } from "../ui/passTyping.ts";
+import { isPaste, isText } from "../ui/passTyping.ts";
 import { ovConst } from "./ovConst.ts";
 
 /** The middle of the window shows the dialog, and no page lies over the conversation. */
@@ -199,12 +199,15 @@ function surprise(root: RootScope, open: () => void, otherwise?: () => void): vo
   else setTimeout(notice, noticing);
 }
 
+/** A capital, a sign with an accent or another language begins with such a key. */
+const preparing = /^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead|Process)$/;
 watch("keydown", (event) => {
-  const go = isText(event) ? goBack : undefined;
-  if (go) goBack = undefined;
-  go?.();
+  const go = goBack;
+  if (!go || preparing.test(event.key)) return;
+  goBack = undefined;
+  if (isText(event) || isPaste(event)) go();
 });
-// A click chooses where he goes on.
+// With a click, as with any other key, he chooses where he goes on.
 watch("pointerdown", () => {
   goBack = undefined;
 });

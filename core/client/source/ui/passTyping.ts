@@ -29,6 +29,11 @@ export function isText({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolea
   return key.length === 1 && !metaKey && ctrlKey === altKey;
 }
 
+/** The key pastes what was copied. */
+export function isPaste({ key, code, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean {
+  return !altKey && !metaKey && ((code === "KeyV" && ctrlKey) || (key === "Insert" && shiftKey));
+}
+
 /** Whoever types a sentence answers and presses nothing with its blanks and its end: one of them may have opened the window. */
 export function refuseWords(event: KeyboardEvent): void {
   if (!["Enter", " "].includes(event.key) || performance.now() - lastLetter > typingPause) return;

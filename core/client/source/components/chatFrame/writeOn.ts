@@ -1,7 +1,7 @@
 import { isFilledByPictures } from "../../service/looking.ts";
 import { closeMenu } from "../../ui/overlays.ts";
 import { isPageCovered } from "../../ui/pageWindow.ts";
-import { isText, refuseWords } from "../../ui/passTyping.ts";
+import { isPaste, isText, refuseWords } from "../../ui/passTyping.ts";
 import { isTypingAhead } from "../../ui/typedAhead.ts";
 import type { Conversation } from "./openDialog.ts";
 
@@ -40,7 +40,7 @@ export function writeOn(conversation: Conversation): void {
   };
 
   const hearKey = (event: KeyboardEvent) => {
-    const { key, code, ctrlKey, shiftKey, altKey, metaKey } = event;
+    const { key, ctrlKey, altKey, metaKey } = event;
     // A capital, or another language, begins with one of these.
     if (["Shift", "Alt", "AltGraph"].includes(key)) return;
     const focused = document.activeElement;
@@ -56,8 +56,7 @@ export function writeOn(conversation: Conversation): void {
     }
     if (!focused?.matches(idlePlaces)) return;
     if (key !== " " && key !== "Enter") {
-      const isPaste = !altKey && !metaKey && ((code === "KeyV" && ctrlKey) || (key === "Insert" && shiftKey));
-      if (isPaste || isText(event)) goToText();
+      if (isPaste(event) || isText(event)) goToText();
       return;
     }
     const text = textInView();
