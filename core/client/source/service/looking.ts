@@ -186,8 +186,10 @@ function surprise(root: RootScope, open: () => void, otherwise?: () => void): vo
     open();
     return;
   }
+  const focused = document.activeElement as HTMLElement | null;
   goBack = () => {
     root.$broadcast("selectDialog", [before]);
+    focused?.focus({ preventScroll: true });
     otherwise?.();
   };
   open();
