@@ -46,7 +46,15 @@ export async function showMenu(rows: MenuRow[], x: number, y: number): Promise<n
   const { width, height } = dialog.getBoundingClientRect();
   dialog.style.left = `${Math.max(0, Math.min(x, innerWidth - width))}px`;
   dialog.style.top = `${Math.max(0, Math.min(y, innerHeight - height))}px`;
-  dialog.addEventListener("pointerdown", (event) => event.target === dialog && dialog.close());
+  // Another button opens the menu of what lies there.
+  dialog.addEventListener("pointerdown", ({ target, button }) => target === dialog && button && dialog.close());
+  dialog.addEventListener("click", ({ target, clientX, clientY }) => {
+    if (target !== dialog) return;
+    dialog.close();
+    // The page knows what to do with a click that has put a menu away.
+    const click = new MouseEvent("click", { bubbles: true, detail: 1, clientX, clientY });
+    document.documentElement.dispatchEvent(click);
+  });
   let isChoosing = false;
   dialog.addEventListener("keydown", (event) => {
     const { key, ctrlKey, altKey, metaKey } = event;

@@ -330,7 +330,11 @@ test("a double click closes an open dialog, and opens one that was not", async (
   await write(ann, "For Olena");
   await message(ann, "For Olena").waitFor();
   assert.equal(await title(ann), OLENA);
-  await open(ann, BORIS);
+  await input(ann).click({ button: "right" });
+  await ann.page.locator("orvane-box .menu").waitFor();
+  await row(ann, BORIS).click({ force: true });
+  await message(ann, "Hello!").waitFor();
+  assert.equal(await title(ann), BORIS);
   // Neither does a message that moves the rows under a pressed button.
   await row(ann, OLENA).hover();
   await ann.page.mouse.down();

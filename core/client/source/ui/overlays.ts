@@ -64,15 +64,12 @@ export function openMenu(
   menu.addEventListener("item-selected", run, { once: true }); // while it fades away it still has the keyboard
   menu.addEventListener("keydown", toButtons, { capture: true });
   menu.addEventListener("mouseover", letPass(menu), { capture: true });
-  const leave = (event: MouseEvent) => goOnBelow(event); // of its own: the menu before may still be fading away
-  addEventListener("click", leave);
   const releaseKeys = holdKeys();
   let wasOpen = false; // it also tells that it begins closed
   menu.addEventListener("opened-changed", (event) => {
     wasOpen ||= event.detail.value;
     if (event.detail.value || !wasOpen) return;
     releaseKeys();
-    setTimeout(() => removeEventListener("click", leave)); // the click that closes it is still on its way
     setTimeout(() => {
       menu.listenOn = menu; // else the place keeps the menu in memory
       menu.remove();
@@ -107,6 +104,7 @@ function goOnBelow({ target, clientX, clientY }: MouseEvent): void {
     if (pressed?.matches(".ov-item[role=option], .ov-contact, .ov-person-row")) below?.dispatchEvent(click);
   });
 }
+globalThis.addEventListener?.("click", goOnBelow);
 
 /** On its way to an entry of a submenu the mouse crosses others, which would close that: they count when it rests there. */
 function letPass(menu: Element): (event: Event) => void {
