@@ -81,7 +81,8 @@ const readConference = recordOf({
 /** Somebody left, alone or with others. */
 function readLeaving(source: unknown): { UID: number; UINS: number[] } {
   const { UID, UIN, UINS } = readRecord(source) ?? {};
-  return { UID: number(UID), UINS: numbers(UINS || UIN) };
+  const several = numbers(UINS);
+  return { UID: number(UID), UINS: several.length ? several : numbers(UIN) };
 }
 
 /** The search may write its times as "2026-03-05T10:11:12Z", in UTC also where it names no zone. */
