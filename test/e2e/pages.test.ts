@@ -85,6 +85,11 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   await page.getByRole("menuitem", { name: "Select all" }).click();
   // Nor does a look at another page change who was chosen.
   await openPage(client, "UserProfile");
+  // There a blank belongs to the country that is typed.
+  const country = page.locator("#upHomeCountry");
+  await country.focus();
+  await page.keyboard.type("new z");
+  await country.locator("option:checked", { hasText: "New Zealand" }).waitFor({ state: "attached" });
   await page.locator("#UserProfile #closePage").click();
   // Nor does the button of this one, or news on the board.
   await openPage(client, "SendBroadcast");

@@ -60,7 +60,8 @@ export function writeOn(conversation: Conversation): void {
       return;
     }
     const text = textInView();
-    if (!text) refuseWords(event);
+    // A select finds its choices by their words.
+    if (!text && !focused.matches("select")) refuseWords(event);
     // Whoever has come with the keys presses what he has come to.
     if (!text || isLedByKeys || ctrlKey || altKey || metaKey) return;
     // Enter would send the message, and the lists beside it have a use for the blank.
