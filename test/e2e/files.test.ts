@@ -209,7 +209,16 @@ test("a file whose way breaks off is sent again with a click, to the dialog that
     return !field.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
   });
   assert.ok(isRefused);
+  // Nor is a picture of the page to be sent on which the mouse has slipped.
+  await input(ann).evaluate((field) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(["?"], "slip.png"));
+    for (const type of ["dragstart", "drop"]) {
+      field.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
+    }
+  });
   await strip.getByText("the connection to the server broke off").waitFor();
+  assert.equal(await strip.getByText("slip.png").count(), 0);
   const signal = () => Promise.withResolvers<void>();
   const [begun, cancelled, isElsewhere] = [signal(), signal(), signal()];
   const late = () => {

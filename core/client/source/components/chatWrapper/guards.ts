@@ -4,14 +4,21 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { markedText } from "../../ui/markedText.ts";
 
+/** Marks what is dragged from the page itself. */
+const ownDrag = "application/x-orvane-page";
+
 /**
  * A file or link dropped beside its aim must not replace the page. Files dropped on the conversation are to be sent, text
  * goes into fields, and views that take more say so themselves.
  */
 export function guardDrops(root: RootScope): void {
   const isFile = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes("Files") === true;
-  const takesFile = ({ target }: Event) =>
-    (target as Element).closest?.("#ChatFrame") && root.$isAnswered("on_file_drop");
+  // A picture of the conversation comes as a file, too: each slip of the mouse on it would send it to everybody there.
+  addEventListener("dragstart", ({ dataTransfer }) => dataTransfer?.setData(ownDrag, "1"));
+  const takesFile = ({ target, dataTransfer }: DragEvent) =>
+    !dataTransfer?.types.includes(ownDrag) &&
+    (target as Element).closest?.("#ChatFrame") &&
+    root.$isAnswered("on_file_drop");
   // Of a mere address, such as a file in a folder of the network, a field makes nothing, and the browser a window.
   const hasText = ({ dataTransfer }: DragEvent) =>
     dataTransfer?.types.some((type) => /^text\/(plain|html)$/.test(type));
