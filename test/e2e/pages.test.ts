@@ -313,6 +313,10 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   await openPage(client, "Settings");
   await page.getByRole("button", { name: "Tools" }).click();
   await page.locator("#Kanban-tool").dblclick();
+  // Nothing leads to a service that the server does without.
+  await page.locator("#Forum-tool").waitFor();
+  server.push("ann", CMD.sc_web_services_info, { ForumEnable: false });
+  await page.locator("#Forum-tool").waitFor({ state: "detached" });
 
   // A page that is only read gives way to what was there before it.
   await openPage(client, "Settings");

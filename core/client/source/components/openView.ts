@@ -20,9 +20,10 @@ const placed = { ...panels, ...frames, ...tools };
 const views = { ...placed, ...windows };
 const { left, center, right } = ovConst.containers;
 
-/** Whether there is such a view and the user may open it. */
+/** Whether there is such a view, here and on the server, and the user may open it. */
 export function canOpen(root: RootScope, name: ViewName): boolean {
-  const { rights }: ViewRow = views[name];
+  const { rights, service }: ViewRow = views[name];
+  if (service && !ovConst.pathAliases[service]) return false;
   return root.$isAnswered(`show${name}`) && (rights?.some((right) => ovService.checkRights(right)) ?? true);
 }
 

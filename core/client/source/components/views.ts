@@ -33,6 +33,8 @@ export interface ViewButton {
 export interface ViewRow<V extends ViewName = ViewName> {
   /** Any of them opens it. */
   rights?: readonly number[];
+  /** The service of the server whose page it shows. */
+  service?: "AdminEnable" | "ForumEnable" | "KanbanEnable";
   button?: ViewButton;
   load?: () => Promise<ViewScript<V>>;
   /** Events that load it even before it was ever shown. */
@@ -124,17 +126,20 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
   Admin: {
     button: { in: "dialogs", icon: "gear", label: "Admin" },
     rights: [RS.QWEBAllowAdmin],
+    service: "AdminEnable",
     load: async () => ({ createView: (await import("./serviceFrames/index.ts")).admin }),
   },
   Kanban: {
     button: { in: "dialogs", icon: "tasks", label: "Kanban" },
     rights: [RS.QKanbanAccess],
+    service: "KanbanEnable",
     load: async () => ({ createView: (await import("./serviceFrames/index.ts")).kanban }),
     hears: ["openKanbanUrl"],
   },
   Forum: {
     button: { in: "dialogs", icon: "bookmark", label: 661 },
     rights: [RS.QForumAccess],
+    service: "ForumEnable",
     load: async () => ({ createView: (await import("./serviceFrames/index.ts")).forum }),
     hears: ["openForumUrl"],
   },

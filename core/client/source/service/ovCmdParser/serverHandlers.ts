@@ -171,6 +171,8 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       // File addresses need their part of the path, also from a server that tells only what is special.
       ovConst.pathAliases = { ...ovConst.pathAliases, ...services };
       tellHost(CMD.ce_web_services_info, ovConst.pathAliases);
+      // Before the rights come, there are no buttons for them.
+      if (ovConst.MyRightsSet.length) root.checkAbilityByRights("setRightsDialogs");
     },
     [CMD.sc_server_ports]: (ports) => {
       Object.assign(ovConst.UserInfo, ports);
