@@ -123,6 +123,21 @@ test("an upload whose session ends goes on in the user's next one", async (t) =>
   startUploads({ ...stage, session }, "block").check(path, { owner: "ChatFrame" });
   await done;
   assert.ok(server.hasFile(sha1(big)));
+
+  // Nothing tells the end of a line that the computer was carried away from.
+  t.mock.timers.enable({ apis: ["setInterval", "Date"] });
+  let sid = "before";
+  const held = new Promise<void>((resolve) => {
+    server.disturb("uploading", { late: () => new Promise<void>(() => resolve()) });
+  });
+  const sent = next(CMD.ec_file_upload_complete);
+  const uploads = startUploads({ ...stage, session: () => ({ ...login, keys: { ...keys, sid } }) }, "stream");
+  uploads.check(write("second.bin", Buffer.from("second")), { owner: "ChatFrame" });
+  await held;
+  sid = keys.sid;
+  t.mock.timers.tick(20_000);
+  await sent;
+  t.mock.timers.reset();
   assert.equal(count(CMD.ec_file_upload_error), 0);
 });
 

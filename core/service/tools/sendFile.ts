@@ -23,6 +23,8 @@ export interface SendOptions {
 const busyPause = 500;
 /** How long a lost connection may take to come back, in milliseconds. */
 const patience = 60_000;
+/** A request that has stood still for so long since the user's next login, in milliseconds, lies on a dead line. */
+const deadTime = 15_000;
 
 /**
  * Sends a file to the server's file service. A session may end meanwhile, because the client has lost its server for a
@@ -37,15 +39,28 @@ export async function sendFile(
   for (let login = await restored(session, options.signal); ; ) {
     if (!login) throw new Error("session is not ready");
     const { server, keys } = login;
+    const isNext = (other?: UploadSession) => other?.keys.uin === keys.uin && other.keys.sid !== keys.sid;
+    const dead = new AbortController();
+    let lastProgress = Date.now();
+    const watch = setInterval(() => {
+      if (!isNext(session())) lastProgress = Date.now();
+      else if (Date.now() - lastProgress > deadTime) dead.abort();
+    }, 1000);
+    const onProgress = (done: number): void => {
+      lastProgress = Date.now();
+      options.onProgress(done);
+    };
+    const signal = AbortSignal.any([options.signal, dead.signal]);
     try {
-      await sendTo(uploadUrl(server, keys, file.hash), file, mode, options);
+      await sendTo(uploadUrl(server, keys, file.hash), file, mode, { signal, onProgress });
       return;
     } catch (failure) {
-      if (!isForbidden(failure)) throw failure;
+      if (!isForbidden(failure) && !dead.signal.aborted) throw failure;
       login = await restored(session, options.signal);
-      const isNext = login?.keys.uin === keys.uin && login.keys.sid !== keys.sid;
-      if (!isNext) throw failure;
+      if (!isNext(login)) throw failure;
       info(`[UPLOADING] The session has ended; ${file.path} is sent in the next one`);
+    } finally {
+      clearInterval(watch);
     }
   }
 }
