@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
@@ -33,6 +33,14 @@ test("the files on the server are found by keys, come to the disk, and are asked
   await page.keyboard.press("Enter");
   await area.getByRole("button", { name: "Show in folder" }).waitFor();
   assert.equal(readFileSync(saved, "utf8"), "a plan");
+
+  // After a night the server knows nothing more of this visit.
+  await page.evaluate((code) => window.orvaneHost.send("ce_CMD", [code]), CMD.ce_ftp_quit);
+  rmSync(saved);
+  client.order("dialog", { filePath: saved });
+  await page.locator("#areaFiles").press("Enter");
+  await area.getByRole("button", { name: "Show in folder" }).waitFor();
+  assert.ok(existsSync(saved));
 
   for (const _ of ["Plans", "For everybody"]) await area.getByRole("button", { name: "Back" }).click();
   await area.getByText("Only for me").click();

@@ -9,6 +9,7 @@ import { toast } from "../../ui/overlays.ts";
 import type { Content } from "../../ui/pieces.ts";
 import { text as wording, words } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
+import type { FileArea } from "./fileArea.ts";
 
 /** The file that comes from the server's file area, or the last one that came. */
 interface Download {
@@ -21,12 +22,14 @@ interface Download {
 export class AreaDownload {
   /** Nothing else can be asked of the server meanwhile. */
   isRunning = false;
+  readonly #area: FileArea;
   readonly #changed: () => void;
   readonly #ended: () => void;
   #ray = "";
   #download: Download | undefined;
 
-  constructor(root: RootScope, changed: () => void, ended: () => void) {
+  constructor(root: RootScope, area: FileArea, changed: () => void, ended: () => void) {
+    this.#area = area;
     this.#changed = changed;
     this.#ended = ended;
     root.$on("on_file_download_start", (_event, [ray, kind, path = ""]) => {
@@ -52,10 +55,10 @@ export class AreaDownload {
     this.#changed();
     let isHere = false;
     try {
-      isHere = await askHost(CMD.ce_ftp_download, path, name, size);
+      isHere = await this.#area.ask(() => askHost(CMD.ce_ftp_download, path, name, size));
     } catch (failure) {
-      const { params, message } = failure as HostRefusal;
-      toast(wording("area.broken", String(params[0] ?? message)), "error");
+      const { params: [reason] = [], message } = failure as Partial<HostRefusal>;
+      toast(wording("area.broken", String(reason ?? message)), "error");
     }
     this.isRunning = false;
     if (!isHere) this.#download = undefined;

@@ -50,7 +50,7 @@ export class FileArea {
   /** Shows what is in the folder now. */
   async refresh(): Promise<void> {
     const wish = ++this.#wish;
-    const { place } = this;
+    const { path, place } = this;
     this.problem = "";
     this.isBusy = place !== undefined;
     this.#changed();
@@ -58,7 +58,7 @@ export class FileArea {
     let entries: readonly FtpEntry[] = [];
     let problem = "";
     try {
-      entries = (await this.#list(place)).toSorted(inOrder);
+      entries = (await this.ask(() => askHost(CMD.ce_ftp_list, path))).toSorted(inOrder);
     } catch (failure) {
       const { message, params: [reason] = [] } = failure as Partial<HostRefusal>;
       problem = reason ? `${text("area.failed")}: ${reason}` : (message ?? "");
@@ -66,6 +66,23 @@ export class FileArea {
     if (wish !== this.#wish) return;
     Object.assign(this, { entries, problem, isBusy: false });
     this.#changed();
+  }
+
+  /** Asks for something in the place on view. */
+  async ask<Answer>(question: () => Promise<Answer>): Promise<Answer> {
+    const { place = "public" } = this;
+    if (this.#isInside) {
+      try {
+        return await question();
+      } catch (failure) {
+        // Servers drop visitors who say nothing for long.
+        if ((failure as { code?: number }).code !== CMD.errHost.eFtpNotConnected) throw failure;
+      }
+    }
+    const { Where, Token } = await this.#token(place);
+    await askHost(CMD.ce_ftp_login, Where, Token);
+    this.#isInside = true;
+    return question();
   }
 
   /** The next look begins with a new visit. */
@@ -80,22 +97,6 @@ export class FileArea {
   showOutside(place: Place): void {
     const [code, ...args] = tokenRequest(place);
     this.#root.SendCMDToServer([code, ovConst.SessionID, ...args]);
-  }
-
-  async #list(place: Place): Promise<readonly FtpEntry[]> {
-    const { path } = this;
-    if (this.#isInside) {
-      try {
-        return await askHost(CMD.ce_ftp_list, path);
-      } catch (failure) {
-        // Servers drop visitors who say nothing for long.
-        if ((failure as { code?: number }).code !== CMD.errHost.eFtpNotConnected) throw failure;
-      }
-    }
-    const { Where, Token } = await this.#token(place);
-    await askHost(CMD.ce_ftp_login, Where, Token);
-    this.#isInside = true;
-    return askHost(CMD.ce_ftp_list, path);
   }
 
   async #token(place: Place): Promise<{ Where: string; Token: string }> {

@@ -31,7 +31,7 @@ export function createView(root: RootScope): View<"CommonFiles"> {
   let wanted = "";
   const draw = drawSoon(() => element && render(panel(), element));
   const area = new FileArea(root, draw);
-  const download = new AreaDownload(root, draw, () => {
+  const download = new AreaDownload(root, area, draw, () => {
     // Nobody looks any more, and nothing is under way.
     if (!element) area.leave();
   });
