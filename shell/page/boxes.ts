@@ -46,10 +46,15 @@ export async function showMenu(rows: MenuRow[], x: number, y: number): Promise<n
   const { width, height } = dialog.getBoundingClientRect();
   dialog.style.left = `${Math.max(0, Math.min(x, innerWidth - width))}px`;
   dialog.style.top = `${Math.max(0, Math.min(y, innerHeight - height))}px`;
-  // Another button opens the menu of what lies there.
-  dialog.addEventListener("pointerdown", ({ target, button }) => target === dialog && button && dialog.close());
-  dialog.addEventListener("click", ({ target, clientX, clientY }) => {
-    if (target !== dialog) return;
+  let isLeaving = false;
+  dialog.addEventListener("pointerdown", ({ button, clientX, clientY }) => {
+    const { left, right, top, bottom } = dialog.getBoundingClientRect();
+    isLeaving = clientX < left || clientX > right || clientY < top || clientY > bottom;
+    // Another button opens the menu of what lies there.
+    if (isLeaving && button) dialog.close();
+  });
+  dialog.addEventListener("click", ({ clientX, clientY }) => {
+    if (!isLeaving) return;
     dialog.close();
     // The page knows what to do with a click that has put a menu away.
     const click = new MouseEvent("click", { bubbles: true, detail: 1, clientX, clientY });
