@@ -28,20 +28,18 @@ export function changePassword(root: RootScope): void {
       logInWith(root, password);
       toast(text("profile.passwordChanged"));
     };
-    sayForSure(root, () => {
+    // Not every server answers to the change, but each tells whether a password is right.
+    const check = () => {
       if (isChanged) return;
       const { SessionID, UserInfo } = ovConst;
-      root.SendCMDToServer([CMD.cs_set_account_password, SessionID, before, password, changed]);
-      // Not every server answers to that, but each tells whether a password is right.
-      root.SendCMDToServer([
-        CMD.cs_adm_check_user_pwd,
-        SessionID,
-        UserInfo.UIN,
-        password,
-        ({ Result }) => {
-          if (Result === 0) changed();
-        },
-      ]);
+      const checked = ({ Result }: { Result?: number | undefined }) => void (Result === 0 && changed());
+      root.SendCMDToServer([CMD.cs_adm_check_user_pwd, SessionID, UserInfo.UIN, password, checked]);
+    };
+    sayForSure(root, () => {
+      if (isChanged) return;
+      root.SendCMDToServer([CMD.cs_set_account_password, ovConst.SessionID, before, password, changed]);
+      // The server reads in order: by then it has answered, if it does.
+      root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, check]);
     });
     box.close();
   }
