@@ -34,6 +34,13 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   await write(ann, "For Olena");
   await message(ann, "For Olena").waitFor();
   assert.equal(await title(ann), OLENA);
+  // Enter after a click on a message leads back to the text, and the next one sends it.
+  await input(ann).fill("Once more");
+  await message(ann, "For Olena").click();
+  await ann.page.keyboard.press("Enter");
+  await holds(ann, "Once more");
+  await ann.page.keyboard.press("Enter");
+  await message(ann, "Once more").waitFor();
 
   // Neither does it matter that the answer never comes.
   server.lose(CMD.cs_private_request);

@@ -46,6 +46,7 @@ export function writeOn(conversation: Conversation): void {
     const focused = document.activeElement;
     const isLedByKeys = focused !== clicked && focused !== document.body;
     const isInMenu = clicked !== null && focused?.closest("vaadin-context-menu[opened]");
+    const isBesideAll = focused === document.body && clicked === focused;
     clicked = null;
     // Whoever looks into a menu with the mouse and then writes chooses no entry by that.
     if (isInMenu && isText(event) && textInView()) {
@@ -64,8 +65,13 @@ export function writeOn(conversation: Conversation): void {
     if (!text && !focused.matches("select")) refuseWords(event);
     // Whoever has come with the keys presses what he has come to.
     if (!text || isLedByKeys || ctrlKey || altKey || metaKey) return;
-    // Enter would send the message, and the lists beside it have a use for the blank.
-    if (text === input && (key === "Enter" || !input.value || focused.closest(".ov-long-list, .ov-frames"))) return;
+    // The lists beside the message have a use for the blank.
+    if (text === input && (!input.value || focused.closest(".ov-long-list, .ov-frames"))) return;
+    if (text === input && key === "Enter") {
+      // It may have been meant for something else. Whoever has clicked beside everything before sends with the next one.
+      if (!isBesideAll) return;
+      event.preventDefault();
+    }
     goToText();
     // It writes, and neither presses the same once more nor publishes a notice.
     event.stopImmediatePropagation();
