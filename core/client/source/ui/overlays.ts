@@ -101,7 +101,7 @@ function goOnBelow({ target, clientX, clientY }: MouseEvent): void {
     const click = new MouseEvent("click", { bubbles: true, detail: 1, clientX, clientY });
     if (below?.matches("input, textarea")) (below as HTMLElement).focus();
     const pressed = below?.closest("button, [role=option], .ov-contact");
-    if (pressed?.matches(".ov-item[role=option], .ov-contact, .ov-person-row")) below?.dispatchEvent(click);
+    if (pressed?.matches(".ov-item[role=option], .ov-contact")) below?.dispatchEvent(click);
   });
 }
 globalThis.addEventListener?.("click", goOnBelow);
