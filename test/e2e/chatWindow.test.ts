@@ -294,6 +294,7 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   const row = (at: number, hasText: string) =>
     page.locator(`#dialogsListDialogs [role=option]:nth-child(${at + 1})`, { hasText });
   await row(0, "Second").waitFor();
+  await page.waitForTimeout(400);
   // Whoever sets out right after the rows have moved has seen them where they were.
   const isAsSeen = await page.evaluateHandle(() => {
     const list = document.getElementById("dialogsListDialogs") as HTMLElement;

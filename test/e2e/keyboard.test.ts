@@ -349,6 +349,7 @@ test("a double click closes an open dialog, and opens one that was not", async (
   await message(ann, "One more thing").waitFor();
   await ann.page.mouse.up();
   assert.equal(await title(ann), OLENA);
+  await ann.page.waitForTimeout(1000); // then they have moved
   await open(ann, BORIS);
   await row(ann, OLENA).dblclick();
   assert.equal(await title(ann), OLENA);

@@ -48,8 +48,8 @@ export class DialogList<T extends DialogItem> {
   #wanted = "";
   #active = "";
   readonly #settle = drawCalmly(() => this.#arrange(), 0);
-  /** When the rows were last moved, and how they stood before. */
-  #moved: { time: number; from: readonly T[] } = { time: Number.NEGATIVE_INFINITY, from: [] };
+  /** When the rows were moved of late, and how they stood before. */
+  #moves: readonly { time: number; from: readonly T[] }[] = [];
 
   constructor(options: ListOptions<T>) {
     this.#options = options;
@@ -111,17 +111,23 @@ export class DialogList<T extends DialogItem> {
     // Whoever answers in the open dialog goes to the top with it; others take nobody there who is looking through the list.
     const isAnswer = first?.id === selected && ovService.IM("UID" in first ? first.LastSpeaker : first.Speaker);
     const isSeen = this.#list.isInView(0) || (isAnswer && this.#list.isInView(before));
-    if (before !== 0 && !isAiming()) this.#moved = { time: performance.now(), from: this.#list.items };
+    if (before !== 0 && !isAiming()) {
+      this.#moves = [...this.#unseenMoves(), { time: performance.now(), from: this.#list.items }];
+    }
     this.#list.items = items;
     if (before !== 0 && isSeen) this.#list.toTop();
   }
 
+  #unseenMoves() {
+    return this.#moves.filter(({ time }) => performance.now() - time <= reaction);
+  }
+
   /** A hand that sets out right after the rows have moved is on its way to where it saw them before. */
   #moveBack(): void {
-    const { time, from } = this.#moved;
-    if (performance.now() - time > reaction) return;
-    this.#moved.time = Number.NEGATIVE_INFINITY;
-    this.#list.items = from;
+    const [first] = this.#unseenMoves();
+    this.#moves = [];
+    if (!first) return;
+    this.#list.items = first.from;
     this.draw(this.#state);
   }
 
