@@ -46,16 +46,17 @@ export async function showMenu(rows: MenuRow[], x: number, y: number): Promise<n
   const { width, height } = dialog.getBoundingClientRect();
   dialog.style.left = `${Math.max(0, Math.min(x, innerWidth - width))}px`;
   dialog.style.top = `${Math.max(0, Math.min(y, innerHeight - height))}px`;
-  let isLeaving = false;
-  dialog.addEventListener("pointerdown", ({ button, clientX, clientY }) => {
+  let isBeside = false;
+  dialog.addEventListener("pointerdown", ({ target, button, clientX, clientY }) => {
     const { left, right, top, bottom } = dialog.getBoundingClientRect();
-    isLeaving = clientX < left || clientX > right || clientY < top || clientY > bottom;
+    isBeside = clientX < left || clientX > right || clientY < top || clientY > bottom;
     // Another button opens the menu of what lies there.
-    if (isLeaving && button) dialog.close();
+    if (target === dialog && button) dialog.close();
   });
-  dialog.addEventListener("click", ({ clientX, clientY }) => {
-    if (!isLeaving) return;
+  dialog.addEventListener("click", ({ target, clientX, clientY }) => {
+    if (target !== dialog) return;
     dialog.close();
+    if (!isBeside) return;
     // The page knows what to do with a click that has put a menu away.
     const click = new MouseEvent("click", { bubbles: true, detail: 1, clientX, clientY });
     document.documentElement.dispatchEvent(click);
