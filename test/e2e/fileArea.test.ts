@@ -45,4 +45,9 @@ test("the files on the server are found by keys, come to the disk, and are asked
   for (const _ of ["Plans", "For everybody"]) await area.getByRole("button", { name: "Back" }).click();
   await area.getByText("Only for me").click();
   await area.getByText("own.txt").waitFor();
+  client.order("dialog", { filePath: saved });
+  await area.getByLabel("Find...").fill("own");
+  await page.keyboard.press("Enter");
+  await area.getByRole("button", { name: "Show in folder" }).waitFor();
+  assert.equal(readFileSync(saved, "utf8"), "hers");
 });

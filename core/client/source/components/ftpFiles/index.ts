@@ -49,7 +49,11 @@ export function createView(root: RootScope): View<"CommonFiles"> {
       active = 0;
       draw();
     },
-    keyEvents: { [ovConst.keyCodes.adown]: () => rows.focus() },
+    keyEvents: {
+      [ovConst.keyCodes.adown]: () => rows.focus(),
+      // What was found is drawn first.
+      [ovConst.keyCodes.enter]: () => queueMicrotask(() => wanted && list.items[0] && open(list.items[0])),
+    },
   });
 
   const pathOf = ({ name }: FtpEntry) => (area.path === "/" ? `/${name}` : `${area.path}/${name}`);
