@@ -41,7 +41,7 @@ function search(call: Call): object {
 }
 
 function snippet(message: Message, query: string): { Text: string; Hit: boolean }[] | undefined {
-  const text = message.type === CMD.msgType.REPLY ? previewOf(message) : message.text;
+  const text = plain(message.type === CMD.msgType.REPLY ? previewOf(message) : message.text);
   const at = text.toLowerCase().indexOf(query);
   if (at < 0) return undefined;
   const end = at + query.length;
@@ -51,6 +51,15 @@ function snippet(message: Message, query: string): { Text: string; Hit: boolean 
     { Text: text.slice(at, end), Hit: true },
     { Text: `${text.slice(end, end + AROUND)}${text.length > end + AROUND ? "…" : ""}`, Hit: false },
   ].filter(({ Text }) => Text);
+}
+
+/** A text without its inline markup: every second piece is a mention or the like, which ends with what people read. */
+function plain(text: string): string {
+  const readable = (piece: string) => `${piece.startsWith(">") ? "@" : ""}${piece.split("\u0003").at(-1)}`;
+  return text
+    .split("\u0002")
+    .map((piece, i) => (i % 2 ? readable(piece) : piece))
+    .join("");
 }
 
 export const searchCommands: Commands = {
