@@ -60,7 +60,6 @@ test("a newcomer changes the language, registers, and is logged in; the full log
   await enter(client, "office/ann", "");
   await page.locator("#passwordField[data-wrong]").waitFor();
   await page.getByRole("tab", { name: "Registration" }).click();
-  await page.locator("#regLoginField input").focus();
   await page.keyboard.type("Ni<n>a");
   await page.keyboard.press("Tab");
   await page.keyboard.type("hush-");

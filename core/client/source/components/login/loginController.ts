@@ -124,6 +124,11 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
       if (typed) state.keyboard = keyboardOf(typed) ?? state.keyboard;
       draw();
     },
+    choosePage(page: LoginState["page"]): void {
+      actions.change({ page });
+      // Whoever goes through the tabs with the keys stays there.
+      if (!document.activeElement?.matches(":focus-visible")) focusField();
+    },
     async submit(): Promise<void> {
       if (isSubmitting) return;
       isSubmitting = true;

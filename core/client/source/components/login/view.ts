@@ -28,6 +28,7 @@ export type LoginField = "login" | "password" | "regLogin" | "regPassword" | "re
 
 interface LoginActions {
   change(part: Partial<LoginState>): void;
+  choosePage(page: LoginState["page"]): void;
   submit(): void;
   key(field: LoginField, event: KeyboardEvent): void;
   chooseServer(id: string): void;
@@ -50,7 +51,7 @@ export function drawLogin(host: HTMLElement, state: LoginState, actions: LoginAc
         <img class="ov-login-logo" src="modules/images/logo.svg" alt="" />
         <h1>Orvane</h1>
         ${tabs([ovService.Lang(5), ovService.Lang(55)], registering ? 1 : 0, (index) =>
-          actions.change({ page: index === 1 ? "register" : "enter" }),
+          actions.choosePage(index === 1 ? "register" : "enter"),
         )}
         <div class="ov-form">
           ${registering ? registerFields(state, actions) : enterFields(state, actions)}
