@@ -43,6 +43,8 @@ test("the files on the server are found by keys, come to the disk, and are asked
   assert.ok(existsSync(saved));
 
   for (const _ of ["Plans", "For everybody"]) await area.getByRole("button", { name: "Back" }).click();
+  await area.getByRole("button", { name: "Open in file manager" }).first().dblclick();
+  await client.called("shell.openExternal");
   await area.getByText("Only for me").click();
   await area.getByText("own.txt").waitFor();
   client.order("dialog", { filePath: saved });
@@ -50,4 +52,5 @@ test("the files on the server are found by keys, come to the disk, and are asked
   await page.keyboard.press("Enter");
   await area.getByRole("button", { name: "Show in folder" }).waitFor();
   assert.equal(readFileSync(saved, "utf8"), "hers");
+  assert.equal(client.calls.filter(({ call }) => call === "shell.openExternal").length, 1);
 });

@@ -110,7 +110,11 @@ export function createView(root: RootScope): View<"CommonFiles"> {
           <button type="button" class="ov-area-row" @click=${() => enter(row.place)}>
             ${icon(row.icon)}<span class="ov-cut">${text(row.label)}</span>
           </button>
-          ${toolButton({ icon: "external-link", label: ovService.Lang(705), run: () => area.showOutside(row.place) })}
+          ${toolButton({
+            icon: "external-link",
+            label: ovService.Lang(705),
+            run: ({ detail }) => detail < 2 && area.showOutside(row.place),
+          })}
         </div>`,
       )}
     </div>`;
