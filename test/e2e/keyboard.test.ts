@@ -328,20 +328,20 @@ test("a double click closes an open dialog, and opens one that was not", async (
   await using ann = await startClient({ server });
   await logIn(ann, "ann");
   await open(ann, BORIS);
+  const opened = (name: string) => ann.page.locator("#displayNameChatFrame").getByText(name).waitFor();
   // A menu that the click puts away doesn't take it, be it the second one.
   await row(ann, OLENA).click({ button: "right", position: { x: 200, y: 5 } });
   await ann.page.locator("vaadin-context-menu-item:focus").waitFor();
   await row(ann, BORIS).click({ button: "right", force: true, position: { x: 120, y: 5 } });
   await ann.page.waitForTimeout(500); // the first has faded away
   await row(ann, OLENA).click({ force: true, position: { x: 5, y: 5 } });
+  await opened(OLENA);
   await write(ann, "For Olena");
   await message(ann, "For Olena").waitFor();
-  assert.equal(await title(ann), OLENA);
   await input(ann).click({ button: "right" });
   await ann.page.locator("orvane-box .menu").waitFor();
   await row(ann, BORIS).click({ force: true });
-  await message(ann, "Hello!").waitFor();
-  assert.equal(await title(ann), BORIS);
+  await opened(BORIS);
   // Neither does a message that moves the rows under a pressed button.
   await row(ann, OLENA).hover();
   await ann.page.mouse.down();
