@@ -322,6 +322,23 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   assert.equal(listed(server, "boris"), false);
 });
 
+test("whoever has not noticed that the board has come up writes to his partner", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await ann.page.evaluate(() => {
+    dispatchEvent(new PointerEvent("pointerdown")); // the hand is no longer about to write
+    ovComponents.root.$broadcast("receiveBBS");
+  });
+  await ann.page.locator("#newNotice").waitFor();
+  await ann.page.waitForTimeout(1500);
+  await ann.page.keyboard.type("Fine, thanks");
+  await holds(ann, "Fine, thanks");
+  assert.equal(await title(ann), BORIS);
+});
+
 test("a double click closes an open dialog, and opens one that was not", async () => {
   await using server = await startServer();
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");

@@ -182,23 +182,23 @@ function surprise(root: RootScope, open: () => void, otherwise?: () => void): vo
   const before = root.GetChatTypeID();
   // Pages with a row in the list, such as the one for a broadcast, have their name there.
   const isThere = () => isInView(root, before) || before.startsWith(`${root.visibleFrame()}-`);
-  if (!isPresent() || !isThere()) {
-    open();
-    return;
+  if (isPresent() && isThere()) {
+    const focused = document.activeElement as HTMLElement | null;
+    goBack = () => {
+      root.$broadcast("selectDialog", [before]);
+      focused?.focus({ preventScroll: true });
+      otherwise?.();
+    };
   }
-  const focused = document.activeElement as HTMLElement | null;
-  goBack = () => {
-    root.$broadcast("selectDialog", [before]);
-    focused?.focus({ preventScroll: true });
-    otherwise?.();
-  };
   open();
   const notice = () => {
     goBack = undefined;
     seeAgain(root);
   };
+  if (!goBack) return;
   if (isThere()) notice();
-  else setTimeout(notice, noticing);
+  // Of a page, such as the board, nobody wants anything with a letter before he has clicked there.
+  else setTimeout(() => root.visibleFrame() === "ChatFrame" && notice(), noticing);
 }
 
 /** A capital, a sign with an accent or another language begins with such a key. */
@@ -207,7 +207,8 @@ watch("keydown", (event) => {
   const go = goBack;
   if (!go || preparing.test(event.key)) return;
   goBack = undefined;
-  if (isText(event) || isPaste(event)) go();
+  // No text begins with a blank, which scrolls a page.
+  if ((isText(event) && event.key !== " ") || isPaste(event)) go();
 });
 // With a click, as with any other key, he chooses where he goes on.
 watch("pointerdown", () => {
