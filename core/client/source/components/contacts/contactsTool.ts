@@ -98,9 +98,10 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
   const rename = drawCalmly(() => newest && tool.load(newest));
   // After a login the list may be there before the new names.
   root.$on("setAllUsersInfo", (_event, [users]) => {
+    if (!place || !newest) return;
     const names = new Map(users.map(({ UIN, DisplayName }) => [UIN, DisplayName]));
     const isRenamed = ({ UIN = -1, DisplayName }: ContactRecord) => (names.get(UIN) ?? DisplayName) !== DisplayName;
-    if (place && newest?.some(isRenamed)) rename();
+    if (newest.some(isRenamed)) rename();
   });
   root.$on("contactSumsCame", () => {
     const before = sum;
