@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { createDecipheriv, createHash } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import { test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import type { QrLogin } from "../../core/client/modules/cmd/channelRecords.ts";
 import type { HostCommand, HostMessage } from "../../core/client/modules/cmd/channels.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
@@ -244,6 +245,18 @@ test("a colleague's signal brings the window forward, but not what its user is t
   await holds(client, "For you");
   assert.equal(await messages(client).filter({ hasText: "hunter2" }).count(), 0);
 
+  // Whoever pauses may still believe to write there: nothing is sent before he presses Enter once more.
+  server.say("boris", "ann", "", CMD.msgType.BEEP);
+  await client.called("window.setAlwaysOnTop", 4);
+  await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
+  await client.page.evaluate(() => dispatchEvent(new Event("focus")));
+  await wait(1200);
+  await client.page.keyboard.type(", too\n");
+  await client.page.getByText("Press Enter again").waitFor();
+  await holds(client, "For you, too");
+  await client.page.keyboard.press("Enter");
+  await messages(client).filter({ hasText: "For you, too" }).waitFor();
+
   // Nor does it go to a page of the server's. Whoever writes there himself, and then to a colleague, is heard.
   await client.page.evaluate(() => {
     document.body.append(Object.assign(document.createElement("iframe"), { id: "board", srcdoc: "<input>" }));
@@ -255,14 +268,14 @@ test("a colleague's signal brings the window forward, but not what its user is t
     await client.page.evaluate((isHere) => (document.hasFocus = () => isHere), isHere);
     client.order("focus", false);
     server.say("boris", "ann", "", CMD.msgType.BEEP);
-    await client.called("window.setAlwaysOnTop", 2 * (round + 2));
+    await client.called("window.setAlwaysOnTop", 2 * (round + 3));
     await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
     await client.page.keyboard.type("hunter2");
     assert.equal(await comment.inputValue(), isHere ? "hunter2" : "");
   }
   await input(client).click();
   await client.page.keyboard.type("!");
-  await holds(client, "For you!");
+  await holds(client, "!");
   await client.page.evaluate(() => document.getElementById("board")?.remove());
 
   // A text that was marked before can still be copied after a look into another program.

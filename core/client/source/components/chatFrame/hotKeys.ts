@@ -1,12 +1,15 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { HotkeyBinding } from "../../../modules/ovtools/ovService/hotkeyManager.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { isMeantHere } from "../../service/comeForward.ts";
 import { attachActions, dialogActions, headButtons, inputButtons } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { lastOwnText, mayEdit } from "../../service/ovMessageRender/drawnMessages.ts";
 import type { Action, ContributionPoint } from "../../ui/contributions.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
+import { toast } from "../../ui/overlays.ts";
+import { text } from "../../ui/texts.ts";
 import { awaitWindow, isTypingAhead } from "../../ui/typedAhead.ts";
 import { changeLayout } from "./keyboardLayouts.ts";
 import type { Conversation } from "./openDialog.ts";
@@ -83,7 +86,9 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
 
   /** Held down, the key answered a question, or closed a window, that lay over the input. */
   function sendOnce({ repeat }: KeyboardEvent): void {
-    if (!repeat) send();
+    if (repeat) return;
+    if (isMeantHere(input.value)) send();
+    else toast(text("send.again"));
   }
 
   const inInput: HotkeyBinding[] = [
