@@ -150,6 +150,10 @@ const settleTime = 200;
 
 function notifications(): Pick<PageSide, "notify" | "withdraw"> {
   const wanted = new Map<number, Notification | undefined>();
+  // Without the page, nobody could withdraw them, and a click would open a window of the browser.
+  addEventListener("pagehide", () => {
+    for (const notification of wanted.values()) notification?.close();
+  });
   return {
     notify: async (id, title, options) => {
       wanted.set(id, undefined);
