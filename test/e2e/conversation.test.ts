@@ -202,6 +202,19 @@ test("older messages come in above what is read, each once", async () => {
   assert.deepEqual(await place(), aimed);
   await page.evaluate((hand) => clearInterval(hand), hand);
   await page.waitForFunction(atEnd);
+  const entry = page.getByRole("menuitem", { name: "Mention" });
+  server.say("ann", "boris", "Soon");
+  server.say("boris", "ann", "Then I wait");
+  await message(ann, "Then I wait").waitFor();
+  await page.waitForFunction(atEnd);
+  await page.locator("._messageUserName:visible").last().click();
+  await page.mouse.move(0, 0);
+  const shown = await entry.boundingBox();
+  server.say("boris", "ann", "Where?");
+  await message(ann, "Where?").waitFor();
+  await page.waitForFunction(atEnd);
+  assert.deepEqual(await entry.boundingBox(), shown);
+  await page.keyboard.press("Escape");
   // Whoever turns back is not thrown to the end by what comes in just then.
   await page.locator(".ov-frame:not([data-away])").hover();
   const talk = server.flood("boris", "ann", 30, 12);

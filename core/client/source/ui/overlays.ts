@@ -70,23 +70,29 @@ export function openMenu(
     wasOpen ||= event.detail.value;
     if (event.detail.value || !wasOpen) return;
     releaseKeys();
-    setTimeout(() => {
-      menu.listenOn = menu; // else the place keeps the menu in memory
-      menu.remove();
-    }, 300); // the closing is still being drawn
+    setTimeout(() => menu.remove(), 300); // the closing is still being drawn
     // The menu itself gives the focus back to its button, where the next blank would open it again.
     if (closed) setTimeout(() => isTypingAhead() || closed());
   });
   document.body.append(menu);
+  const { x, y } = place instanceof Element ? place.getBoundingClientRect() : place;
   if (place instanceof Element) {
-    menu.listenOn = place as HTMLElement;
+    menu.listenOn = standIn(place);
+    menu.append(menu.listenOn);
     menu.position = "bottom-start"; // or above it, where there is more room
   }
-  const { x, y } = place instanceof Element ? place.getBoundingClientRect() : place;
   const detail = { x: Math.max(x, 1), y: Math.max(y, 1) }; // 0 counts as no place
   menu.listenOn.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
   closeOpened = () => menu.close();
   return closeOpened;
+}
+
+/** A menu that is tied to the place itself moves with it under the mouse, as when a message comes. */
+function standIn(place: Element): HTMLElement {
+  const { left, top, width, height } = place.getBoundingClientRect();
+  const element = document.createElement("div");
+  element.style.cssText = `position: fixed; pointer-events: none; left: ${left}px; top: ${top}px; width: ${width}px; height: ${height}px`;
+  return element;
 }
 
 /**
