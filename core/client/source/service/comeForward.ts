@@ -1,5 +1,7 @@
 import { CMD } from "../../modules/cmd/cmd.ts";
 import { tellHost } from "../../modules/ovtools/other/askHost.ts";
+import { toast } from "../ui/overlays.ts";
+import { text } from "../ui/texts.ts";
 
 /** A busy computer takes so long to bring the window forward, in milliseconds. */
 const longestWay = 5000;
@@ -18,6 +20,7 @@ export function comeForward(stay = false, isBroadcast = false): void {
 
 globalThis.addEventListener?.("focus", ({ timeStamp }) => {
   isUnasked = timeStamp - lastCall < longestWay;
+  doubted = undefined;
   lastCall = Number.NEGATIVE_INFINITY;
 });
 const takeMouse = () => {
@@ -25,13 +28,15 @@ const takeMouse = () => {
 };
 globalThis.addEventListener?.("pointerdown", takeMouse, { capture: true });
 
-/**
- * Whether Enter may send the text. Where the window has come forward by itself, it may be an answer, or a password, for the
- * program in which its user believes to write: he presses the key once more.
- */
+/** What the keys do may be meant for the program beside the window. */
+export const isInDoubt = (): boolean => isUnasked;
+
+/** Whether Enter may send the text. In doubt, as it may be a command or a password, its user presses the key once more. */
 export function isMeantHere(written: string): boolean {
-  if (isUnasked && written.trim() && written !== doubted) {
+  if (!isUnasked || !written.trim()) return true;
+  if (written !== doubted) {
     doubted = written;
+    toast(text("send.again"));
     return false;
   }
   isUnasked = false;

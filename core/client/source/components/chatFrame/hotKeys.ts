@@ -8,8 +8,6 @@ import { ovConst } from "../../service/ovConst.ts";
 import { lastOwnText, mayEdit } from "../../service/ovMessageRender/drawnMessages.ts";
 import type { Action, ContributionPoint } from "../../ui/contributions.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
-import { toast } from "../../ui/overlays.ts";
-import { text } from "../../ui/texts.ts";
 import { awaitWindow, isTypingAhead } from "../../ui/typedAhead.ts";
 import { changeLayout } from "./keyboardLayouts.ts";
 import type { Conversation } from "./openDialog.ts";
@@ -86,9 +84,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
 
   /** Held down, the key answered a question, or closed a window, that lay over the input. */
   function sendOnce({ repeat }: KeyboardEvent): void {
-    if (repeat) return;
-    if (isMeantHere(input.value)) send();
-    else toast(text("send.again"));
+    if (!repeat && isMeantHere(input.value)) send();
   }
 
   const inInput: HotkeyBinding[] = [
