@@ -41,6 +41,9 @@ test("an answer quotes what was said, and when, wherever its reader is", () => {
   assert.deepEqual(quote({ Msg: answer, MsgType: REPLY }), { UIN: 2, Msg: "Six", Idx: 7, MsgType: TEXT, dtUTC });
   const inConference = quote({ Msg: answer, MsgType: REPLY, dtUTC }, true);
   assert.deepEqual(inConference, { UIN: 2, Msg: answer, Idx: 7, MsgType: REPLY, dtUTC });
+  let last = { ...message, dtUTC, UID: 3, Msg: "?", MsgType: TEXT } as ChatMessageRecord;
+  for (let answers = 0; answers < 20; answers++) last = { ...last, ...replyTo(last, "Six") };
+  assert.ok(last.Msg.length < 1000, `${last.Msg.length} characters`);
 
   const Original = { MsgType: IMAGE_NEW, Msg: "{}", Idx: 3 };
   const forward = JSON.stringify({ Schema: 1, AuthorUIN: 5, SourcePlace: 1, SourceID: 5, Original });

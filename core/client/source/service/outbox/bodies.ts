@@ -56,9 +56,12 @@ function quote(message: ChatMessageRecord): object {
     return { UIN: AuthorUIN, Msg: Original.Msg, Idx, MsgType: Original.MsgType, dtUTC };
   }
   const UIN = authorOf(message);
-  // In a private dialog an answer is quoted without what it answers itself.
-  const answer = MsgType === REPLY && !isConference ? readReply(Msg)?.Reply : undefined;
-  return answer ? { UIN, Msg: answer.Msg, Idx, MsgType: TEXT, dtUTC } : { UIN, Msg, Idx, MsgType, dtUTC };
+  const answer = MsgType === REPLY ? readReply(Msg) : null;
+  // In a conference an answer is quoted with what it answers, but no further back: each would be twice as long as the last.
+  const isWhole = isConference && answer?.Original?.MsgType !== REPLY;
+  return answer?.Reply && !isWhole
+    ? { UIN, Msg: answer.Reply.Msg, Idx, MsgType: TEXT, dtUTC }
+    : { UIN, Msg, Idx, MsgType, dtUTC };
 }
 
 /** The index of a message where its author wrote it. */
