@@ -62,7 +62,23 @@ const comesForward = "orvane: the window comes forward";
 /** A page that takes longer to answer, in milliseconds, is not waited for: somebody may be calling. */
 const longestWait = 2000;
 
+declare global {
+  interface Screen {
+    /** There is another one. */
+    readonly isExtended: boolean;
+  }
+}
+
+/** The window stood in view beside the program in use: nothing shows its user that he writes in here now. */
+let comesBeside = false;
+/** Nor has he turned to it since. */
+let isInDoubt = false;
+
 export async function passOverTyping(): Promise<void> {
+  const { isExtended, availWidth, availHeight } = screen;
+  // On a single screen a large one hides what was in use.
+  const isLarge = !isExtended && outerWidth * outerHeight > 0.6 * availWidth * availHeight;
+  comesBeside = document.visibilityState === "visible" && !isLarge;
   // Whoever writes in a page within this one is here already. The host doesn't know.
   if (!document.hasFocus()) await expectForeignKeys();
 }
@@ -91,16 +107,35 @@ function keepForeignKeysOut(): void {
     event.stopImmediatePropagation();
   };
   for (const event of ["keydown", "beforeinput"]) addEventListener(event, passOver, { capture: true });
+  addEventListener("keydown", holdEnter, { capture: true });
   addEventListener("focus", ({ timeStamp }) => {
-    if (timeStamp - lastCall < longestWay) lastForeignKey = timeStamp;
+    const isCalled = timeStamp - lastCall < longestWay;
+    if (isCalled) lastForeignKey = timeStamp;
+    isInDoubt = isCalled && comesBeside;
     // The next time, its user has chosen it.
     lastCall = Number.NEGATIVE_INFINITY;
   });
   const takeMouse = () => {
     lastCall = Number.NEGATIVE_INFINITY;
     lastForeignKey = lastCall;
+    isInDoubt = false;
   };
   addEventListener("pointerdown", takeMouse, { capture: true });
+}
+
+let lastKey = "";
+
+/** A command, or a password, that is meant for the program beside the window is sent to nobody. */
+function holdEnter(event: KeyboardEvent): void {
+  const { key, isComposing } = event;
+  // Whoever uses no mouse turns to the window so. After a letter, it completes a command.
+  if (key === "Tab" && lastKey.length !== 1) isInDoubt = false;
+  lastKey = key;
+  if (!isInDoubt || key !== "Enter" || isComposing) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  // The client tells why.
+  dispatchEvent(new Event("enterheld"));
 }
 
 function watchWindow(tell: Tell): void {

@@ -245,16 +245,17 @@ test("a colleague's signal brings the window forward, but not what its user is t
   await holds(client, "For you");
   assert.equal(await messages(client).filter({ hasText: "hunter2" }).count(), 0);
 
-  // Whoever pauses may still believe to write there: nothing is sent before he presses Enter once more.
+  // Whoever pauses may still believe to write there: before he turns to the window, nothing is sent.
+  await client.page.evaluate(() => Object.defineProperty(screen, "isExtended", { value: true }));
   server.say("boris", "ann", "", CMD.msgType.BEEP);
   await client.called("window.setAlwaysOnTop", 4);
   await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
   await client.page.evaluate(() => dispatchEvent(new Event("focus")));
   await wait(1200);
-  await client.page.keyboard.type(", too\n");
-  await client.page.getByText("Press Enter again").waitFor();
+  await client.page.keyboard.type(", too\n\n");
+  await client.page.getByText("has come forward by itself").waitFor();
   await holds(client, "For you, too");
-  await client.page.keyboard.press("Enter");
+  for (const key of ["Tab", "Enter"]) await client.page.keyboard.press(key);
   await messages(client).filter({ hasText: "For you, too" }).waitFor();
 
   // Nor does it go to a page of the server's. Whoever writes there himself, and then to a colleague, is heard.

@@ -4,7 +4,6 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { drawPlainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isMeantHere } from "../../service/comeForward.ts";
 import { KeptText } from "../../service/keptText.ts";
 import { withReturns } from "../../service/outbox/bodies.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -149,9 +148,8 @@ export function createView(root: RootScope): View<"BBS"> {
   function form(): TemplateResult {
     const keys = (event: KeyboardEvent) => {
       const isPlain = !(event.shiftKey || event.ctrlKey || event.altKey || event.isComposing);
-      if (event.key === "Enter" && isPlain) {
-        if (isMeantHere(draft.text)) publish();
-      } else if (event.key === "Escape") close();
+      if (event.key === "Enter" && isPlain) publish();
+      else if (event.key === "Escape") close();
       else return;
       event.preventDefault();
       event.stopPropagation();

@@ -8,12 +8,11 @@ import { CallStates, noConnection } from "../../../modules/ovtools/media/callSta
 import { MediaCall } from "../../../modules/ovtools/media/mediaCall.ts";
 import { stopTracks } from "../../../modules/ovtools/media/mediaPieces.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
-import { askHost } from "../../../modules/ovtools/other/askHost.ts";
+import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readMediaCall } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { JoinReply } from "../../../modules/ovtools/ovService/base/addresses.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { comeForward } from "../../service/comeForward.ts";
 import { isPlaceNeeded } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { sayForSure } from "../../service/sayForSure.ts";
@@ -206,7 +205,7 @@ export function createCalls(root: RootScope): CallUnit {
     ring(incoming, "Receive");
     // The caller gives up before. If nobody hears of it, it must not ring on.
     wait(incoming, patience.confirmation + patience.answer, () => end("elsewhere"));
-    comeForward();
+    tellHost(CMD.ce_show_on_top);
     const take = (type: number, id: string, icon: string, label: string) =>
       ({
         id,

@@ -4,7 +4,6 @@ import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isInDoubt } from "../../service/comeForward.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { ask } from "../../ui/overlays.ts";
 import { isText } from "../../ui/passTyping.ts";
@@ -69,7 +68,7 @@ export function filePreview(files: readonly string[], folders = 0, wording = sen
 function confirmSending(wording: Wording, message: ReturnType<typeof html>): Promise<boolean> {
   // What was dropped comes from a window that lies in front.
   tellHost(CMD.ce_show_on_top, false, false, true);
-  return ask({ ...wording, message, cancel: words.cancel, insist: isInDoubt() });
+  return ask({ ...wording, message, cancel: words.cancel });
 }
 
 /** The browser gives a picture that was copied as such, and not as a file, the same name each time. */

@@ -1,7 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { HotkeyBinding } from "../../../modules/ovtools/ovService/hotkeyManager.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isMeantHere } from "../../service/comeForward.ts";
 import { attachActions, dialogActions, headButtons, inputButtons } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -84,7 +83,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
 
   /** Held down, the key answered a question, or closed a window, that lay over the input. */
   function sendOnce({ repeat }: KeyboardEvent): void {
-    if (!repeat && isMeantHere(input.value)) send();
+    if (!repeat) send();
   }
 
   const inInput: HotkeyBinding[] = [

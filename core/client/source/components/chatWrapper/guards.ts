@@ -3,6 +3,8 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { markedText } from "../../ui/markedText.ts";
+import { newsTime, toast } from "../../ui/overlays.ts";
+import { text } from "../../ui/texts.ts";
 
 /** Marks what is dragged from the page itself. */
 const ownDrag = "application/x-orvane-page";
@@ -52,6 +54,11 @@ export function guardClipboard(): void {
       console.warn("Copying text was disabled by rights set");
     });
   }
+}
+
+/** The shell keeps Enter from a window that has come forward by itself, beside the program in which its user writes. */
+export function explainHeldEnter(): void {
+  addEventListener("enterheld", () => toast(text("enter.held"), "info", newsTime));
 }
 
 /** On the white of a mail nobody could read the letters of the dark theme: only the text is copied there. */

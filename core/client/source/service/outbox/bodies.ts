@@ -57,7 +57,7 @@ function quote(message: ChatMessageRecord): object {
   }
   const UIN = authorOf(message);
   const answer = MsgType === REPLY ? readReply(Msg) : null;
-  // In a conference an answer is quoted with what it answers, but no further back: each would be twice as long as the last.
+  // In a conference, other clients may show what the quoted answer answers. Further back, each would be twice as long as the last.
   const isWhole = isConference && answer?.Original?.MsgType !== REPLY;
   return answer?.Reply && !isWhole
     ? { UIN, Msg: answer.Reply.Msg, Idx, MsgType: TEXT, dtUTC }

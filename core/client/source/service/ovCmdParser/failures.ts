@@ -1,7 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { comeForward } from "../comeForward.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import type { HostHandlers, HubContext, ServerHandlers } from "./hub.ts";
@@ -100,7 +99,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     }
     const show = (then: () => void) => {
       // Whoever has hidden the window would go on believing that he is there for his colleagues.
-      if (isTheEnd && !ovConst.mainWindowSate.visible) comeForward();
+      if (isTheEnd && !ovConst.mainWindowSate.visible) tellHost(CMD.ce_show_on_top);
       const closed = () => {
         root.$broadcast("hidelockInterface", ["all"]);
         act();

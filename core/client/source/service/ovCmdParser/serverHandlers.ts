@@ -4,7 +4,6 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { EventArgs, EventName } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { unknownName } from "../../ui/unknownName.ts";
-import { comeForward } from "../comeForward.ts";
 import { openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { answeredBy, type ServerMessages } from "../serverMessages/index.ts";
@@ -192,7 +191,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
         },
       ]),
     [CMD.sc_set_remote_client_current_place_id]: ({ Show, Place, ID }) => {
-      if (Show) comeForward();
+      if (Show) tellHost(CMD.ce_show_on_top);
       const refuse = () => console.warn(`The place ${Place} is not opened: the user is writing`);
       openUnasked(root, () => places[Place]?.(ID), refuse);
     },
@@ -214,7 +213,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       if (!broadcasts.length) return;
       send("onReceiveBroadcast", [broadcasts]);
       // The window stays on top, and open, until the broadcast is closed. Without its page nobody could do that.
-      if (root.$isAnswered("onReceiveBroadcast")) comeForward(true, true);
+      if (root.$isAnswered("onReceiveBroadcast")) tellHost(CMD.ce_show_on_top, true, true);
       else console.warn("A broadcast came that this client can't show");
     },
     [CMD.sc_close_broadcast_window]: () => send("closeReceiveBroadcast"),

@@ -13,7 +13,6 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { shortened } from "../../ui/markup.ts";
 import { toast } from "../../ui/overlays.ts";
-import { comeForward } from "../comeForward.ts";
 import { isLookingAt, openUnasked } from "../looking.ts";
 import { type MessageFrame, OvFramesList } from "../ovFramesList.ts";
 import { changeReactions, deletedMessage, editMessage } from "./changes.ts";
@@ -168,7 +167,7 @@ export class OvMessageRender {
     const open = () => void this.#root.$broadcast(isPrivate ? "OpenPrivate" : "OpenConf", [ID]);
     // Nothing in the lists tells of it.
     openUnasked(this.#root, open, () => toast(shortened(paragraphs(Text), 200)));
-    if (StayOnTop) comeForward();
+    if (StayOnTop) tellHost(CMD.ce_show_on_top);
   }
 
   #addLocal(notice: Notice): void {

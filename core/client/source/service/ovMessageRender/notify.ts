@@ -1,12 +1,10 @@
 /** Sound, system notification and the window in front: how the user hears of a message. */
-
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { announce } from "../../ui/announce.ts";
 import { Markup } from "../../ui/markup.ts";
-import { comeForward } from "../comeForward.ts";
 import { isInFront, openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 
@@ -52,5 +50,5 @@ export function popUp(root: RootScope, dialog: string, isConference: boolean): v
   const { EventsPopupOnChannelMessage, EventsPopupOnPrivateMessage } = ovConst.ClientSettings;
   if (Number(isConference ? EventsPopupOnChannelMessage : EventsPopupOnPrivateMessage) !== 1) return;
   openUnasked(root, () => void root.$broadcast("selectDialog", [dialog]));
-  comeForward();
+  tellHost(CMD.ce_show_on_top);
 }

@@ -1,6 +1,6 @@
 /** What messages do beside being drawn, or in place of it. */
-
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readConfCreated, readConfTurnOut, readRedirect } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import {
@@ -10,7 +10,6 @@ import {
 } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { TypesOf } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { comeForward } from "../comeForward.ts";
 import { openUnasked } from "../looking.ts";
 import { notify } from "./notify.ts";
 
@@ -22,7 +21,7 @@ const beep: Signal = (root, message) => {
   const uin = authorOf(message);
   if (message.History || ovService.IM(uin)) return;
   root.$broadcast("playSound", ["BEEP"]);
-  comeForward();
+  tellHost(CMD.ce_show_on_top);
   openUnasked(root, () => void root.$broadcast("OpenPrivate", [uin]));
 };
 
