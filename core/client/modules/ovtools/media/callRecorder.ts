@@ -69,7 +69,9 @@ export function recordOwnVoice(stream: MediaStream, MID: string): RunningRecordi
     const mimeType = recordable("audio/webm;codecs=opus", "audio/webm");
     const time = new Date(Date.now() - ovConst.serverClock.offsetMs);
     const stamp = ovService.formatDate(time, "yyyymmddhhnnsszzz", true);
-    stop = recordToFile(new MediaRecorder(voice, mimeType ? { mimeType } : {}), {
+    // One voice needs no more, and each call leaves such a file.
+    const options = { audioBitsPerSecond: 32_000, ...(mimeType && { mimeType }) };
+    stop = recordToFile(new MediaRecorder(voice, options), {
       name: `${MID}_${ovConst.UserInfo.UIN}-${stamp}.webm`,
       kind: "audio",
       folder: ovConst.ClientSettings.RecordMediaCallsDir,
