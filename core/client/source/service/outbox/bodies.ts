@@ -51,17 +51,14 @@ function quote(message: ChatMessageRecord): object {
   // The time of a private message is kept as local time alone.
   const dtUTC = isConference ? message.dtUTC : ovService.utcTime(message.dt, true);
   const forwarded = MsgType === FORWARD ? ovService.parseForwardContainer(Msg) : null;
-  if (forwarded) {
-    const { AuthorUIN, Original } = forwarded;
-    return { UIN: AuthorUIN, Msg: Original.Msg, Idx, MsgType: Original.MsgType, dtUTC };
-  }
-  const UIN = authorOf(message);
-  const answer = MsgType === REPLY ? readReply(Msg) : null;
+  const said = forwarded
+    ? { ...forwarded.Original, UIN: forwarded.AuthorUIN }
+    : { Msg, MsgType, UIN: authorOf(message) };
+  const answer = said.MsgType === REPLY ? readReply(said.Msg) : null;
   // In a conference, other clients may show what the quoted answer answers. Further back, each would be twice as long as the last.
-  const isWhole = isConference && answer?.Original?.MsgType !== REPLY;
-  return answer?.Reply && !isWhole
-    ? { UIN, Msg: answer.Reply.Msg, Idx, MsgType: TEXT, dtUTC }
-    : { UIN, Msg, Idx, MsgType, dtUTC };
+  const isWhole = (isConference || forwarded) && answer?.Original?.MsgType !== REPLY;
+  const words = isWhole ? undefined : answer?.Reply?.Msg;
+  return { UIN: said.UIN, Msg: words ?? said.Msg, Idx, MsgType: words === undefined ? said.MsgType : TEXT, dtUTC };
 }
 
 /** The index of a message where its author wrote it. */
