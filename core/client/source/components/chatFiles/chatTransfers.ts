@@ -112,7 +112,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     if (isAsked) {
       if (!("road" in chosen)) chosen = await collectPlaces(root, chosen.places, new AbortController().signal);
       const names = chosen.files.map(({ Name }) => Name);
-      if (!(await filePreview(names, chosen.folders.length))) return;
+      if (!(await filePreview(names, { folders: chosen.folders.length }))) return;
     }
     void sendTogether(chosen, targetOf(dialog));
   }
@@ -121,11 +121,9 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   async function paste(files: File[], caption: string, dialog: string, insert: (text: string) => void): Promise<void> {
     const [first] = files;
     const isPicture = files.length === 1 && first !== undefined && pictures.includes(first.type || "-");
-    if (isPicture && first.size < largestPicture) {
-      await sendPicture(first, caption, dialog, insert);
-    } else if (await filePreview(files.map(({ name }) => name))) {
-      send(files, msgType.FILE_NEW, dialog, "n_file_ctrlc");
-    }
+    if (isPicture && first.size < largestPicture) return sendPicture(first, caption, dialog, insert);
+    const names = files.map(({ name }) => name);
+    if (await filePreview(names, { write: insert })) send(files, msgType.FILE_NEW, dialog, "n_file_ctrlc");
   }
 
   async function sendPicture(

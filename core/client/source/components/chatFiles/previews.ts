@@ -18,16 +18,10 @@ interface Wording {
 }
 const sending = (title: 649 | 710): Wording => ({ title: ovService.Lang(title), confirm: ovService.Lang(19) });
 
-/**
- * Shows the picture; gives its size ("640x480") when it is to be sent. Its window has no field: `write` takes the words that
- * somebody adds to the picture there.
- */
-export async function picturePreview(
-  file: File,
-  write?: (text: string) => void,
-  wording = sending(649),
-): Promise<string | undefined> {
-  const address = URL.createObjectURL(file);
+/** These windows have no field: it takes the words that somebody adds there to what he sends. */
+type Write = ((text: string) => void) | undefined;
+
+async function withWords<T>(write: Write, show: () => Promise<T>): Promise<T> {
   let hasWords = false;
   const writeOn = (event: KeyboardEvent) => {
     const { key, target } = event;
@@ -41,6 +35,16 @@ export async function picturePreview(
   };
   addEventListener("keydown", writeOn, { capture: true });
   try {
+    return await show();
+  } finally {
+    removeEventListener("keydown", writeOn, { capture: true });
+  }
+}
+
+/** Shows the picture; gives its size ("640x480") when it is to be sent. */
+export function picturePreview(file: File, write?: Write, wording = sending(649)): Promise<string | undefined> {
+  const address = URL.createObjectURL(file);
+  const show = async () => {
     const picture = new Image();
     picture.src = address;
     picture.className = "ov-preview-picture";
@@ -49,20 +53,19 @@ export async function picturePreview(
     const { naturalWidth, naturalHeight } = picture;
     const isMeant = await confirmSending(wording, html`${picture}`);
     return isMeant ? (naturalWidth ? `${naturalWidth}x${naturalHeight}` : "-") : undefined;
-  } finally {
-    removeEventListener("keydown", writeOn, { capture: true });
-    URL.revokeObjectURL(address);
-  }
+  };
+  return withWords(write, show).finally(() => URL.revokeObjectURL(address));
 }
 
-export function filePreview(files: readonly string[], folders = 0, wording = sending(710)): Promise<boolean> {
+export function filePreview(
+  files: readonly string[],
+  { folders = 0, write, wording = sending(710) }: { folders?: number; write?: Write; wording?: Wording } = {},
+): Promise<boolean> {
   const more = Math.max(0, files.length - shownFiles) + folders;
   const rows = files.slice(0, shownFiles).map((name) => html`<li class="ov-cut">${icon("file-o")} ${name}</li>`);
-  return confirmSending(
-    wording,
-    html`<ul class="ov-preview-files">${rows}</ul>
-      ${more ? ovService.myReplaceFormated(ovService.Lang(1002), { n: more }) : ""}`,
-  );
+  const message = html`<ul class="ov-preview-files">${rows}</ul>
+      ${more ? ovService.myReplaceFormated(ovService.Lang(1002), { n: more }) : ""}`;
+  return withWords(write, () => confirmSending(wording, message));
 }
 
 function confirmSending(wording: Wording, message: ReturnType<typeof html>): Promise<boolean> {

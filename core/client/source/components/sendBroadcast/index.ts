@@ -99,8 +99,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
       ? await picturePreview(first, insert, wording)
       : await filePreview(
           pasted.map(({ name }) => name),
-          0,
-          wording,
+          { write: insert, wording },
         );
     if (isMeant) void upload(isPicture ? Promise.all([withOwnName(first)]) : pasted);
     // Copied cells come as their picture and their text.
