@@ -69,16 +69,12 @@ declare global {
   }
 }
 
-/** The window stood in view beside the program in use: nothing shows its user that he writes in here now. */
+/** The window stood in view beside the program in use: nothing shows its user that the keyboard is here now. */
 let comesBeside = false;
-/** Nor has he turned to it since. */
+/** Nor has he clicked into it since: it may be a password, and a blank may take a call. */
 let isInDoubt = false;
 
 export async function passOverTyping(): Promise<void> {
-  const { isExtended, availWidth, availHeight } = screen;
-  // On a single screen a large one hides what was in use.
-  const isLarge = !isExtended && outerWidth * outerHeight > 0.6 * availWidth * availHeight;
-  comesBeside = document.visibilityState === "visible" && !isLarge;
   // Whoever writes in a page within this one is here already. The host doesn't know.
   if (!document.hasFocus()) await expectForeignKeys();
 }
@@ -86,6 +82,10 @@ export async function passOverTyping(): Promise<void> {
 async function expectForeignKeys(): Promise<void> {
   lastCall = performance.now();
   lastForeignKey = lastCall;
+  const { isExtended, availWidth, availHeight } = screen;
+  // On a single screen a large one hides what was in use.
+  const isLarge = !isExtended && outerWidth * outerHeight > 0.6 * availWidth * availHeight;
+  comesBeside = document.visibilityState === "visible" && !isLarge;
   const { activeElement } = document;
   if (!(activeElement instanceof HTMLIFrameElement)) return;
   const { port1, port2 } = new MessageChannel();
@@ -101,13 +101,15 @@ async function expectForeignKeys(): Promise<void> {
 function keepForeignKeysOut(): void {
   // Keys that were pressed while the page was busy come late.
   const passOver = (event: Event): void => {
-    if (event.timeStamp - lastForeignKey > noticing) return;
+    const isNoticed = event.timeStamp - lastForeignKey > noticing;
+    if (isNoticed && !isInDoubt) return;
+    // The client tells why.
+    if (isNoticed) dispatchEvent(new Event("keysheld"));
     lastForeignKey = performance.now();
     event.preventDefault();
     event.stopImmediatePropagation();
   };
   for (const event of ["keydown", "beforeinput"]) addEventListener(event, passOver, { capture: true });
-  addEventListener("keydown", holdEnter, { capture: true });
   addEventListener("focus", ({ timeStamp }) => {
     const isCalled = timeStamp - lastCall < longestWay;
     if (isCalled) lastForeignKey = timeStamp;
@@ -121,21 +123,6 @@ function keepForeignKeysOut(): void {
     isInDoubt = false;
   };
   addEventListener("pointerdown", takeMouse, { capture: true });
-}
-
-let lastKey = "";
-
-/** A command, or a password, that is meant for the program beside the window is sent to nobody. */
-function holdEnter(event: KeyboardEvent): void {
-  const { key, isComposing } = event;
-  // Whoever uses no mouse turns to the window so. After a letter, it completes a command.
-  if (key === "Tab" && lastKey.length !== 1) isInDoubt = false;
-  lastKey = key;
-  if (!isInDoubt || key !== "Enter" || isComposing) return;
-  event.preventDefault();
-  event.stopImmediatePropagation();
-  // The client tells why.
-  dispatchEvent(new Event("enterheld"));
 }
 
 function watchWindow(tell: Tell): void {

@@ -245,18 +245,18 @@ test("a colleague's signal brings the window forward, but not what its user is t
   await holds(client, "For you");
   assert.equal(await messages(client).filter({ hasText: "hunter2" }).count(), 0);
 
-  // Whoever pauses may still believe to write there: before he turns to the window, nothing is sent.
+  // Whoever pauses may still believe to write there: before he clicks into the window, it takes no key.
   await client.page.evaluate(() => Object.defineProperty(screen, "isExtended", { value: true }));
   server.say("boris", "ann", "", CMD.msgType.BEEP);
   await client.called("window.setAlwaysOnTop", 4);
   await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
   await client.page.evaluate(() => dispatchEvent(new Event("focus")));
   await wait(1200);
-  await client.page.keyboard.type(", too\n\n");
+  await client.page.keyboard.type("hunter2\n");
   await client.page.getByText("has come forward by itself").waitFor();
+  await input(client).click();
+  await client.page.keyboard.type(", too");
   await holds(client, "For you, too");
-  for (const key of ["Tab", "Enter"]) await client.page.keyboard.press(key);
-  await messages(client).filter({ hasText: "For you, too" }).waitFor();
 
   // Nor does it go to a page of the server's. Whoever writes there himself, and then to a colleague, is heard.
   await client.page.evaluate(() => {
@@ -276,7 +276,7 @@ test("a colleague's signal brings the window forward, but not what its user is t
   }
   await input(client).click();
   await client.page.keyboard.type("!");
-  await holds(client, "!");
+  await holds(client, "For you, too!");
   await client.page.evaluate(() => document.getElementById("board")?.remove());
 
   // A text that was marked before can still be copied after a look into another program.

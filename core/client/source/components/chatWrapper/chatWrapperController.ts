@@ -7,7 +7,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { askDelayedCommands } from "./delayedCommands.ts";
 import { frames } from "./frames.ts";
-import { explainHeldEnter, guardClipboard, guardDrops } from "./guards.ts";
+import { explainHeldKeys, guardClipboard, guardDrops } from "./guards.ts";
 import { LeftColumn } from "./leftColumn.ts";
 import { RightSide } from "./rightSide.ts";
 import { drawWrapper, type WrapperActions, type WrapperState } from "./view.ts";
@@ -159,6 +159,6 @@ export function chatWrapperController(root: RootScope): void {
     fit();
   });
   guardClipboard();
-  explainHeldEnter();
+  explainHeldKeys();
   guardDrops(root);
 }

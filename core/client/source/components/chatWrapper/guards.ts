@@ -3,7 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { markedText } from "../../ui/markedText.ts";
-import { newsTime, toast } from "../../ui/overlays.ts";
+import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 
 /** Marks what is dragged from the page itself. */
@@ -56,9 +56,9 @@ export function guardClipboard(): void {
   }
 }
 
-/** The shell keeps Enter from a window that has come forward by itself, beside the program in which its user writes. */
-export function explainHeldEnter(): void {
-  addEventListener("enterheld", () => toast(text("enter.held"), "info", newsTime));
+/** The shell keeps the keys from a window that has come forward by itself, beside the program in which its user writes. */
+export function explainHeldKeys(): void {
+  addEventListener("keysheld", () => toast(text("keys.held")));
 }
 
 /** On the white of a mail nobody could read the letters of the dark theme: only the text is copied there. */
