@@ -269,6 +269,11 @@ export class BrowserWindow extends EventEmitter {
   }
 
   show(): void {
+    void this.webContents.ask("takeKeys").catch(() => {});
+    this.#comeForward();
+  }
+
+  #comeForward(): void {
     const wasHidden = this.#isHidden;
     this.#isHidden = false;
     // Hiding may still be under way.
@@ -278,11 +283,11 @@ export class BrowserWindow extends EventEmitter {
     if (wasHidden) this.emit("show");
   }
 
-  /** The browser brings a window forward with the keyboard alone. So the page first learns to let pass what is being typed. */
+  /** The browser brings a window forward with the keyboard alone. So the page first learns to take no key. */
   showInactive(): void {
     const learnt = this.isFocused() ? Promise.resolve() : this.webContents.ask("passOverTyping").catch(() => {});
     void learnt.then(() => {
-      if (!this.#isDestroyed) this.show();
+      if (!this.#isDestroyed) this.#comeForward();
     });
   }
 

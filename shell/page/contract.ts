@@ -68,6 +68,8 @@ export interface PageSide {
   setIcon(address: string): void;
   /** The window comes forward by itself, and takes the keyboard from whoever writes in another program. */
   passOverTyping(): Promise<void>;
+  /** Its user has asked for the window. */
+  takeKeys(): void;
   /** Opens another window of the program. */
   open(address: string, features: string): void;
 }

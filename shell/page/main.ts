@@ -2,7 +2,7 @@
 import { createCodec } from "../codec.ts";
 import { showBox, showMenu } from "./boxes.ts";
 import type { FromHost, FromPage, PageSide } from "./contract.ts";
-import { passOverTyping, watchFrame, watchPage } from "./watchPage.ts";
+import { passOverTyping, takeKeys, watchFrame, watchPage } from "./watchPage.ts";
 
 declare global {
   interface Window {
@@ -110,6 +110,9 @@ function start(callHost: (text: string) => void): void {
       return blob;
     },
     passOverTyping,
+    takeKeys: () => {
+      if (takeKeys() && document.hasFocus()) tell("focus", true);
+    },
     open: (address, features) => void browserOpen(address, "", features),
     setIcon: (href) => document.head.append(Object.assign(document.createElement("link"), { rel: "icon", href })),
     ...notifications(),

@@ -4,7 +4,7 @@ type Tell = <K extends keyof FromPage>(kind: K, ...data: FromPage[K]) => void;
 
 /** Tells the host what a desktop window would tell it: focus, place, links that lead away, the context menu. */
 export function watchPage(tell: Tell): void {
-  keepForeignKeysOut();
+  keepForeignKeysOut(() => tell("focus", true));
   watchWindow(tell);
   watchLinks(tell);
   watchContextMenu(tell);
@@ -50,42 +50,35 @@ export function watchFrame(tell: Tell): void {
   }
 }
 
-/** Whoever writes in another program sees after a moment that this window has come before it. */
-const noticing = 1000;
 /** A busy computer takes so long to bring the window forward. */
 const longestWay = 5000;
 let lastCall = Number.NEGATIVE_INFINITY;
-/** When a key came that was meant for that program. */
-let lastForeignKey = Number.NEGATIVE_INFINITY;
+/**
+ * The window has come forward by itself. The browser gives it the keyboard with that, but its user still writes in another
+ * program: until he turns to this one it takes no key, and counts as one without the keyboard.
+ */
+let isInactive = false;
 /** What a page tells the one within it that has the keyboard. */
 const comesForward = "orvane: the window comes forward";
 /** A page that takes longer to answer, in milliseconds, is not waited for: somebody may be calling. */
 const longestWait = 2000;
-
-declare global {
-  interface Screen {
-    /** There is another one. */
-    readonly isExtended: boolean;
-  }
-}
-
-/** The window stood in view beside the program in use: nothing shows its user that the keyboard is here now. */
-let comesBeside = false;
-/** Nor has he clicked into it since: it may be a password, and a blank may take a call. */
-let isInDoubt = false;
 
 export async function passOverTyping(): Promise<void> {
   // Whoever writes in a page within this one is here already. The host doesn't know.
   if (!document.hasFocus()) await expectForeignKeys();
 }
 
+/** Its user has turned to the window: true when it had come forward by itself. */
+export function takeKeys(): boolean {
+  const wasInactive = isInactive;
+  isInactive = false;
+  lastCall = Number.NEGATIVE_INFINITY;
+  return wasInactive;
+}
+
 async function expectForeignKeys(): Promise<void> {
+  isInactive = true;
   lastCall = performance.now();
-  lastForeignKey = lastCall;
-  const { isExtended, availWidth, availHeight } = screen;
-  // On a single screen a large one hides what was in use.
-  const isLarge = !isExtended && outerWidth * outerHeight > 0.6 * availWidth * availHeight;
-  comesBeside = document.visibilityState === "visible" && !isLarge;
   const { activeElement } = document;
   if (!(activeElement instanceof HTMLIFrameElement)) return;
   const { port1, port2 } = new MessageChannel();
@@ -97,36 +90,30 @@ async function expectForeignKeys(): Promise<void> {
   port1.close();
 }
 
-/** Until the hands rest, or take the mouse, they don't write in here. */
-function keepForeignKeysOut(): void {
-  // Keys that were pressed while the page was busy come late.
+/** Whoever pauses for so long, in milliseconds, may be looking at this window by then. */
+const pause = 1000;
+
+function keepForeignKeysOut(turned?: () => void): void {
+  let lastKey = performance.now();
   const passOver = (event: Event): void => {
-    const isNoticed = event.timeStamp - lastForeignKey > noticing;
-    if (isNoticed && !isInDoubt) return;
-    // The client tells why.
-    if (isNoticed) dispatchEvent(new Event("keysheld"));
-    lastForeignKey = performance.now();
+    if (!isInactive) return;
     event.preventDefault();
     event.stopImmediatePropagation();
+    // The client tells why.
+    if (event.timeStamp - lastKey > pause) dispatchEvent(new Event("keysheld"));
+    lastKey = event.timeStamp;
   };
   for (const event of ["keydown", "beforeinput"]) addEventListener(event, passOver, { capture: true });
   addEventListener("focus", ({ timeStamp }) => {
-    const isCalled = timeStamp - lastCall < longestWay;
-    if (isCalled) lastForeignKey = timeStamp;
-    isInDoubt = isCalled && comesBeside;
     // The next time, its user has chosen it.
-    lastCall = Number.NEGATIVE_INFINITY;
+    if (timeStamp - lastCall < longestWay) lastCall = Number.NEGATIVE_INFINITY;
+    else takeKeys();
   });
-  const takeMouse = () => {
-    lastCall = Number.NEGATIVE_INFINITY;
-    lastForeignKey = lastCall;
-    isInDoubt = false;
-  };
-  addEventListener("pointerdown", takeMouse, { capture: true });
+  addEventListener("pointerdown", () => takeKeys() && turned?.(), { capture: true });
 }
 
 function watchWindow(tell: Tell): void {
-  addEventListener("focus", () => tell("focus", true));
+  addEventListener("focus", () => isInactive || tell("focus", true));
   addEventListener("blur", () => tell("focus", false));
   if (document.hasFocus()) tell("focus", true);
   // No event tells that a window was moved, but the pointer comes back into it afterwards.

@@ -245,15 +245,17 @@ test("a colleague's signal brings the window forward, but not what its user is t
   await holds(client, "For you");
   assert.equal(await messages(client).filter({ hasText: "hunter2" }).count(), 0);
 
-  // Whoever pauses may still believe to write there: before he clicks into the window, it takes no key.
-  await client.page.evaluate(() => Object.defineProperty(screen, "isExtended", { value: true }));
+  // Whoever pauses may still believe to write there, and what comes meanwhile is not read.
+  client.order("focus", false);
   server.say("boris", "ann", "", CMD.msgType.BEEP);
   await client.called("window.setAlwaysOnTop", 4);
   await client.page.evaluate(() => orvaneHost.invoke("getWindowWH"));
   await client.page.evaluate(() => dispatchEvent(new Event("focus")));
   await wait(1200);
   await client.page.keyboard.type("hunter2\n");
-  await client.page.getByText("has come forward by itself").waitFor();
+  await client.page.getByText("has come forward by itself").first().waitFor();
+  server.say("boris", "ann", "Call me back");
+  await client.called("Notification.show");
   await input(client).click();
   await client.page.keyboard.type(", too");
   await holds(client, "For you, too");
