@@ -56,7 +56,7 @@ export function guardClipboard(): void {
   }
 }
 
-/** The shell keeps the keys from a window that has come forward by itself, beside the program in which its user writes. */
+/** The shell keeps the keys from a window that has come forward by itself while its user writes in another program. */
 export function explainHeldKeys(): void {
   addEventListener("keysheld", () => toast(text("keys.held")));
 }
