@@ -210,7 +210,8 @@ watch("keydown", (event) => {
   // No text begins with a blank, which scrolls a page.
   if ((isText(event) && event.key !== " ") || isPaste(event)) go();
 });
-// With a click, as with any other key, he chooses where he goes on.
-watch("pointerdown", () => {
+/** With a click, be it on a notification, he chooses where he goes on. */
+export function stayHere(): void {
   goBack = undefined;
-});
+}
+watch("pointerdown", stayHere);

@@ -1,7 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { onBundleDownloaded } from "../../../modules/ovtools/files/ovBundleFilesWriter.ts";
 import { pageUncovered } from "../../ui/pageWindow.ts";
-import { leaveComputer, returnToComputer, seeAgain } from "../looking.ts";
+import { leaveComputer, returnToComputer, seeAgain, stayHere } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { HostHandlers, HubContext } from "./hub.ts";
 
@@ -64,6 +64,7 @@ export function hostHandlers(context: HubContext): HostHandlers {
     },
     [CMD.ec_open_dialog]: ({ itemID }) => {
       if (!itemID) return;
+      stayHere();
       send("selectDialog", [String(itemID)]);
       send("showNewest", [String(itemID)]);
     },
