@@ -342,7 +342,7 @@ test("what its reader didn't wait for on a slow line is still to be read", async
   assert.deepEqual(page.sent.slice(before), [`${CMD.cs_private_msg_read} ${olena} 1`]);
 });
 
-test("whoever writes for the first time is heard at once when his dialog is opened", async () => {
+test("whoever writes for the first time is heard at once when his dialog is opened", async (t) => {
   await using server = await startServer();
   const boris = server.uin("boris");
   await page.login(server, "ann");
@@ -369,6 +369,12 @@ test("whoever writes for the first time is heard at once when his dialog is open
   server.say("ann", "olena", "Bye!");
   await echo;
   assert.deepEqual(partners(), [boris]);
+  // That ends in time, also where the computer's clock was set back meanwhile.
+  const later = performance.now() + 20_000;
+  t.mock.timers.enable({ apis: ["Date"], now: Date.now() - 3_600_000 });
+  t.mock.method(performance, "now", () => later);
+  server.say("ann", "olena", "Good evening!");
+  await page.until(() => partners().includes(olena), partners);
 });
 
 test("a dialog that was closed at another computer doesn't come back from the profile", async () => {

@@ -136,13 +136,13 @@ test("answers reach the callbacks of their code first in, first out, and none of
 });
 
 test("a question that the server refused takes no answer from those that come later", (t) => {
-  t.mock.timers.enable({ apis: ["Date"], now: Date.now() });
+  const begin = performance.now();
   const photos: string[] = [];
   const ask = (name: string) =>
     root.SendCMDToServer([CMD.cs_get_uin_foto, "s", 12, ({ Foto }) => void photos.push(`${name}: ${Foto}`)]);
   ask("refused");
   push(CMD.sc_error, { ErrNum: 279 });
-  t.mock.timers.tick(16_000);
+  t.mock.method(performance, "now", () => begin + 16_000);
   ask("next");
   push(CMD.sc_user_foto, { CRC32: 1, Foto: "face" });
   assert.deepEqual(photos, ["next: face"]);

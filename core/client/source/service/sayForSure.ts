@@ -20,8 +20,8 @@ const last = new Map<string, { order: string; time: number }>();
 export function isRepeated(thing: string, ...parts: (string | number)[]): boolean {
   const order = parts.join();
   const before = last.get(thing);
-  if (order === before?.order && Date.now() - before.time < answerTime) return true;
-  last.set(thing, { order, time: Date.now() });
+  if (order === before?.order && performance.now() - before.time < answerTime) return true;
+  last.set(thing, { order, time: performance.now() });
   return false;
 }
 

@@ -100,7 +100,7 @@ export class MediaCall {
       try {
         await connection.setRemoteDescription(JSON.parse(sdp));
         // From here on there should be a way.
-        if (!isUp(connection.iceConnectionState)) this.#checkingSince ||= Date.now();
+        if (!isUp(connection.iceConnectionState)) this.#checkingSince ||= performance.now();
         await this.#feedCandidates(connection);
       } catch (failure) {
         console.warn(`The answer can't be applied: ${failure}`);
@@ -210,7 +210,7 @@ export class MediaCall {
     const state = connection.iceConnectionState;
     console.log(`ICE connection state change: ${state}`);
     if (this.#isOver) return;
-    if (state === "checking") this.#checkingSince ||= Date.now();
+    if (state === "checking") this.#checkingSince ||= performance.now();
     else if (state !== "disconnected") this.#checkingSince = 0;
     if (isUp(state)) {
       this.#up(connection);
@@ -271,10 +271,10 @@ export class MediaCall {
       return this.#offer(connection, true);
     }
     if (!this.#isCaller) return;
-    const isStuck = this.#checkingSince > 0 && Date.now() - this.#checkingSince >= timing.stuck;
+    const isStuck = this.#checkingSince > 0 && performance.now() - this.#checkingSince >= timing.stuck;
     if (isStuck || state === "disconnected") {
       console.log(`Recall on stuck IceConnectionState:${state}`);
-      this.#checkingSince = Date.now();
+      this.#checkingSince = performance.now();
       await this.#offer(connection, true);
     } else {
       console.log("Start recall");

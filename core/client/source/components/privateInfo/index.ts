@@ -106,7 +106,8 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     const signal = { UIN: uin, Msg: "", MsgType: CMD.msgType.BEEP };
     const pressed = Date.now();
     sayForSure(root, () => {
-      if (Date.now() - pressed > latestSignal) return;
+      // The time asleep counts, and a clock that was set back tells nothing.
+      if (Math.abs(Date.now() - pressed) > latestSignal) return;
       root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify(signal)]);
     });
     pause = signalPause;

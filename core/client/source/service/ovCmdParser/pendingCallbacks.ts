@@ -50,7 +50,7 @@ export class PendingCallbacks {
 
   /** The server does not say what it has refused: it was what gets no answer in spite of all patience. */
   doubt(): void {
-    const now = Date.now();
+    const now = performance.now();
     for (const callback of [...this.#lists.values()].flat()) {
       if (!this.#doubts.has(callback)) this.#doubts.set(callback, now);
     }
@@ -58,7 +58,8 @@ export class PendingCallbacks {
 
   /** An answer with an echo finds its question without this. */
   #isRefused(callback: Callback): boolean {
-    return callback.echo === undefined && Date.now() - (this.#doubts.get(callback) ?? Date.now()) > patience;
+    const refused = this.#doubts.get(callback) ?? Number.POSITIVE_INFINITY;
+    return callback.echo === undefined && performance.now() - refused > patience;
   }
 
   /** Takes off the oldest callback that fits. Cancelled ones on the way are dropped. */

@@ -135,7 +135,7 @@ export function ovDialogsList(root: RootScope): void {
   // People
   let statesLoaded = 0;
   const loadStates = (loaded?: () => void) => {
-    statesLoaded = Date.now();
+    statesLoaded = performance.now();
     states.loadUserStatuses(() => {
       privates.takeStates();
       members.countAll();
@@ -159,7 +159,7 @@ export function ovDialogsList(root: RootScope): void {
   };
   root.$on("loadUserStatuses", () => loadStates());
   root.$on("on_mainWindowFocused", () => {
-    if (!ovConst.LoggedIn || Date.now() - statesLoaded <= statesLifetime) return;
+    if (!ovConst.LoggedIn || performance.now() - statesLoaded <= statesLifetime) return;
     const { onlineState } = ovConst.UserInfo;
     // On a slow line he may have chosen another one before the answer is here.
     loadStates(() => onlineState === ovConst.UserInfo.onlineState && compareOwnState());

@@ -42,7 +42,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
   const seen = new SeenMessages();
   /** Messages of people without a dialog, while the user directory looks them up. */
   const newcomers = new Map<number, ChatMessageRecord[]>();
-  /** When the user has closed a dialog. */
+  /** Until when the messages of a dialog that the user has closed may still be under way. */
   const closed = new Map<number, number>();
   let changed: DialogChanged = () => {};
 
@@ -53,7 +53,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     const dialog = list.get(partner);
     if (dialog) {
       dialog.messages.receive(message);
-    } else if (ovService.IM(message.UINFrom) && Date.now() - (closed.get(partner) ?? 0) < longestWay) {
+    } else if (ovService.IM(message.UINFrom) && performance.now() < (closed.get(partner) ?? 0)) {
       // Written just before the dialog was closed: it shows when the dialog is opened again.
       remember(partner, message);
     } else if (newcomers.has(partner)) {
@@ -202,7 +202,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     door,
     forget(uin) {
       seen.release(uin);
-      closed.set(uin, Date.now());
+      closed.set(uin, performance.now() + longestWay);
     },
     getHistoryMsg: (uin, index) => seen.get(uin, index),
     keepFound: (uin, message) => seen.keepFound(uin, message),
