@@ -3,11 +3,11 @@ import { app, dialog, shell } from "electron";
 import { CMD } from "./client/modules/cmd/cmd.ts";
 import { RandomHash } from "./service/crypto.ts";
 import { nextStartArguments } from "./service/host/program.ts";
-import { clearUp, installUpdate, isPacked, type UpdatePlaces } from "./service/installUpdate.ts";
+import { clearUp, installUpdate, type UpdatePlaces } from "./service/installUpdate.ts";
 import { LogFiles } from "./service/logFiles.ts";
 import { immediately } from "./service/quorlConsole.ts";
-import { OVPathes } from "./service/records.ts";
-import { getUpdateFilePath } from "./service/text.ts";
+import { jPackage, OVPathes } from "./service/records.ts";
+import { getUpdateFilePath, versionToInt } from "./service/text.ts";
 import { callRunningInstance, listenForStarts } from "./singleInstance.ts";
 
 /**
@@ -37,13 +37,20 @@ export async function updateClient(profile: string, args = process.argv.slice(1)
   process.umask(mask);
   listener?.close();
   if (end === "clear") {
-    app.relaunch({ args: [...args.filter((argument) => argument !== ""), CMD.afterCopyArg] });
+    const replaces = `${CMD.replaces}=${jPackage.version}`;
+    app.relaunch({ args: [...args.filter((argument) => argument !== ""), CMD.afterCopyArg, replaces] });
   } else if (end === "start" || (await isToRestart(end.problem))) {
     const next = nextStartArguments(args, CMD.normalStart);
-    // The server offers the same update at the next login. Whoever can't install it has to get in without.
-    app.relaunch({ args: isSecondPhase && !isPacked(places) ? next : [...next, CMD.notUpdated] });
+    // The server offers the same update at the next login. Whoever has no newer client by it has to get in without.
+    app.relaunch({ args: isSecondPhase && isNewer(args) ? next : [...next, CMD.notUpdated] });
   }
   app.quit();
+}
+
+/** Not when the package held an old client, nor when the shell still starts the packed code: Windows removes none that runs. */
+function isNewer(args: string[]): boolean {
+  const replaced = args.find((argument) => argument.startsWith(`${CMD.replaces}=`))?.split("=")[1];
+  return versionToInt(jPackage.version, true) > versionToInt(replaced, true);
 }
 
 /** On macOS the program lies in a bundle. */

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { cp, readdir, readFile, rm } from "node:fs/promises";
+import { cp, readdir, readFile, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { Archive } from "./archive.ts";
 import { RandomHash } from "./crypto.ts";
@@ -79,9 +79,6 @@ export async function clearUp({ resources, archive, temp }: UpdatePlaces, withAr
   return "start";
 }
 
-/** Whether the shell goes on starting the packed code: Windows removes none that runs. */
-export const isPacked = ({ resources }: UpdatePlaces): boolean => existsSync(join(resources, "app.asar"));
-
 /** What lies beside the code during an update. */
 const leftover = /^app\.(.+\.)?(next|old)$/;
 const beside = (code: string, kind: "next" | "old"): string => `${code}.${RandomHash(10)}.${kind}`;
@@ -110,7 +107,7 @@ async function swapIn(fresh: string, code: string): Promise<void> {
 async function isProgram(folder: string): Promise<boolean> {
   try {
     const { main } = JSON.parse(await readFile(join(folder, "package.json"), "utf8"));
-    return typeof main === "string" && existsSync(join(folder, main));
+    return typeof main === "string" && (await stat(join(folder, main))).isFile();
   } catch {
     return false;
   }

@@ -2,9 +2,10 @@ import assert from "node:assert/strict";
 import { existsSync, mkdirSync, rmdirSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import AdmZip from "adm-zip";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
-import { homeFolder, startClient } from "./fixtures/client.ts";
+import { homeFolder, startClient, startHost } from "./fixtures/client.ts";
 import { enter, loggedIn, logIn } from "./fixtures/session.ts";
 
 test("a newer client is offered, and fetched when its user wants it", async () => {
@@ -53,4 +54,25 @@ test("whoever wanted to be logged in automatically is so after the update that h
   updates["updatelinux.zip"].version = "1.1.1";
   await using updated = await startClient({ home });
   await loggedIn(updated);
+});
+
+test("an update whose package holds no newer client than the one that runs doesn't begin again without end", async (t) => {
+  const home = homeFolder(t);
+  const program = "test/e2e/fixtures/installed.ts";
+  const restart = async (args: string[]): Promise<string[]> => {
+    await using host = await startHost({ home, program, args });
+    // The shell starts its program by a path.
+    return ((await host.called("app.relaunch")).args[0] as { args: string[] }).args.slice(1);
+  };
+  const archive = new AdmZip();
+  archive.addFile("app/package.json", Buffer.from('{ "main": "main.js" }'));
+  archive.addFile("app/main.js", Buffer.from(""));
+  archive.writeZip(join(home, "Orvane/updates/updatelinux.zip"));
+  mkdirSync(join(home, "program/Orvane/resources"), { recursive: true });
+  // The test starts the same program again, as if it had come with the package.
+  const second = await restart([CMD.updateConsoleCMD, "--mine"]);
+  assert.ok(second.includes(CMD.afterCopyArg));
+  assert.deepEqual(await restart(second), ["--mine", CMD.normalStart, CMD.notUpdated]);
+  const older = second.map((argument) => argument.replace(/=.*/, "=2020.1.1"));
+  assert.deepEqual(await restart(older), ["--mine", CMD.normalStart]);
 });

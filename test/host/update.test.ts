@@ -66,6 +66,7 @@ test("without a sound package the program stays as it is", async (t) => {
     "no archive": Buffer.from("<html>The server is being repaired</html>"),
     "cut off": whole.subarray(0, whole.length / 2),
     "without its entry file": packed({ "app/package.json": program("")["app/package.json"] ?? "" }),
+    "with a folder for its entry file": packed({ ...program("new"), "app/package.json": '{ "main": "core" }' }),
     "with a file outside of it": Buffer.from(
       packed({ ...program("new"), "xx/evil.js": "" })
         .toString("latin1")

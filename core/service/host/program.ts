@@ -76,7 +76,7 @@ export function bringForward(window: BrowserWindow): void {
 /** The arguments of this start without those that steer an update, and the one that steers the next start. */
 export function nextStartArguments(args: string[], steering: string): string[] {
   const update: string[] = [...Object.values(updateSwitches), ""];
-  return [...args.filter((argument) => !update.includes(argument)), steering];
+  return [...args.filter((argument) => !update.includes(argument.replace(/=.*/s, ""))), steering];
 }
 
 /** Under Wayland no program may bring itself to the front. */

@@ -2,7 +2,9 @@
 export const updateSwitches = {
   updateConsoleCMD: "--updateClient",
   afterCopyArg: "--afterCopy",
+  /** Names the version that the update replaces, as "--replaces=2026.11.15". */
+  replaces: "--replaces",
   normalStart: "--start",
-  /** The start before this one could not install the update. */
+  /** The start before this one has brought no newer client. */
   notUpdated: "--notUpdated",
 } as const;
