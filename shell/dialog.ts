@@ -71,10 +71,11 @@ async function openBoxWindow(title: string): Promise<BrowserWindow> {
 const optionsOf = <Options>(args: unknown[]): Options => args.at(-1) as Options;
 
 async function askForPaths(call: string, options: FileOptions): Promise<object> {
-  const { title = "", message = "", defaultPath = "", buttonLabel = "OK" } = options;
   const isForSaving = call === "showSaveDialog";
+  const { title = "", message = "", defaultPath = "", buttonLabel = isForSaving ? "Save" : "OK" } = options;
   const offered = isForSaving ? resolve(homedir(), defaultPath) : defaultPath;
-  const what = options.properties?.includes("openDirectory") ? "Path of the folder" : "Path of the file";
+  const toOpen = options.properties?.includes("openDirectory") ? "Path of the folder" : "Path of the file";
+  const what = isForSaving ? "Save as" : toOpen;
   const box = {
     title: title || message || what,
     message: title && message,

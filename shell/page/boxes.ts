@@ -1,26 +1,36 @@
 import type { Box, BoxAnswer, MenuRow } from "./contract.ts";
 
-// Menus and message boxes that a desktop shell draws outside the page; here they lie over it, untouched by its styles.
+// Menus and message boxes that a desktop shell draws outside the page; here they lie over it, untouched by its styles. Their
+// letters and colours are those of the client.
 const look = `
-  :host { all: initial; font: 14px/1.4 system-ui, sans-serif; }
-  dialog { font: inherit; color: light-dark(#1d2530, #e8ecf2); background: light-dark(#fff, #262c35);
-    border: 1px solid light-dark(#d4dae3, #434c59); border-radius: 10px; box-shadow: 0 12px 40px #0005; }
+  :host { all: initial; font: 14px/1.45 "Inter Common", "Inter Variable", "Inter", system-ui, sans-serif;
+    --line: light-dark(oklch(0.905 0.008 262), oklch(0.4 0.015 262)); --blue: light-dark(oklch(0.54 0.17 262), oklch(0.56 0.15 262));
+    --hover: light-dark(oklch(0.5 0.05 262 / 0.07), oklch(0.9 0.03 262 / 0.07)); }
+  dialog { font: inherit; color: light-dark(oklch(0.24 0.02 262), oklch(0.94 0.006 262));
+    background: light-dark(#fff, oklch(0.285 0.015 262)); border: 1px solid var(--line); border-radius: 14px;
+    box-shadow: 0 8px 28px oklch(0.2 0.03 262 / 0.2); }
   dialog::backdrop { background: #0004; }
   .menu { margin: 0; padding: 5px; min-width: 180px; } .menu::backdrop { background: none; }
-  .menu button { display: block; width: 100%; text-align: start; background: none; }
-  .menu button:is(:hover, :focus) { background: light-dark(#e7eefb, #3a4556); outline: none; }
+  .menu button { display: block; width: 100%; border: 0; font-weight: 400; text-align: start; }
+  .menu button:focus { background: var(--hover); outline: none; }
   .box { padding: 20px; width: min(480px, 80vw); overflow-wrap: anywhere; } .box p { white-space: pre-line; margin: 0 0 12px; }
-  .box footer { display: flex; gap: 8px; justify-content: end; margin-top: 18px; }
-  h2 { font-size: 16px; margin: 0 0 10px; } hr { border: 0; border-top: 1px solid #8884; margin: 5px; }
-  button { font: inherit; color: inherit; border: 0; border-radius: 6px; padding: 6px 14px; background: #8883; }
-  button:disabled { opacity: .45; } button:focus-visible, input:focus { outline: 2px solid #3b7cff; }
-  input { font: inherit; width: 100%; box-sizing: border-box; padding: 7px; border-radius: 6px; border: 1px solid #8888; }`;
+  .box footer { display: flex; gap: 8px; justify-content: end; margin-top: 20px; }
+  h2 { font-size: 16px; font-weight: 600; margin: 0 0 12px; } hr { border: 0; border-top: 1px solid var(--line); margin: 5px; }
+  button { font: inherit; font-weight: 500; color: inherit; border: 1px solid var(--line); border-radius: 8px; padding: 6px 14px;
+    background: none; }
+  button:hover { background: var(--hover); } button:disabled { opacity: .45; }
+  .main { color: #fff; border-color: transparent; background: var(--blue); } .main:hover { background: var(--blue); filter: brightness(1.08); }
+  button:focus-visible, input:focus { outline: 2px solid var(--blue); outline-offset: 1px; }
+  input { font: inherit; color: inherit; width: 100%; box-sizing: border-box; padding: 8px 10px; border-radius: 8px;
+    border: 1px solid var(--line); background: none; }`;
 
 /** What the shell asks by itself, as desktops do in the user's language. */
 const translations: Record<string, Record<string, string>> = {
   uk: {
     "Path of the file": "Шлях до файлу",
     "Path of the folder": "Шлях до папки",
+    "Save as": "Зберегти як",
+    Save: "Зберегти",
     "There is such a file already. Replace it?": "Такий файл уже є. Замінити його?",
     Replace: "Замінити",
     Cancel: "Скасувати",
@@ -28,6 +38,8 @@ const translations: Record<string, Record<string, string>> = {
   ru: {
     "Path of the file": "Путь к файлу",
     "Path of the folder": "Путь к папке",
+    "Save as": "Сохранить как",
+    Save: "Сохранить",
     "There is such a file already. Replace it?": "Такой файл уже есть. Заменить его?",
     Replace: "Заменить",
     Cancel: "Отмена",
@@ -86,6 +98,7 @@ export async function showBox({ title, message, detail, buttons, input, ...ids }
     const footer = document.createElement("footer");
     buttons.forEach((label, index) => {
       const button = addButton(footer, translated(label), index);
+      button.classList.toggle("main", index === ids.defaultId);
       button.autofocus = index === ids.defaultId && input === undefined;
     });
     if (input !== undefined) {
@@ -100,6 +113,9 @@ export async function showBox({ title, message, detail, buttons, input, ...ids }
     }
     dialog.append(footer);
   });
+  // Whoever wants another name types it: folder and ending stay.
+  const [, folder = "", name = ""] = field.value.match(/^(.*[\\/])?(.+?)(?:\.[^.]*)?$/) ?? [];
+  field.setSelectionRange(folder.length, folder.length + name.length);
   const choice = await closed;
   return { response: choice === "" ? ids.cancelId : Number(choice), input: field.value };
 }

@@ -37,7 +37,10 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
 
   const saved = join(folder, "saved.bin");
   boris.order("dialog", { canceled: false, filePath: saved });
+  server.disturb("files", { status: 500 });
   await link.dblclick();
+  // It goes to the place that was chosen for it.
+  await boris.page.getByRole("button", { name: "Try again" }).click();
   await boris.page.getByText("File downloaded").waitFor();
   assert.equal(sha1(readFileSync(saved)), sha1(content));
   assert.equal(boris.calls.filter(({ call }) => call === "dialog.showSaveDialog").length, 1);

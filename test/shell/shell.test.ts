@@ -209,11 +209,14 @@ test("a typed place to save at is found as people mean it, and nothing is replac
     ["new.txt", "'~/my letter.txt'", "my letter.txt"],
     ["new.txt", `file://${home}/my%20letter.txt`, "my letter.txt"],
     ["new.txt", "mine.txt", "mine.txt"],
+    [join(home, "Letters/new.txt"), "Better", "Letters/Better.txt"],
   ] as const) {
     const answer = page.evaluate((offered) => host.invoke("save", offered), offered);
     const field = page.locator("orvane-box input");
     await field.waitFor();
-    if (typed) await field.fill(typed);
+    // Whoever types at once gives it another name.
+    if (typed === "Better") await page.keyboard.type(typed);
+    else if (typed) await field.fill(typed);
     // The second half of a double click may meet the box.
     await page.locator("orvane-box h2").click();
     await page.keyboard.press("Enter");

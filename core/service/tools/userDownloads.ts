@@ -30,6 +30,8 @@ interface Surroundings {
 /** Files from others: each goes where its reader last put files of that person, and is found there again. */
 export class UserDownloads {
   readonly #around: Surroundings;
+  /** Where each download was to go that has broken off, by the page's mark: to try again asks for no place. */
+  readonly #brokenOff = new Map<string, string>();
 
   constructor(around: Surroundings) {
     this.#around = around;
@@ -43,13 +45,18 @@ export class UserDownloads {
     const name = nameOf(url, file);
     log(`Start download file: ${name}`);
     const folder = (await this.folderOf(file.uin, file.displayName)) ?? "";
-    const path = automatic
-      ? folder && join(folder, await freeName(folder, name))
-      : await dialogs.openDialogDownload(folder, name);
+    const { owner = "" } = file;
+    const path =
+      this.#brokenOff.get(owner) ??
+      (automatic
+        ? folder && join(folder, await freeName(folder, name))
+        : await dialogs.openDialogDownload(folder, name));
     if (!path) return;
+    if (owner) this.#brokenOff.set(owner, path);
     DbWork.do.userPath.set([...user, file.uin], { path: ExtractPath(path) });
     // The dialog may have stayed open across a new login.
     const fetched = await downloads.download(freshLink(url), path, file.owner);
+    this.#brokenOff.delete(owner);
     if (fetched) DbWork.do.userFiles.forgetPlace(path);
     if (!fetched || !file.hash) return;
     if (fetched.hash !== file.hash.toLowerCase()) error(`Hash not match, file size: ${fetched.received}`);

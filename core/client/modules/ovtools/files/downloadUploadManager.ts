@@ -63,20 +63,22 @@ export class DownloadUploadManager {
 
   /** Asks for a place, and fetches the file. */
   downloadUrl(url: string, file: DownloadFile): void {
-    const again = () => this.downloadUrl(url, file);
-    tellHost(CMD.ce_file_download_url, url, { ...file, owner: this.#markOf(again) });
+    this.#ask((owner) => tellHost(CMD.ce_file_download_url, url, { ...file, owner }));
   }
 
   /** Opens the file where it lies already, or fetches it. */
   openDownloadUrl(url: string, file: DownloadFile): void {
-    const again = () => this.openDownloadUrl(url, file);
-    tellHost(CMD.ce_file_open_or_download, url, { ...file, owner: this.#markOf(again) });
+    this.#ask((owner) => tellHost(CMD.ce_file_open_or_download, url, { ...file, owner }));
   }
 
-  #markOf(again: () => void): string {
+  /** Also a new try has the mark of the first one: the host knows its place by that. */
+  #ask(send: (mark: string) => void): void {
     const mark = `${this.#name} ${ovConst.UserInfo.UIN} ${ovService.RandomHash(8)}`;
-    this.#asked.set(mark, again);
-    return mark;
+    const again = () => {
+      this.#asked.set(mark, again);
+      send(mark);
+    };
+    again();
   }
 
   #downloadEvents(): Pick<TransferEvents, Exclude<keyof TransferEvents, (typeof uploadNews)[number]>> {
