@@ -6,7 +6,7 @@ import AdmZip from "adm-zip";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient, startHost } from "./fixtures/client.ts";
-import { enter, loggedIn, logIn } from "./fixtures/session.ts";
+import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
 
 test("a newer client is offered, and fetched when its user wants it", async () => {
   await using server = await startServer({
@@ -31,11 +31,15 @@ test("a newer client is offered, and fetched when its user wants it", async () =
   assert.ok(existsSync(archive));
 });
 
-test("a server that wants a newer client but has none leads back to the login", async () => {
+test("who doesn't want the update of an unknown server, or can't get it, comes back to the login", async () => {
   await using server = await startServer({ updates: { "updatelinux.zip": { version: "2999.1.1", required: true } } });
   await using client = await startClient({ server });
   const { page } = client;
+  const question = page.getByRole("alertdialog").filter({ hasText: `127.0.0.1: ${server.port}` });
   await enter(client, "ann");
+  await question.getByRole("button", { name: "Cancel" }).click();
+  await enter(client, "ann");
+  await question.getByRole("button", { name: "Update" }).click();
   await page.getByText("versions are incompatible").waitFor();
   await page.getByRole("button", { name: "Close" }).click();
   await page.locator("#passwordField input").waitFor();
@@ -50,10 +54,16 @@ test("whoever wanted to be logged in automatically is so after the update that h
   await using client = await startClient({ server, home });
   await client.page.getByRole("checkbox", { name: "Connect automatically" }).check();
   await enter(client, "ann");
+  await client.page.getByRole("button", { name: "Update" }).click();
   await client.exited;
   updates["updatelinux.zip"].version = "1.1.1";
   await using updated = await startClient({ home });
   await loggedIn(updated);
+  // Where he has been logged in, nobody is asked.
+  await hurry(updated);
+  updates["updatelinux.zip"].version = "2999.1.1";
+  server.cut("ann");
+  await updated.exited;
 });
 
 test("an update whose package holds no newer client than the one that runs doesn't begin again without end", async (t) => {

@@ -2,12 +2,15 @@ import { html } from "lit";
 import type { UpdateEnd } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { DownloadUploadManager } from "../../../modules/ovtools/files/downloadUploadManager.ts";
-import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { WindowView } from "../../service/views.ts";
+import { ask } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
+import { text, words } from "../../ui/texts.ts";
+import { serverChoices } from "../serverManager/serverChoices.ts";
 
 declare module "../../service/views.ts" {
   interface ViewParameters {
@@ -51,9 +54,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   function finish({ ok, problem }: UpdateEnd): void {
     if (!box) return;
     hide();
-    const proceed = () => {
-      if (!isWanted) root.$broadcast("showLogin");
-    };
+    const proceed = () => isWanted || leadToLogin();
     if (ok) {
       restart();
     } else if (isMissing) {
@@ -65,6 +66,34 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
       if (problem) root.$broadcast("shortErrorMsg", [problem]);
       proceed();
     }
+  }
+
+  function leadToLogin(): void {
+    // The end of this connection would be told to somebody who is just typing his password.
+    root.$broadcast("StopPingTimer");
+    root.$broadcast("showLogin");
+  }
+
+  /**
+   * An update is a program, and any computer of the network can answer the search for servers. Nothing when the connection
+   * was lost before its user had answered.
+   */
+  async function mayUpdate(): Promise<boolean | undefined> {
+    if (await askHost(CMD.ce_was_logged_in, ovConst.ServerInfo.ID ?? "").catch(() => false)) return true;
+    const { servers, chosen } = serverChoices(root);
+    const closing = new AbortController();
+    const { signal } = closing;
+    root.$on("StopPingTimer", () => closing.abort(), { signal });
+    const isMeant = await ask({
+      message: text("update.stranger", servers.find(({ id }) => id === chosen)?.label ?? ""),
+      confirm: ovService.Lang(1118),
+      cancel: words.cancel,
+      isUnasked: true,
+      signal,
+    });
+    if (signal.aborted) return;
+    closing.abort();
+    return isMeant;
   }
 
   /** The new client logs in by itself when this one was to do so. */
@@ -85,9 +114,11 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     show,
     hide,
     events: {
-      DownloadClientUpdate({ PortNode, HTTPS }) {
+      async DownloadClientUpdate({ PortNode, HTTPS }) {
         Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
-        show();
+        const answer = await mayUpdate();
+        if (answer) show();
+        else if (answer !== undefined) leadToLogin();
       },
     },
   };
