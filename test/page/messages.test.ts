@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { pictureAddress } from "../../core/client/modules/ovtools/other/pictureData.ts";
 import { openPage } from "./browserPage.ts";
 import type { Draft, MessagesPage } from "./messagesPage.ts";
 
@@ -26,6 +27,22 @@ const task = {
   OldStageName: "Plan",
   StageName: "Done",
 };
+
+const heart = readFileSync(new URL("../../core/client/modules/smileys/2764.png", import.meta.url));
+const face = readFileSync(new URL("../../demo/pictures/ann.jpg", import.meta.url));
+
+/** The picture, by its first bytes as high as one can be. */
+function high(picture: Buffer): Buffer {
+  const copy = Buffer.from(picture);
+  copy.writeUInt16BE(65_535, picture === heart ? 20 : picture.indexOf("ffc0", 0, "hex") + 5);
+  return copy;
+}
+
+const film = (picture: Buffer) => ({
+  Title: "Film",
+  Link: "https://youtu.be/1",
+  Thumbnail: picture.toString("base64"),
+});
 
 /** Type, body, the text that people read, and an element that must be there. */
 const bodies: [type: unknown, body: string | object, text: string, element?: string][] = [
@@ -53,7 +70,8 @@ const bodies: [type: unknown, body: string | object, text: string, element?: str
     "Network link: \\\\disk\\plans",
     "a[href='folder:\\\\\\\\disk\\\\plans']",
   ],
-  [types.YOUTUBE_LINK, { Title: "Film", Link: "https://youtu.be/1", Thumbnail: "aaaa" }, "YOUTUBE: Film", "img"],
+  [types.YOUTUBE_LINK, film(heart), "YOUTUBE: Film", "img"],
+  [types.YOUTUBE_LINK, film(high(heart)), "YOUTUBE: Film", ".ov-video-head:last-child"],
   [types.BARCODE, { Format: "QR_CODE", Data: "hi" }, "", "svg.ov-qr"],
   [types.BARCODE, { Format: "EAN_13", Data: "4006381333931" }, "4006381333931", "svg"],
   [types.BARCODE, { Format: "EAN_13", Data: "1" }, "---- Incorrect Barcode Data ----"],
@@ -417,7 +435,6 @@ test("a long dialog gives its oldest messages back, unless somebody reads there"
 });
 
 test("a picture whose size nobody told leaves the end of its dialog in view", async () => {
-  const Thumbnail = readFileSync(new URL("../../core/client/modules/smileys/2764.png", import.meta.url), "base64");
   const grown = await page.evaluate(
     async ([MsgType, Msg]) => {
       const { render, draw } = globalThis as unknown as MessagesPage;
@@ -426,9 +443,19 @@ test("a picture whose size nobody told leaves the end of its dialog in view", as
         render.scrollDown = resolve;
       });
     },
-    [types.YOUTUBE_LINK, JSON.stringify({ Title: "Film", Link: "https://youtu.be/1", Thumbnail })] as const,
+    [types.YOUTUBE_LINK, JSON.stringify(film(heart))] as const,
   );
   assert.equal(grown, "UID-7");
+});
+
+test("a picture that comes along with a text is shown only where a few bytes don't take much memory", () => {
+  const notes = Buffer.concat([Buffer.from([0xff, 0xd8, 0xff, 0xe1, face.length >> 8, face.length & 255]), face]);
+  const noted = (picture: Buffer) => Buffer.concat([notes.subarray(0, face.length + 4), picture.subarray(2)]);
+  const shown = [heart, face, noted(face)];
+  const refused = [high(face), noted(high(face)), face.subarray(0, 100), Buffer.from("<svg/>")];
+  const address = (picture: Buffer) => pictureAddress(picture.toString("base64")).slice(0, 15);
+  assert.deepEqual(shown.map(address), ["data:image/png;", "data:image/jpeg", "data:image/jpeg"]);
+  assert.deepEqual(refused.map(address), ["", "", "", ""]);
 });
 
 test("a long text is drawn a part at a time, and whoever copies it gets all of it", async () => {

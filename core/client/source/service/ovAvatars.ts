@@ -1,5 +1,6 @@
 import { CMD } from "../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
+import { pictureAddress } from "../../modules/ovtools/other/pictureData.ts";
 import type { AvatarRow } from "./localTables.ts";
 import { ovConst } from "./ovConst.ts";
 
@@ -40,8 +41,8 @@ export function ovAvatars(root: RootScope): void {
       const index = sheet.insertRule(`${classes} {}`, sheet.cssRules.length);
       rule = sheet.cssRules[index] as CSSStyleRule;
     }
-    const address = `data:image/jpeg;base64,${Data.replace(/\s/g, "")}`;
-    rule.style.backgroundImage = `url(${JSON.stringify(address)})`;
+    const address = pictureAddress(Data);
+    rule.style.backgroundImage = address && `url("${address}")`;
     shown.set(UIN, { sum: CRC32, rule });
   }
 

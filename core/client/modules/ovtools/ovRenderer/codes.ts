@@ -3,6 +3,7 @@
 import * as encoders from "jsbarcode/bin/barcodes/EAN_UPC";
 import { create as createQR } from "qrcode";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
+import { pictureAddress } from "../other/pictureData.ts";
 import type { Drawer } from "./drawing.ts";
 import { cutLong } from "./longTexts.ts";
 import { readBarcode } from "./messageBodies.ts";
@@ -57,9 +58,7 @@ function drawBars(data: string, code: Encoder): Markup | false {
   return markup`<span class="ov-code">${drawing}${data}</span>`;
 }
 
-function storedPicture(body: string, data: string): Markup | false {
-  return (
-    /^[\w+/=]+$/.test(body) &&
-    markup`<span class="ov-code"><img src="data:image/png;base64,${body}" title="${data}" alt="">${data}</span>`
-  );
+function storedPicture(body: string, data: string): Markup | "" {
+  const source = pictureAddress(body);
+  return source && markup`<span class="ov-code"><img src="${source}" title="${data}" alt="">${data}</span>`;
 }

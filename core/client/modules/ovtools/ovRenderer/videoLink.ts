@@ -1,5 +1,6 @@
 /** YOUTUBE_LINK: a video on the internet, with its picture inside the message. */
 import { type Markup, markup } from "../../../source/ui/markup.ts";
+import { pictureAddress } from "../other/pictureData.ts";
 import { type Drawer, numberedText } from "./drawing.ts";
 import { safeAddress } from "./links.ts";
 import { readYouTubeLink } from "./messageBodies.ts";
@@ -20,9 +21,10 @@ function videoPreview(video: VideoLink, msgIdx: number): Markup {
   const link = address && markup` href="${address}" title="${address}" target="_blank"`;
   const title = markup`<a${link}><b>YOUTUBE</b>: ${Title}</a>`;
   const head = markup`<div class="ov-video-head"><i class="fa fa-youtube-play"></i> ${title}</div>`;
-  if (!/^[\w+/=]+$/.test(Thumbnail)) return head;
+  const source = pictureAddress(Thumbnail);
+  if (!source) return head;
   const key = `${URLHash}${msgIdx}`;
   const room = width > 0 && height > 0 && markup` width="${width}" height="${height}"`;
-  const picture = markup`<img id="img_${key}" src="data:image/png;base64,${Thumbnail}"${room} alt="">`;
+  const picture = markup`<img id="img_${key}" src="${source}"${room} alt="">`;
   return markup`${head}<a id="link_${key}" class="ov-video"${link}>${picture}</a>`;
 }

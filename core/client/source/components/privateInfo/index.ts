@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { pictureAddress } from "../../../modules/ovtools/other/pictureData.ts";
 import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -132,9 +133,10 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     const isGuest = Boolean(ovConst.UserInfo.hasInvite);
     const name = nameWithoutMark(String(profile?.DISPLAYNAME ?? root.getDisplayName(uin)).trim());
     const state = stateOf(uin);
+    const photo = profile?.Photo?.CRC32 ? pictureAddress(profile.Photo.Foto) : "";
     return html`<div class="ov-panel ov-person">
       <header>
-        ${profile?.Photo?.CRC32 ? html`<img src="data:image/jpeg;base64,${profile.Photo.Foto}" alt="" />` : personPicture(uin, name, state, "large")}
+        ${photo ? html`<img src=${photo} alt="" />` : personPicture(uin, name, state, "large")}
         <button
           type="button"
           class="ov-person-name"

@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
+import { pictureAddress } from "../../../modules/ovtools/other/pictureData.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { ask, toast } from "../../ui/overlays.ts";
@@ -29,7 +30,7 @@ export function profilePicture(root: RootScope, draw: () => void) {
       ovConst.SessionID,
       picture.uin,
       ({ CRC32, Foto }) => {
-        picture.address = CRC32 ? `data:image/jpeg;base64,${Foto}` : "";
+        picture.address = CRC32 ? pictureAddress(Foto) : "";
         loaded();
         draw();
       },
