@@ -1,8 +1,8 @@
 import type { Stats } from "node:fs";
 import { mkdirSync } from "node:fs";
-import { readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { access, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
-import { isAbsolute, join } from "node:path";
+import { dirname, isAbsolute, join } from "node:path";
 import { move } from "./move.ts";
 import { error, info, logLevel, messageOf, reason } from "./quorlConsole.ts";
 import { ExtractPath } from "./text.ts";
@@ -47,6 +47,23 @@ export async function WriteFile(path: string, data: string | Uint8Array): Promis
 /** A folder as a user types it: "~/Files" and "Files" both lie in his home folder. */
 export const typedFolder = (path: string): string =>
   isAbsolute(path) ? path : join(homedir(), path.replace(/^~(?=[\\/]|$)/, ""));
+
+/**
+ * Creates a folder with those above it, unless it is there. Node can do that by itself, but says of a disk that can only be
+ * read that the folder is missing.
+ */
+export async function makeFolder(path: string): Promise<void> {
+  const above = dirname(path);
+  const isThere = await access(path).then(
+    () => true,
+    () => false,
+  );
+  if (isThere || above === path) return;
+  await makeFolder(above);
+  await mkdir(path).catch((failure: NodeJS.ErrnoException) => {
+    if (failure.code !== "EEXIST") throw failure;
+  });
+}
 
 /** Creates the folder of a path that ends with "/" or names a file. Gives "./" when it can't be created. */
 export function checkDir(path: string): string {

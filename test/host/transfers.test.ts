@@ -4,6 +4,7 @@ import { createHash, randomBytes } from "node:crypto";
 import {
   appendFileSync,
   existsSync,
+  linkSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -17,6 +18,7 @@ import { type TestContext, test } from "node:test";
 import type { HostMessage, HostMessages } from "../../core/client/modules/cmd/channels.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { SetLogLevel } from "../../core/service/quorlConsole.ts";
+import { downloadBundleFiles } from "../../core/service/tools/downloadBundleFiles.ts";
 import { Downloads } from "../../core/service/tools/downloadFile.ts";
 import { freeName } from "../../core/service/tools/freePlace.ts";
 import { BundleUploads } from "../../core/service/tools/sendBundle.ts";
@@ -265,6 +267,44 @@ test("a file of a folder that can't be read stays out, and the others go", async
   assert.deepEqual(hashes, ["", sha1(Buffer.from("tea"))]);
   const ready = files.map((file, index) => ({ ...file, hash: hashes[index] ?? "" }));
   assert.deepEqual(await bundles.upload(ready, "a bundle"), [false, true]);
+});
+
+test("a folder comes with all its files, also where two of their names are one on this disk", async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), "orvane-files-"));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const long = "n".repeat(244);
+  const sent = ["plan", " plan", "\u202eplan", "Docs", `${long}1`, `${long}2`, "A.txt", "a.txt", "notes.tmp", "notes"];
+  const Files = sent.map((Name) => ({
+    ...{ Name, Path: "", Hash: "", LastWriteTimeUTC: "", Url: Name },
+    Size: Name === "notes" ? 0 : 1,
+  }));
+  const bundle = { BundleID: "1", Caption: "Work", Folders: [{ Path: "Docs" }], Files };
+  for (const time of ["first", "second"]) {
+    const root = await downloadBundleFiles(
+      bundle,
+      folder,
+      async (url, target) => {
+        writeFileSync(target, `${time} ${url}`);
+        // So it looks where capital letters make no other name.
+        if (url === "A.txt") linkSync(target, join(folder, "Work/a.txt"));
+      },
+      () => {},
+    );
+    const names = readdirSync(root).sort();
+    const short = "n".repeat(240);
+    assert.deepEqual(
+      names,
+      ["A.txt", "Docs", "Docs (1)", "a (1).txt", "a.txt", short, `${short} (1)`]
+        .concat("notes", "notes.tmp", "plan", "plan (1)", "plan (2)")
+        .sort(),
+    );
+    const files = names.filter((name) => !["Docs", "a.txt"].includes(name));
+    const contents = files.map((name) => readFileSync(join(root, name), "utf8"));
+    const expected = sent.map((name) => (name === "notes" ? "" : `${time} ${name}`));
+    assert.deepEqual(contents.sort(), expected.sort());
+    // The next download finds them, and replaces each.
+    rmSync(join(root, "a.txt"));
+  }
 });
 
 test("what the end of the program breaks off leaves nothing in the user's folder", (t) => {

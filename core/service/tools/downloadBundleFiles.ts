@@ -1,10 +1,13 @@
-import { mkdir } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import type { BigIntStats } from "node:fs";
+import { lstat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { BundleDownload } from "../../client/modules/cmd/channelRecords.ts";
-import { WriteFile } from "../files.ts";
+import { makeFolder } from "../files.ts";
 import { DownloadRefusal } from "./fetchFile.ts";
+import { copyName } from "./freePlace.ts";
 import { makeFolderInside, placeInside, plainName } from "./safeNames.ts";
+import { writeWhole } from "./writeWhole.ts";
 
 /** Gets one file from the server into a place on the disk, whole or not at all. */
 export type FetchFile = (url: string, target: string, onBytes: (bytes: number) => void) => Promise<void>;
@@ -16,8 +19,9 @@ export interface BundleProgress {
 }
 
 /**
- * Fills a folder with the files of a bundle and the folders that they lie in, and tells where it is. What is there under
- * the same name is replaced. Entries whose paths lead out of it are left out; the first file that can't be got ends it.
+ * Fills a folder with the files of a bundle and the folders that they lie in, and tells where it is. What an earlier download
+ * has left there is replaced; of two files whose names are one on this disk the second gets a free one. Entries whose paths
+ * lead out of it are left out; the first file that can't be got ends it.
  */
 export async function downloadBundleFiles(
   bundle: BundleDownload,
@@ -26,25 +30,58 @@ export async function downloadBundleFiles(
   onProgress: (progress: BundleProgress) => void,
 ): Promise<string> {
   const root = rootOf(bundle, parent);
-  await mkdir(root, { recursive: true });
+  await makeFolder(root);
   for (const { Path } of bundle.Folders) {
     const folder = placeInside(root, Path);
     if (folder) await makeFolderInside(root, folder);
   }
   const total = bundle.Files.reduce((sum, { Size }) => sum + Size, 0);
+  const own = new OwnFiles();
   let done = 0;
   for (const { Name, Path, Size, Url } of bundle.Files) {
-    const target = Name && placeInside(root, Path ? `${Path}/${Name}` : Name);
-    if (!target) continue;
-    await makeFolderInside(root, dirname(target));
+    const place = Name && placeInside(root, Path ? `${Path}/${Name}` : Name);
+    if (!place) continue;
+    await makeFolderInside(root, dirname(place));
+    const target = await own.freePlace(place);
     const report = (bytes: number): void => onProgress({ name: Name, total, done: done + bytes });
     if (Size) await patiently(() => fetchFile(Url, target, report));
-    else if (!(await WriteFile(target, ""))) throw new Error(`${target} can't be written`);
+    else await writeWhole(target, async (file) => void file.end());
+    await own.add(target);
     done += Size;
     report(0);
   }
   return root;
 }
+
+/**
+ * The files that one download has put in their places. Which names are the same is asked of the disk: on many "A.txt" is
+ * "a.txt", and on some it also doesn't matter how an accent is written.
+ */
+class OwnFiles {
+  readonly #ids = new Set<string>();
+  /** The number of the latest copy: a thousand files of one name must not each try them all. */
+  readonly #copies = new Map<string, number>();
+
+  async add(path: string): Promise<void> {
+    const status = await statusOf(path);
+    // A virus scanner may have taken it away.
+    if (status) this.#ids.add(idOf(status));
+  }
+
+  /** The place itself, unless one of these files lies there, or a folder, which no file can replace; else one beside it. */
+  async freePlace(place: string): Promise<string> {
+    const key = place.toLowerCase();
+    for (let n = 0; ; n = (this.#copies.get(key) ?? 0) + 1) {
+      if (n) this.#copies.set(key, n);
+      const path = join(dirname(place), copyName(basename(place), n));
+      const status = await statusOf(path);
+      if (!status || !(status.isDirectory() || this.#ids.has(idOf(status)))) return path;
+    }
+  }
+}
+
+const statusOf = (path: string) => lstat(path, { bigint: true }).catch(() => undefined);
+const idOf = ({ dev, ino }: BigIntStats): string => `${dev} ${ino}`;
 
 /** Always a folder directly inside the chosen one. */
 export function rootOf({ Caption, BundleID }: BundleDownload, parent: string): string {

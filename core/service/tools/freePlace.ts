@@ -5,7 +5,7 @@ import { move } from "../move.ts";
 import { isExpectedAt } from "./writeWhole.ts";
 
 /** The name of the nth copy: "report (2).pdf". The number stands before the endings, of which there may be several. */
-function copyName(name: string, n: number): string {
+export function copyName(name: string, n: number): string {
   if (!n) return name;
   const dot = name.indexOf(".");
   return dot > 0 ? `${name.slice(0, dot)} (${n})${name.slice(dot)}` : `${name} (${n})`;

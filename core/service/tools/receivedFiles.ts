@@ -1,8 +1,8 @@
 import type { WriteStream } from "node:fs";
-import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { finished } from "node:stream/promises";
+import { makeFolder } from "../files.ts";
 import { makeFreeFolder, moveToFreePlace } from "./freePlace.ts";
 import { makeFolderInside, plainName } from "./safeNames.ts";
 import { writeWhole } from "./writeWhole.ts";
@@ -53,7 +53,7 @@ export class ReceivedFiles {
   async #newFolder(parts: string[]): Promise<string> {
     const [name, ...deeper] = parts;
     if (name === undefined) {
-      await mkdir(this.#root, { recursive: true });
+      await makeFolder(this.#root);
       return this.#root;
     }
     if (!deeper.length) return makeFreeFolder(await this.#folderOf([]), name);

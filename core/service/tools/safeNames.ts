@@ -2,8 +2,9 @@
  * Names and paths that come from others (senders of files, links, the server) and become places on this disk. Whatever
  * they hold, they stay in the folder that they are meant for, and can be created on every system.
  */
-import { lstat, mkdir } from "node:fs/promises";
+import { lstat } from "node:fs/promises";
 import { isAbsolute, relative, resolve, sep } from "node:path";
+import { makeFolder } from "../files.ts";
 import { ExtractFileName } from "../text.ts";
 
 /** Separators and what Windows keeps for itself, which copies of a file meet sooner or later. */
@@ -69,13 +70,11 @@ export function placeInside(folder: string, sent: string): string | undefined {
 export async function makeFolderInside(root: string, folder: string): Promise<void> {
   const way = relative(root, folder);
   if (isAbsolute(way) || way.split(sep)[0] === "..") throw new Error(`${folder} lies outside ${root}`);
-  await mkdir(root, { recursive: true });
+  await makeFolder(root);
   let place = resolve(root);
   for (const part of way ? way.split(sep) : []) {
     place = resolve(place, part);
-    await mkdir(place).catch((failure: NodeJS.ErrnoException) => {
-      if (failure.code !== "EEXIST") throw failure;
-    });
+    await makeFolder(place);
     if (!(await lstat(place)).isDirectory()) throw new Error(`${place} is in the way of a folder`);
   }
 }
