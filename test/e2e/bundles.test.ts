@@ -61,6 +61,15 @@ test("a folder of a thousand files goes out as one message, and comes back whole
   assert.deepEqual(contentOf(await download("Download all", 2)), contentOf(join(home, "sent")));
   await message.getByRole("button", { name: "Show in folder" }).waitFor();
   assert.equal(readFileSync(join(summer, "1.jpg"), "utf8"), "mine");
+
+  // What one file has ended is the download of the folder.
+  server.disturb("files", { brokenAfter: 10 });
+  server.disturb("files", { status: 500 });
+  boris.order("dialog", { canceled: false, filePaths: [home] });
+  boris.order("dialog", { response: 0 });
+  await message.getByRole("button", { name: "Download all" }).click();
+  const failed = boris.page.locator("#chatTransfers .ov-transfer", { hasText: "Error 500" });
+  await failed.getByText("Photos", { exact: true }).waitFor();
 });
 
 test("a folder that the program's end has stopped goes out with a click, as it is now, but with nothing new", async (t) => {

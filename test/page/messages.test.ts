@@ -59,6 +59,7 @@ const bodies: [type: unknown, body: string | object, text: string, element?: str
   [types.FILE_NEW, { ...file, FileName: "/home/plan.pdf" }, "plan.pdf 2 KB", ".fa-file-pdf-o"],
   [types.FILE, `${hash}\r\nC:\\old.txt\r\n1.2\r\n10`, "old.txt 10 B"],
   [types.FILE_NEW, { ...file, FileName: "plan\u202efdp.exe" }, "plan\ufffdfdp.exe 2 KB", ".fa-file-o"],
+  [types.FILE_NEW, { ...file, FileName: "\u200b" }, "_ 2 KB", ".openOrDownloadFile"],
   [types.FILE_NEW, { FileName: "no.key" }, `Can't parse message: {"FileName":"no.key"}`],
   [types.AUDIO, { ...file, FileName: "voice.mp3", Duration: 42 }, "00:00 / 00:42 1x", "audio[preload='none']"],
   [types.VIDEO, { ...file, FileName: "tour.mp4" }, "00:00 / 00:00 1x", "video"],

@@ -57,7 +57,9 @@ export function makeFileTools(
     const own = loginsOfOne(session);
     const parent = await dialogs.chooseFolder(settings.download_folder);
     if (!parent || !(await dialogs.mayFill(rootOf(bundle, parent)))) return;
-    const root = await downloads.run(bundle.Caption || bundle.BundleID, undefined, (transfer) => {
+    // Those who send a folder give it no other title.
+    const title = bundle.Caption || bundle.Folders[0]?.Path || bundle.Files[0]?.Name || "";
+    const root = await downloads.run(title, undefined, (transfer) => {
       const progress = new Pacer(({ name, done, total }: BundleProgress) =>
         send(CMD.ec_file_download_progress, { ...progressInfo(name, done, total), url: "", rayID: transfer.rayID }),
       );

@@ -41,7 +41,7 @@ export class DownloadUploadManager {
   readonly #takesOthers: boolean;
   /** What was asked for, by the mark that its start brings back. */
   readonly #asked = new Map<string, () => void>();
-  readonly #downloads = new Map<string, { view: TransferView; again: (() => void) | undefined }>();
+  readonly #downloads = new Map<string, { view: TransferView; name: string; again: (() => void) | undefined }>();
 
   constructor(root: RootScope, options: Options) {
     const { name, done = () => {}, takesOthers = false, changed, left, unsent, nameOf = () => "" } = options;
@@ -89,10 +89,8 @@ export class DownloadUploadManager {
         // The server's file area shows its own.
         if (kind === "ftp" || !(again || (this.#takesOthers && !owner))) return;
         const cancel = () => tellHost(CMD.ce_file_download_abort, rayID);
-        this.#downloads.set(rayID, {
-          view: this.strip.begin("download", ovService.extractFileName(path), cancel),
-          again,
-        });
+        const name = ovService.extractFileName(path);
+        this.#downloads.set(rayID, { view: this.strip.begin("download", name, cancel), name, again });
       },
       on_file_download_progress: ({ rayID = "", name, text, size, percent }) =>
         this.#downloads.get(rayID)?.view.show({
@@ -107,6 +105,8 @@ export class DownloadUploadManager {
       on_file_download_aborted: (rayID) => this.#end(rayID),
       on_file_download_failed: (rayID, problem) => {
         const download = this.#downloads.get(rayID);
+        // Of a folder the row has named one file after the other.
+        download?.view.show({ name: download.name });
         download?.view.fail(problem, download.again);
         // Files are also fetched from the search in the history, which hides the strip.
         if (download && !this.strip.element.checkVisibility()) toast(problem, "error");

@@ -197,7 +197,7 @@ function crumbs(folder: string, caption: string): Markup {
       : markup` / <button type="button" class="bundleFilesCrumb" dirpath="${parts.slice(0, index + 1).join("/")}">${shown(part)}</button>`,
   );
   return markup`<div class="bundleFilesCrumbs"><button type="button" class="bundleFilesCrumb" dirpath=""><i
-    class="fa fa-home"></i>${shown(caption)}</button>${steps}</div>`;
+    class="fa fa-home"></i>${caption && shown(caption)}</button>${steps}</div>`;
 }
 
 function folderRow(path: string): Markup {

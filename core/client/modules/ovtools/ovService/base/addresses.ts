@@ -81,10 +81,11 @@ const longestName = 1000;
 
 /**
  * The name or path of somebody else's file as people see it. Marks that turn the direction of writing, and could make
- * "exe.fdp" look like "pdf.exe", are seen and not obeyed.
+ * "exe.fdp" look like "pdf.exe", are seen and not obeyed. Of a name that shows nothing there would be nothing to click.
  */
 function readableFileName(name: string): string {
-  return shortened(name, longestName).replace(turns, "\ufffd");
+  const shown = shortened(name, longestName).replace(turns, "\ufffd");
+  return /[^\s\p{C}]/u.test(shown) ? shown : "_";
 }
 
 /** In lower case; a name without a dot is its own extension. */
