@@ -203,7 +203,17 @@ test("each user sees the own list of dialogs, also before the page has saved who
   login = { ...login, uin: 2 };
   assert.equal(await load(), null);
   login = { ...login, uin: 1 };
+  // A message costs a line, not the list of everybody.
+  const everybody = Object.fromEntries(Array.from({ length: 2000 }, (_, uin) => [uin, "somebody"]));
+  await save(everybody);
+  const everybodyStored = () => run("SELECT history FROM dialogs_history");
+  const before = everybodyStored();
+  await save({ 7: "again" });
+  assert.deepEqual(everybodyStored(), before);
+  assert.deepEqual(await load(), { ...everybody, 7: "again" });
   run("UPDATE dialogs_history SET history = 'damaged'");
   assert.deepEqual(await save({ 4: "again" }), undefined);
-  assert.deepEqual(await load(), { 4: "again" });
+  assert.deepEqual(await load(), { 4: "again", 7: "again" });
+  await ask(CMD.ce_history_remove_dialogs);
+  assert.deepEqual(await load(), null);
 });

@@ -23,6 +23,8 @@ export function storageHandlers({ settings, servers }: HostContext, liveLogin: (
   const rowOrNone = (server: ListId): number | undefined => (server ? rowOf(server) : noServer);
 
   const dialogsKey = (): LoginKey => loginKey({ settings, servers }, liveLogin());
+  const recentOf = (key: LoginKey) => record(userStorage.get(...key, recentDialogs)?.value);
+  const earlierOf = (key: LoginKey) => record(dialogsHistory.get(...key)?.history);
 
   return {
     [CMD.ce_storage_get]: (server, uin, name) => {
@@ -69,21 +71,41 @@ export function storageHandlers({ settings, servers }: HostContext, liveLogin: (
     },
 
     [CMD.ce_history_get_dialogs]: () => {
-      const text = dialogsHistory.get(...dialogsKey())?.history;
-      return text && isObject(parse(text)) ? text : "";
+      const key = dialogsKey();
+      const dialogs = { ...earlierOf(key), ...recentOf(key) };
+      return Object.keys(dialogs).length ? JSON.stringify(dialogs) : "";
     },
     [CMD.ce_history_set_dialogs]: (sent) => {
       const entries = StringToObj(sent);
       if (!entries) throw new Error("The page sent a list of dialogs that is no record");
       const key = dialogsKey();
       if (!key[0] || !key[1]) return warn("The list of dialogs is not kept: its server is not saved yet");
-      const stored = parse(dialogsHistory.get(...key)?.history);
-      const history = JSON.stringify({ ...(isObject(stored) ? stored : {}), ...entries });
-      dialogsHistory.set(key, { history });
+      const recent = { ...recentOf(key), ...entries };
+      if (Object.keys(recent).length <= mostRecent) {
+        userStorage.set([...key, recentDialogs], { value: JSON.stringify(recent) });
+        return;
+      }
+      atomic(() => {
+        dialogsHistory.set(key, { history: JSON.stringify({ ...earlierOf(key), ...recent }) });
+        userStorage.remove(...key, recentDialogs);
+      });
     },
-    [CMD.ce_history_remove_dialogs]: () => dialogsHistory.remove(...dialogsKey()),
+    [CMD.ce_history_remove_dialogs]: () => {
+      const key = dialogsKey();
+      atomic(() => {
+        dialogsHistory.remove(...key);
+        userStorage.remove(...key, recentDialogs);
+      });
+    },
   } satisfies HostHandlers;
 }
+
+/**
+ * With whom somebody has ever talked is a list of thousands, and each message changes one of them: those who have changed
+ * last lie apart, until they are this many.
+ */
+const mostRecent = 50;
+const recentDialogs = "recentDialogs";
 
 /** By which the profile keeps what belongs to a login. */
 export type LoginKey = [server: UserKey, uin: UserKey];
@@ -102,6 +124,11 @@ const noServer = -1;
 const noUser = -1;
 
 const userOrNone = (uin: UserKey): Numeric => (!uin || Number(uin) === 0 ? noUser : uin);
+
+function record(text: string | undefined): Record<string, unknown> {
+  const stored = parse(text);
+  return isObject(stored) ? stored : {};
+}
 
 /** The stored value; null when there is none, and when its text is damaged, which `discard` may then remove. */
 function parse(text: string | null | undefined, discard?: () => void): unknown {
