@@ -34,6 +34,9 @@ exports.start = ({ host, send }) => {
         host.panel.open("settings").finally(() => host.contribution.setState("open", { loading: false }));
       } else if (type === "message.rendered") {
         annotate(payload);
+      } else if (type === "context.changed") {
+        // What was drawn before this part has worked, or before a term was known, comes only when it is asked for.
+        host.message.replay(payload.dialogId).catch(() => {});
       } else if (type === "change") {
         change(payload).catch(({ message }) => send("failed", message));
       } else if (type === "health.check") {

@@ -6,7 +6,7 @@ import { startServer } from "../../demo/server.ts";
 import { packPlugin } from "../../scripts/packPlugin.ts";
 import { type Client, homeFolder, startClient, startHost } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { BORIS, holds, message, open, write } from "./fixtures/talk.ts";
+import { BORIS, holds, message, OLENA, open, write } from "./fixtures/talk.ts";
 
 const samples = join(import.meta.dirname, "../../plugins");
 
@@ -27,9 +27,12 @@ test("the sample plugins are installed, used, updated, broken and removed", asyn
   const home = homeFolder(t);
   await using server = await startServer();
   server.say("boris", "ann", "Is the VPN up?");
+  server.say("olena", "ann", "My VPN is down");
   await using ann = await startClient({ server, home });
   const { page } = ann;
   await logIn(ann, "ann");
+  await open(ann, OLENA);
+  await message(ann, "is down").waitFor();
   await open(ann, BORIS);
   await showManager(ann);
   await page.getByText("No plugins installed").waitFor();
@@ -58,6 +61,15 @@ test("the sample plugins are installed, used, updated, broken and removed", asyn
   await page.keyboard.press("Escape");
   await write(ann, "The VPN is slow");
   await message(ann, "is slow").locator(note).waitFor();
+  // Its notes go with it, and are there again in each dialog that is opened.
+  await showManager(ann);
+  await card(ann, "glossary").getByLabel("Enable").uncheck();
+  await note.first().waitFor({ state: "detached" });
+  await card(ann, "glossary").getByLabel("Enable").check();
+  await leaveManager(ann);
+  await message(ann, "is slow").locator(note).waitFor();
+  await open(ann, OLENA);
+  await message(ann, "is down").locator(note).waitFor();
 
   // The next version has a fault.
   const folder = join(home, "glossary");

@@ -19,8 +19,8 @@ type Work = () => unknown;
  */
 export class PluginRouting {
   readonly #host: PluginHost;
-  /** The dialog that each plugin with a message stream was last told of. */
-  readonly #lastDialogs = new Map<string, string>();
+  /** The last dialog that was on the screen. */
+  #lastDialog = "";
 
   constructor(host: PluginHost) {
     this.#host = host;
@@ -79,7 +79,6 @@ export class PluginRouting {
   setMessageStream(id: string, enabled: boolean): true {
     this.#requireReader(id);
     this.#host.registry.upsert(id, { messageStream: enabled });
-    if (!enabled) this.#lastDialogs.delete(id);
     this.#host.toWindow(id, messageStream, { id, enabled });
     return true;
   }
@@ -138,9 +137,9 @@ export class PluginRouting {
   #tellContext(payload: Record<string, unknown>): void {
     const { registry, processes } = this.#host;
     const dialog = typeof payload.dialogId === "string" ? payload.dialogId : "";
+    const isNew = dialog !== "" && dialog !== this.#lastDialog;
+    if (isNew) this.#lastDialog = dialog;
     for (const { id, messageStream: hasStream } of registry.list()) {
-      const isNew = dialog !== "" && dialog !== this.#lastDialogs.get(id);
-      if (hasStream && dialog) this.#lastDialogs.set(id, dialog);
       const envelope: PluginEnvelope = { pluginId: id, src: "host", dst: "bg", type: contextChanged, payload };
       const running = processes.get(id);
       const getsIt = running?.followsContext || (hasStream && (running || isNew) && this.#mayRead(id));

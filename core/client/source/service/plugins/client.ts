@@ -91,6 +91,11 @@ export class PluginClient {
     this.active.set(id, plugin);
     this.stream.switch(id, reads);
     this.contributions.add(plugin);
+    const payload = this.context();
+    // It can ask for what was drawn before it came.
+    if (reads && payload.dialogId && this.renderer.framesList.get(payload.dialogId, true)) {
+      tellPluginHost({ pluginId: id, src: "ui", dst: "bg", type: contextChanged, payload });
+    }
   }
 
   #deactivate(id: string): void {
