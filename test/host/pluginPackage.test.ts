@@ -50,6 +50,12 @@ test("a manifest with a fault is refused, and the first fault named", () => {
   assert.deepEqual([compareVersions("2026.10.1", "2026.9.30"), compareVersions("2026.6.7", "2026.6.7.0")], [1, 0]);
 });
 
+/** The folders of plugins, beside the file that says how their scripts are read. */
+const installed = (profile: string): string[] =>
+  readdirSync(join(profile, "plugins"))
+    .filter((name) => name !== "package.json")
+    .sort();
+
 test("an update keeps the plugin's switches and data, and a removal leaves nothing", async (t) => {
   const { host, profile, install, ask } = startPluginHost(t);
   const id = await install(clock("1.0"));
@@ -62,10 +68,10 @@ test("an update keeps the plugin's switches and data, and a removal leaves nothi
     ["0.9", true, true, "data:image/png;base64,eA==", "active"],
   );
   assert.equal(await ask("storage.get", { key: "zone" }, id), "Kyiv");
-  assert.deepEqual(readdirSync(join(profile, "plugins")), ["clock"]);
+  assert.deepEqual(installed(profile), ["clock"]);
 
   await ask("manager.remove", { id });
-  assert.deepEqual(readdirSync(join(profile, "plugins")), []);
+  assert.deepEqual(installed(profile), []);
   assert.deepEqual(readdirSync(join(profile, "pluginData")), []);
   assert.deepEqual(await ask("manager.list", {}), []);
   await assert.rejects(ask("manager.remove", { id }), { message: "plugin is not installed: clock" });
@@ -125,7 +131,7 @@ test("a package that can't be installed changes nothing", async (t) => {
   mkdirSync(join(profile, "plugins.json.tmp"));
   await assert.rejects(install(clock("2.0")), /is a directory|EISDIR/);
   assert.match(readFileSync(join(profile, "plugins/clock/panel.js"), "utf8"), /1\.0/);
-  assert.deepEqual(readdirSync(join(profile, "plugins")).sort(), ["clock", "running"]);
+  assert.deepEqual(installed(profile), ["clock", "running"]);
 });
 
 test("a client that ended in the middle of an update has the old plugin or the new one", async (t) => {
@@ -140,7 +146,7 @@ test("a client that ended in the middle of an update has the old plugin or the n
     for (const [name, text] of Object.entries(newCode ?? {})) writeFileSync(join(code, name), text);
     mkdirSync(join(profileRoot, ".plugin-install/rest"));
     startPluginHost(t, { profileRoot });
-    assert.deepEqual(readdirSync(join(profileRoot, "plugins")), ["clock"]);
+    assert.deepEqual(installed(profileRoot), ["clock"]);
     assert.deepEqual(readdirSync(join(profileRoot, ".plugin-install")), []);
   };
   breakOff(Date.now());

@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
 import { backgroundPlugin, startPluginHost, type TestHost } from "./pluginHost.ts";
@@ -11,6 +13,8 @@ async function endOf({ host }: TestHost, id: string) {
 
 test("a plugin's process starts for the first message, answers, and ends when it is idle", async (t) => {
   const client = startPluginHost(t, { idleMs: 1500 });
+  // The folder above belongs to somebody who writes programs.
+  writeFileSync(join(client.profile, "package.json"), '{ "type": "module" }');
   const id = await client.install(
     backgroundPlugin("echo", `return { onMessage: ({ type, payload }) => send("pong", [type, payload]) }`),
   );

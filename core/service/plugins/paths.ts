@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 /** Where the plugin system keeps its files in the profile. */
@@ -20,6 +20,8 @@ export class PluginPaths {
 
   ensureDirs(): void {
     for (const folder of [this.codeRoot, this.dataRoot, this.installRoot]) mkdirSync(folder, { recursive: true });
+    // Somebody may keep a package of modules further up, and Node.js would take the plugins' scripts for some of them.
+    writeFileSync(join(this.codeRoot, "package.json"), '{ "type": "commonjs" }');
   }
 
   pluginCode = (id: string): string => join(this.codeRoot, id);
