@@ -37,6 +37,7 @@ export function createView(root: RootScope): View<"PluginManager"> {
     >
       ${icon("plus")} ${ovService.Lang(1084)}
     </vaadin-button>`;
+    const power = html`<span class="ov-plugins-power">${text("plugins.power")}</span>`;
     const close = toolButton({
       icon: "times",
       label: words.close,
@@ -44,7 +45,7 @@ export function createView(root: RootScope): View<"PluginManager"> {
     });
     render(
       html`<div class="ov-panel">
-        ${panelHead(ovService.Lang(1083), install, close)}
+        ${panelHead(ovService.Lang(1083), power, install, close)}
         <div class="ov-plugins">${content()}</div>
       </div>`,
       place,
