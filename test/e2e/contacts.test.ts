@@ -56,7 +56,9 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   // The key has opened the dialog, and writes nothing in it.
   assert.equal(await page.locator("#enterChatTextChatFrame").inputValue(), "");
   // The arrow goes past the groups, to the first person who was found.
-  await page.locator("#treeContactsCommonContacts input").fill("priya");
+  // The field is free for the next name.
+  await page.locator("#treeContactsCommonContacts input").click();
+  await page.keyboard.type("priya");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
   await dialog(page, "Priya Nair").waitFor();
@@ -72,11 +74,13 @@ test("people are found in the organisation, and a click or Enter opens the dialo
 
   // Noah is not there.
   await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { GeneralOnlyOnlineInCommonContacts: 1 }));
-  await page.locator("#treeContactsCommonContacts input").press("Escape");
+  const search = page.locator("#treeContactsCommonContacts input");
+  await search.fill("noah");
+  await row(page, "Hanna Weber").waitFor({ state: "hidden" });
+  await row(page, "Noah Fischer").waitFor();
+  await search.press("Escape");
   await row(page, "Hanna Weber").waitFor();
   assert.equal(await row(page, "Noah Fischer").count(), 0);
-  await page.locator("#treeContactsCommonContacts input").fill("noah");
-  await row(page, "Noah Fischer").waitFor();
 
   // Enter never means somebody who was found for an earlier text.
   const found = (name: string) => page.locator("#Search .ov-item").filter({ hasText: name });

@@ -105,7 +105,7 @@ export class ContactTree {
   filter(text: string): void {
     this.#words = text.split(/\s+/).filter(Boolean);
     this.refresh();
-    this.#list.reveal(0);
+    this.#list.reveal(text ? 0 : Math.max(this.#selectedIndex, 0));
   }
 
   /** Applies the filters again. */

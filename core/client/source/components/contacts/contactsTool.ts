@@ -55,7 +55,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
   const { name, storageName, request } = options;
   const { enter, adown } = ovConst.keyCodes;
   let place: HTMLElement | undefined;
-  let field: HTMLElement;
+  let field: ReturnType<typeof ovService.FilterFiled>;
   let wanted = "";
   /** The list is on its way: it can be long, and a login shows the tool more than once. */
   let asked: { session: string; time: number } | undefined;
@@ -125,7 +125,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
 
   function draw(element: HTMLElement): void {
     tool.tree ??= build();
-    render(html`<div class="ov-panel">${field}${tool.tree.element}${options.footer?.()}</div>`, element);
+    render(html`<div class="ov-panel">${field.element}${tool.tree.element}${options.footer?.()}</div>`, element);
   }
 
   function ask(): void {
@@ -145,9 +145,12 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
       id: `tree${name}`,
       label: ovService.Lang(options.title),
       stateOf: (uin) => root.$broadcast("getUserState", [uin]) ?? ovConst.states.offline,
-      openPrivate: (uin) => void root.$broadcast("OpenPrivate", [uin]),
+      openPrivate(uin) {
+        root.$broadcast("OpenPrivate", [uin]);
+        field.clearFilter();
+      },
       changeState: () => void root.Storage.COMMON.save("", "", storageName, JSON.stringify(tree.getState())),
-      find: () => field.focus(),
+      find: () => field.element.focus(),
       nobody() {
         if (!newest) return awaitedState();
         return wanted ? emptyState("search", text("contacts.notFound")) : emptyState("users", text(options.nobody));
@@ -160,7 +163,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
         tree.filter(found);
       },
       keyEvents: { [enter]: () => tree.openFirst(), [adown]: () => tree.focusRows() },
-    }).element;
+    });
     tree.refresh();
     return tree;
   }
@@ -169,6 +172,8 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
     show,
     hide() {
       place = undefined;
+      // Who is looked for next is somebody else.
+      field.clearFilter();
     },
   });
   return tool;
