@@ -52,4 +52,7 @@ test("the map shows where the partner of the open dialog is, and never somebody 
   await page.locator("#enterChatTextChatFrame:focus").waitFor();
   await page.keyboard.type("There you are!");
   await holds(ann, "There you are!");
+  // Esc means the map before it means the window.
+  await page.keyboard.press("Escape");
+  await page.locator("#geoIframe").waitFor({ state: "detached" });
 });

@@ -110,10 +110,12 @@ function groups(drawing: Drawing): TemplateResult {
   const { confRatio, open } = sizes;
   const unread = state.rows.unread();
   // What a short list doesn't need, the other one gets: all of it, as long as its own share is no less than 1.
-  const share = (ratio: number, length: number) =>
-    open.conf && open.priv
-      ? `flex-grow: ${Math.max(ratio * 100, 1)}; ${length ? `max-height: ${groupHeadHeight + length * rowHeight + listEnd}px` : ""}`
-      : "";
+  const share = (ratio: number, length: number) => {
+    const isAlone = !open.conf || !open.priv || !(lengths.conf || lengths.priv);
+    if (isAlone) return "";
+    if (!length) return "flex: none";
+    return `flex-grow: ${Math.max(ratio * 100, 1)}; max-height: ${groupHeadHeight + length * rowHeight + listEnd}px`;
+  };
   const group = () => document.getElementById("arcChannelsListDialogs");
   const room = () => group()?.parentElement?.clientHeight ?? 0;
   return html`<div class="ov-groups">

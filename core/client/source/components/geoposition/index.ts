@@ -53,6 +53,7 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
     addEventListener("message", ({ source, data }) => source === frame.contentWindow && hear(data), { signal });
     root.$on("fillChatFrame", () => root.GetChatTypeID() !== dialog.id && close(), { signal });
     root.$on("hideChatFrame", close, { signal });
+    root.hotKeyDispatcher.addPreset(frame.id, [{ key: ovConst.keyCodes.esc, func: close, lockPrev: true }], document);
     strips.changed();
   }
 
@@ -65,7 +66,9 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
   }
 
   function close(): void {
-    opened?.end.abort();
+    if (!opened) return;
+    opened.end.abort();
+    root.hotKeyDispatcher.removePreset(opened.frame.id);
     opened = undefined;
     strips.changed();
   }
@@ -119,6 +122,7 @@ export function geopositionPanel(root: RootScope): { open(dialog: OpenDialog): v
         ${opened?.frame}
         <span class="ov-map-empty" ?hidden=${!isEmpty}>${text("map.empty")}</span>
       </div>
+      <p class="ov-map-hint" ?hidden=${Boolean(ovConst.ClientSettings.MapTiles)}>${text("map.noPictures")}</p>
       <div class="ov-map-foot">
         ${choice("geoClientType", text("map.application"), applications, application, (value) => {
           application = value;
