@@ -11,10 +11,10 @@ const shells = {
 // Electron takes the program as JavaScript.
 if (process.env.ORVANE_SHELL === "electron") await import("./release.ts");
 
-/** Starts the client in the shell that ORVANE_SHELL names; without it, in an installed Chromium. */
-export function startClient(args: string[], env = process.env): ChildProcess {
+/** Starts the client in the shell that ORVANE_SHELL names; without it, in an installed Chromium. Its log goes to `log`. */
+export function startClient(args: string[], env = process.env, log: "inherit" | "ignore" = "inherit"): ChildProcess {
   const shell = process.env.ORVANE_SHELL === "electron" ? shells.electron : shells.chromium;
-  return spawn(process.execPath, [...shell, ...args], { cwd: root, env, stdio: ["ignore", "inherit", "inherit"] });
+  return spawn(process.execPath, [...shell, ...args], { cwd: root, env, stdio: ["ignore", log, "inherit"] });
 }
 
 /** The exit code. Whoever started the clients ends after them, also when it is told to end or its terminal is closed. */

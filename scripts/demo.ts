@@ -31,7 +31,8 @@ try {
       execFileSync(process.execPath, [join(import.meta.dirname, script), ...args], { env });
     run("addServer.ts", "127.0.0.1", `${server.port}`, "Demo");
     run("addPlugin.ts", ...["answers", "glossary"].map((name) => join(import.meta.dirname, "../plugins", name)));
-    return startClient([], env);
+    // Newcomers are to find the words below.
+    return startClient([], env, process.env.ORVANE_LOG ? "inherit" : "ignore");
   });
   console.log("\n  Log in as ann, boris or olena; the password is the login.");
   if (process.stdin.isTTY) {
