@@ -134,6 +134,7 @@ test("what happens on the desktop reaches the page", async () => {
   await tell(CMD.ce_show_notify, "Ann\uffffMiller", "Hello\u000bthere", "UIN-5");
   assert.deepEqual(await given, ["Ann Miller", "Hello there"], "without the signs that keep a notice away");
   await client.called("Tray.setImage", 2);
+  await tell(CMD.ce_set_client_settings, { EventsTrayBlinkOnTaskBar: 0 });
   // Before the window comes: what its user types there is for this dialog.
   const [opened] = await told(client, CMD.ec_main_window_state, () => client.order("notification", "click"));
   assert.deepEqual(opened, [CMD.ec_open_dialog, { itemID: "UIN-5" }]);
@@ -167,6 +168,12 @@ test("what happens on the desktop reaches the page", async () => {
   const lock = { isUserActive: true, isScreenUnlocked: false };
   await told(client, CMD.ec_enter_to_idle, () => devTools.send("Emulation.setIdleOverride", lock));
   await told(client, CMD.ec_quit_from_idle, () => devTools.send("Emulation.clearIdleOverride"));
+
+  // The icon has long stopped blinking: it did so twice a second.
+  const images = () => client.calls.filter(({ call }) => call === "Tray.setImage").length;
+  const last = images();
+  await client.page.waitForTimeout(700);
+  assert.equal(images(), last);
 });
 
 test("the login code holds both passwords as the phone needs them, remembered or just typed", async () => {

@@ -77,7 +77,10 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
   const handlers: Required<HostHandlers> = {
     ...windowHandlers(shell, window, program, tray, notices),
     ...sessionHandlers(host, onDisconnect, watchIdleTime(shell.powerMonitor, send), openLink),
-    ...settingsHandlers(host, applySettings),
+    ...settingsHandlers(host, () => {
+      applySettings();
+      if (!Number(host.settings.client_settings.EventsTrayBlinkOnTaskBar)) notices.breakBlink();
+    }),
     ...serverHandlers(host),
     ...storageHandlers(host, liveLogin),
     ...fileHandlers(useFiles),
