@@ -103,7 +103,7 @@ test("a folder that the program's end has stopped goes out with a click, as it i
   await ann.page.locator("#chatTransfers").getByText("Plans").waitFor();
   await ann.page.locator("#chatTransfers").getByRole("button", { name: "Try again" }).click();
   const message = ann.page.locator(".bundleFilesMessage");
-  await message.getByText("1 folders, 2 files").waitFor();
+  await message.getByText("1 folder, 2 files").waitFor();
   assert.equal(await message.locator(".bundleFilesFailed").count(), 0);
   await message.getByRole("button", { name: "Plans" }).click();
   await message.getByText("roof").waitFor();

@@ -79,7 +79,7 @@ test("a folder goes straight from one user to another, and a third can disturb n
   await elsewhere.close();
 
   await ann.page.getByRole("button", { name: "Accept" }).click();
-  await ann.page.getByText("1 files accepted").waitFor();
+  await ann.page.getByText("1 file accepted").waitFor();
 
   // Nobody waits for somebody to whom the server offers nothing.
   server.refuse(CMD.cs_files_request_transfer, 11);
@@ -94,7 +94,7 @@ test("a folder goes straight from one user to another, and a third can disturb n
   }, numbers.ann);
   ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
   await ann.page.keyboard.press("Control+Shift+V");
-  await boris.page.getByText("1 files accepted").waitFor();
+  await boris.page.getByText("1 file accepted").waitFor();
   await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
 
   // What another computer of the user has accepted, too, goes to that one: the sender tells of it, but never comes here.

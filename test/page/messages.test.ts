@@ -63,7 +63,7 @@ const bodies: [type: unknown, body: string | object, text: string, element?: str
   [types.FILE_NEW, { FileName: "no.key" }, `Can't parse message: {"FileName":"no.key"}`],
   [types.AUDIO, { ...file, FileName: "voice.mp3", Duration: 42 }, "00:00 / 00:42 1x", "audio[preload='none']"],
   [types.VIDEO, { ...file, FileName: "tour.mp4" }, "00:00 / 00:00 1x", "video"],
-  [types.BUNDLE_FILES, bundle, "1 folders, 2 files 0 B a.txt 0 B b.txt 0 B"],
+  [types.BUNDLE_FILES, bundle, "1 folder, 2 files 0 B a.txt 0 B b.txt 0 B"],
   [types.ANY_LINK, { Link: "site.com/a", Desc: "Site" }, "Site", "a[href='http://site.com/a']"],
   [
     types.LAN_LINK,
@@ -101,7 +101,7 @@ const bodies: [type: unknown, body: string | object, text: string, element?: str
   [
     types.FORWARD,
     { ...forward, Original: { ...original, MsgType: 66, Msg: JSON.stringify(bundle) } },
-    "Forwarded from Olena → Design 1 folders, 2 files 0 B a.txt 0 B b.txt 0 B",
+    "Forwarded from Olena → Design 1 folder, 2 files 0 B a.txt 0 B b.txt 0 B",
   ],
   [types.FORWARD, { ...forward, Schema: 2, Original: original }, "Corrupted forwarded message"],
   [types.MEDIA_CALL, call, "Incoming call from Boris, duration 01:15", ".fa-phone"],

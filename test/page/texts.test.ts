@@ -28,11 +28,13 @@ test("the three languages have the same texts, with the same places and the same
 });
 
 test("a text takes its items in turn, and a missing one shows itself", () => {
-  ovConst.LMSG_chat = { 30: "Online", 551: 'User "%s" has kicked the user "%s"' };
+  ovConst.LMSG_chat = { 30: "Online", 975: "%s folders, %s files", 551: 'User "%s" has kicked the user "%s"' };
   ovConst.LMSG_common = { 1988: "<b>%s</b>" };
   assert.equal(ovService.Lang(551, ["$&", "Bo"]), 'User "$&" has kicked the user "Bo"');
   assert.equal(ovService.Lang(551, "Ann"), 'User "Ann" has kicked the user "%s"');
   assert.equal(ovService.Lang({ id: 1988, items: ["<i>"], from: "common", html: true }), "<b>&lt;i&gt;</b>");
+  assert.equal(ovService.Lang(975, [11, 1]), "11 folders, 1 file");
+  assert.equal(ovService.Lang(975, [1, 11]), "1 folder, 11 files");
   assert.equal(ovService.Lang(9999 as never), "9999");
   assert.match(ovService.Lang({ id: 1, from: "support" } as never), /support - lang source not found!/);
 });

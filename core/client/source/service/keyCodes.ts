@@ -73,3 +73,10 @@ export const keyCodes = {
   ControlsKeys: [36, 33, 35, 34, 37, 38, 39, 40],
   PrintAndEdit: () => [...PrintSymbols, ...EditSymbols],
 };
+
+/** A key as people know it: "Ctrl+Shift+F". Letters, digits and the F keys have a name. */
+export function keyName(keys: { key: number; ctrlKey?: boolean; altKey?: boolean; shiftKey?: boolean }): string {
+  const { key, ctrlKey, altKey, shiftKey } = keys;
+  const last = key >= keyCodes.f1 && key <= keyCodes.f12 ? `F${key - keyCodes.f1 + 1}` : String.fromCharCode(key);
+  return [ctrlKey && "Ctrl", altKey && "Alt", shiftKey && "Shift", last].filter(Boolean).join("+");
+}

@@ -1,6 +1,7 @@
 /** Menus, rows of buttons and other places of the window that units add to; what stands there fits the moment. */
 import type { HotkeyBinding } from "../../modules/ovtools/ovService/hotkeyManager.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
+import { keyName } from "../service/keyCodes.ts";
 import type { MenuEntry } from "./overlays.ts";
 
 /** What a unit adds. The subject is what the place belongs to: a message, a person, the open dialog. */
@@ -101,6 +102,7 @@ export function menuEntries<Subject>(
   return point.offered(subject).map((action, i, all) => ({
     label: action.label(subject),
     icon: action.icon,
+    ...(action.key && { key: keyName(action.key) }),
     apart: i > 0 && action.group !== all[i - 1]?.group,
     danger: action.danger ?? false,
     disabled: action.isDisabled?.(subject) ?? false,

@@ -13,6 +13,8 @@ export interface MenuEntry {
   label: string;
   icon?: string;
   run?: () => void;
+  /** The name of the key that does the same. */
+  key?: string;
   /** Draws a line above the entry. */
   apart?: boolean;
   danger?: boolean;
@@ -140,7 +142,8 @@ function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {
   if (entry instanceof HTMLElement) return [{ component: entry }];
   const component = document.createElement("vaadin-context-menu-item");
   render(
-    html`${entry.icon ? icon(entry.icon) : ""}<span class="ov-cut" title=${entry.label}>${entry.label}</span>`,
+    html`${entry.icon ? icon(entry.icon) : ""}<span class="ov-cut" title=${entry.label}>${entry.label}</span>
+      ${entry.key ? html`<kbd aria-hidden="true">${entry.key}</kbd>` : ""}`,
     component,
   );
   component.classList.add("ov-menu-item");

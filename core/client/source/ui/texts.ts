@@ -6,6 +6,7 @@
  * uk.json beside it, in the same place. Each "%s" is filled by the next item. A key that is missing in one of them does
  * not compile where it is used. The texts of the language are loaded with the others.
  */
+import { forNumber } from "../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import type en from "../../modules/textsource/www/client/en.json";
 import type ru from "../../modules/textsource/www/client/ru.json";
@@ -33,5 +34,7 @@ export type TextKey = keyof typeof en & keyof typeof ru & keyof typeof uk;
 /** text("server.unreachable", host): the text in the language of the interface. */
 export function text(key: TextKey, ...items: (string | number)[]): string {
   let next = 0;
-  return (ovConst.LMSG_client?.[key] ?? key).replace(/%s/g, (place) => String(items[next++] ?? place));
+  return forNumber(ovConst.LMSG_client?.[key] ?? key, items[0]).replace(/%s/g, (place) =>
+    String(items[next++] ?? place),
+  );
 }

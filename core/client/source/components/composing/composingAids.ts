@@ -36,7 +36,8 @@ export function composingAids(conversation: Conversation, { emojiList, drafts }:
   function phrases(): MenuEntry[] {
     const entries = phraseNumbers.map((number) => {
       const phrase = ovConst.UserInfo.Templates[number];
-      return { label: name(phrase) || "- - - - -", dense: true, disabled: !phrase, run: () => insertPhrase(number) };
+      const label = name(phrase) || "- - - - -";
+      return { label, key: `Alt+${number}`, dense: true, disabled: !phrase, run: () => insertPhrase(number) };
     });
     const edit = () => {
       awaitWindow();

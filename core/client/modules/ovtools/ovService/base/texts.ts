@@ -64,8 +64,13 @@ function Lang(what: TextNumber | string | TextRequest, items?: TextItems, term?:
 /** Puts the items in for the terms, one after the other. A term that an item brings along is filled by the next item. */
 function myReplace(text: string, items?: TextItems, term = "%s"): string {
   let filled = text;
-  for (const item of asList(items)) filled = filled.replace(term, () => String(item));
+  for (const item of asList(items)) filled = forNumber(filled, item).replace(term, () => String(item));
   return filled;
+}
+
+/** "%s files" as it is said of one. Only English needs it: the texts of the other languages fit every number. */
+export function forNumber(text: string, number: TextItem): string {
+  return String(number) === "1" ? text.replace(/^((?:(?!%s).)*%s (?:more )?(?:file|folder))s\b/s, "$1") : text;
 }
 
 /** The text of an error number; nothing when it has none. */
