@@ -242,9 +242,9 @@ test("a film of both goes over the server, and comes back after the line was cut
   await ann.page.locator("#enterChatTextChatFrame:focus").waitFor();
   await button(ann, "muteCall").click();
   server.relay.isCut = true;
-  await ann.page.locator(".ov-call-title", { hasText: "The line broke" }).waitFor();
+  await ann.page.locator(".ov-call-title", { hasText: "Connection lost. Reconnecting" }).waitFor();
   server.relay.isCut = false;
-  await ann.page.getByText("The line is back").waitFor();
+  await ann.page.getByText("Connected again").waitFor();
   await Promise.all([receives(ann, "video"), receives(boris, "audio")]);
 
   // A headset that is pulled out gives way to the system's loudspeaker.

@@ -140,7 +140,7 @@ test("a line that breaks is made anew, and a microphone that was off stays off",
   const place = () => boris.page.locator("#cancelCall").boundingBox();
   const before = await place();
   server.relay.isCut = true;
-  await boris.page.getByText("The line broke").waitFor();
+  await boris.page.getByText("Connection lost. Reconnecting").waitFor();
   assert.deepEqual(await place(), before);
   await boris.page.waitForFunction(() => connections.length === 2);
   server.relay.isCut = false;
@@ -278,7 +278,7 @@ test("in a webinar people ask for the word and the stage, and those who lead it 
   await boris.page.locator("#webinarVoiceToggleBtn[aria-pressed=false]").click();
   await receives(ann, "audio");
   for (const [line, shown] of [
-    ["disconnected", "The line broke"],
+    ["disconnected", "Connection lost. Reconnecting"],
     ["connected", "Presenter"],
   ] as const) {
     await boris.page.evaluate((value) => {

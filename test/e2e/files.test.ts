@@ -315,7 +315,7 @@ test("what was on its way when the program ended is offered again at the next lo
   await open(ann, "Борис");
   const strip = ann.page.locator("#chatTransfers");
   const again = (name: string) => {
-    const row = strip.locator(".ov-transfer", { hasText: "Борис Левченко: Left unsent the last time" });
+    const row = strip.locator(".ov-transfer", { hasText: "Борис Левченко: Not sent last time" });
     return row.filter({ hasText: name }).getByRole("button", { name: "Try again" });
   };
   // Whoever is at one file with his keys stays there while another one goes.

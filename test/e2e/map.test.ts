@@ -34,7 +34,7 @@ test("the map shows where the partner of the open dialog is, and never somebody 
   await map.locator(".leaflet-control-scale").waitFor();
   await open(ann, OLENA);
   await show();
-  await page.getByText("No positions in this time").waitFor();
+  await page.getByText("No locations in this period").waitFor();
   await open(ann, BORIS);
   await show();
   await map.locator(".leaflet-tooltip").waitFor();

@@ -10,7 +10,7 @@ export interface ProfileField {
   isDate?: true;
   /** The organisation's affair: nobody changes it here. */
   fixed?: true;
-  /** Where nothing may be changed, an empty field is left out. */
+  /** Where nothing may be changed, other empty fields are left out. */
   always?: true;
 }
 
@@ -20,12 +20,12 @@ const maritalStates = () => ovService.GetMaritalStatusList();
 
 export const accountFields: readonly ProfileField[] = [
   { name: "UIN", label: "UIN:", fixed: true, always: true },
-  { name: "FirstName", label: 68, always: true },
-  { name: "MiddleName", label: 69, always: true },
-  { name: "LastName", label: 70, always: true },
+  { name: "FirstName", label: 68 },
+  { name: "MiddleName", label: 69 },
+  { name: "LastName", label: 70 },
   { name: "Nick", label: 57, always: true },
   { name: "Sex", label: 71, choices: sexes, always: true },
-  { name: "Email", label: 72, always: true },
+  { name: "Email", label: 72 },
 ];
 
 export const companyFields: readonly ProfileField[] = [

@@ -192,7 +192,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
       const isEmpty = value === "" || value === "0";
       if (isEmpty && (!always || fixed)) return nothing;
       const said = choices?.().find(({ id }) => id === value)?.value ?? value;
-      return html`<div id="up${name}" class="ov-setting"><span>${label}</span><span class="ov-value">${shortName(said)}</span></div>`;
+      return html`<div id="up${name}" class="ov-setting"><span>${label}</span><span class="ov-value">${shortName(said) || "—"}</span></div>`;
     }
     const id = `up${name}`;
     if (choices) {
