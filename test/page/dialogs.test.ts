@@ -434,6 +434,11 @@ test("a partner's profile is asked of the server once, until it or the wanted fi
   root.$broadcast("clearPrivatesOnReconnect");
   await openPrivate(boris);
   assert.deepEqual(await profile(ChangeID), [name, 0], "from the host's cache");
+  const photos = () => page.sent.filter((command) => command.startsWith(CMD.cs_get_uin_foto)).length;
+  const before = photos();
+  root.$broadcast("forgetMessages", [`UIN-${boris}`]);
+  assert.deepEqual(await profile(ChangeID), [name, 0]);
+  assert.equal(photos(), before + 1, "the picture of a dialog that nobody looks at isn't held");
   root.$broadcast("invalidateProfilesFields");
   assert.deepEqual(await profile(ChangeID), [name, 1]);
   root.$broadcast("setAllUsersInfo", [[{ UIN: boris, DisplayName: name, ChangeID: ChangeID + 1 }]]);

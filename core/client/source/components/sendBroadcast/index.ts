@@ -48,7 +48,10 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
   let wasLeft = true;
   // From there he may also go on to a dialog.
   root.$on("setChatViewAndTools", () => {
-    wasLeft ||= root.GetChatType() !== "SendBroadcast";
+    if (wasLeft || root.GetChatType() === "SendBroadcast") return;
+    wasLeft = true;
+    // One of the lists may hold everybody who is registered.
+    recipients.sources = [];
   });
   /** For whom the text in the field was begun, and by which user: the people of a dialog that he looks into don't get it. */
   let begunFor: { user: string; uins: readonly number[] } | undefined;

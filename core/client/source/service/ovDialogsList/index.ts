@@ -118,6 +118,7 @@ export function ovDialogsList(root: RootScope): void {
   root.$on("forgetMessages", (_event, [dialog]) => {
     const { type, id = 0 } = readDialogId(dialog) ?? {};
     (type === "UID" ? conferences : privates).get(id)?.messages.forget();
+    if (type === "UIN") profiles.forget(id);
   });
   root.$on("getFirstLastMsg", (_event, [id, first, type]) => {
     if (first) return privates.getFirstIdx(id);

@@ -10,6 +10,8 @@ import type { UserProfile } from "./records.ts";
 interface PrivateProfiles {
   get(uin: number, changeId: number | undefined, take: (profile: UserProfile) => void): void;
   invalidate(): void;
+  /** Nobody has looked at the dialog for long: its partner's picture comes again with it. */
+  forget(uin: number): void;
   askActiveWindow(uin: number): void;
 }
 
@@ -62,6 +64,10 @@ export function privateProfiles(list: OVPrivatesList): PrivateProfiles {
     get,
     invalidate() {
       for (const { info } of list.all()) outdated.add(info.UIN);
+    },
+    forget(uin) {
+      const dialog = list.get(uin);
+      if (dialog) dialog.profile = {};
     },
     askActiveWindow(uin) {
       if (!ovService.checkRights(CMD.RS.QAllowViewRemoteUserActiveProcess)) return;
