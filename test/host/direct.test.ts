@@ -6,14 +6,14 @@ import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { type TestContext, test } from "node:test";
-import type { DirectTransfer } from "../../core/client/modules/cmd/channelRecords.ts";
+import type { DirectTransfer, OfferedFile } from "../../core/client/modules/cmd/channelRecords.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { CreateFtpConnection } from "../../core/service/ovFtpClient.ts";
 import { OvFtpServer } from "../../core/service/ovFtpServer.ts";
 import { logLevel, SetLogLevel } from "../../core/service/quorlConsole.ts";
 import { causeText } from "../../core/service/textTables.ts";
 import { DirectUpload } from "../../core/service/tools/directUploadFile.ts";
-import { plainPath } from "../../core/service/tools/receivedFiles.ts";
+import { OfferedFiles } from "../../core/service/tools/offeredFiles.ts";
 
 SetLogLevel(logLevel.ERROR);
 
@@ -45,14 +45,15 @@ function readText(path: string): string {
 }
 
 /** The receiving side, which expects one sender, and how its session ended. */
-function expectFiles(t: TestContext, place: string, sizes = new Map<string, number>()) {
+function expectFiles(t: TestContext, place: string, files: OfferedFile[], folders: string[] = []) {
   const server = new OvFtpServer(() => ({ control: range, data: range }));
   t.after(() => server.stop());
   const { promise: ended, resolve: closeConnection } = Promise.withResolvers<boolean>();
   const failures: string[] = [];
   const failed = (cause: string): void => void failures.push(cause);
-  const port = server.addUser({ uin: sender, folder: place, sizes, closeConnection, failed });
-  return { server, port, ended, failures };
+  const offered = new OfferedFiles({ files, folders });
+  const port = server.addUser({ uin: sender, folder: place, offered, closeConnection, failed });
+  return { server, port, ended, failures, offered };
 }
 
 test("chosen files and folders arrive whole beside what is there, and nothing listens afterwards", async (t) => {
@@ -80,10 +81,8 @@ test("chosen files and folders arrive whole beside what is there, and nothing li
   await late;
   await upload.offer(receiver, sender, [join(from, "notes.txt"), join(from, "Photos")]);
   const offer = messages[0]?.[1] as DirectTransfer;
-  const sizes = new Map(
-    offer.FilesList.filter(({ dir }) => !dir).map(({ filePath, size }) => [plainPath(filePath), size]),
-  );
-  const { port, ended } = expectFiles(t, to, sizes);
+  const files = offer.FilesList.filter(({ dir }) => !dir).map(({ filePath, size }) => ({ path: filePath, size }));
+  const { port, ended } = expectFiles(t, to, files, ["/Photos"]);
 
   const Port = await port;
   await upload.start({ UIN: 9, Port, Interfaces: "127.0.0.1" });
@@ -112,9 +111,15 @@ test("chosen files and folders arrive whole beside what is there, and nothing li
   );
 });
 
-test("only the expected sender gets in, writes into its folder alone, and leaves no half file", async (t) => {
+test("only the expected sender gets in, brings what was accepted into its folder alone, and leaves no half file", async (t) => {
   const to = join(folder(t), "received");
-  const { server, port, ended, failures } = expectFiles(t, to, new Map([["half.bin", 1000]]));
+  const paths = ["../../up.txt", "/etc/up.txt", "C:\\up.txt", "a/../../../up.txt"];
+  const { server, port, ended, failures, offered } = expectFiles(
+    t,
+    to,
+    [...paths, "half.bin"].map((path) => ({ path, size: 1000 })),
+    ["/../outside"],
+  );
   const login = { host: "127.0.0.1", port: await port };
   const file = join(folder(t), "file");
   writeFileSync(file, "text");
@@ -125,10 +130,18 @@ test("only the expected sender gets in, writes into its folder alone, and leaves
   const connection = await CreateFtpConnection({ ...login, login: "7", pwd: "7" });
   await assert.rejects(CreateFtpConnection({ ...login, login: "7", pwd: "7" }), /530/, "the place is taken");
   await assert.rejects(connection.fileList("/"), /502/);
-  for (const path of ["../../up.txt", "/etc/up.txt", "C:\\up.txt", "a/../../../up.txt"]) {
-    await connection.upload(file, path, 4, nothing);
-  }
-  await connection.md("../outside");
+  const large = join(folder(t), "large");
+  writeFileSync(large, Buffer.alloc(1_000_000));
+  await assert.rejects(connection.upload(large, "/etc/up.txt", 1_000_000, nothing), /451/);
+  for (const path of paths) await connection.upload(file, path, 4, nothing);
+  await connection.md("../outside/deep");
+  for (const path of [".config/autostart/up.desktop", "outside/up.txt", "etc/up.txt"])
+    await assert.rejects(connection.upload(file, path, 4, nothing), /553/, path);
+  await assert.rejects(connection.md(".config"), /553/);
+  assert.deepEqual(
+    offered.arrived,
+    paths.map((path) => ({ path, size: 4 })),
+  );
   assert.deepEqual(Object.keys(content(join(to, ".."))), [
     "received",
     "received/C_",
@@ -138,11 +151,11 @@ test("only the expected sender gets in, writes into its folder alone, and leaves
     "received/etc",
     "received/etc/up.txt",
     "received/outside",
+    "received/outside/deep",
     "received/up.txt",
   ]);
 
   // A program that breaks down ends its streams as if all had been sent.
-  await connection.md("half");
   const uploading = assert.rejects(
     connection.upload(file, "half.bin", 4, () => setImmediate(() => connection.close())),
   );
@@ -153,7 +166,7 @@ test("only the expected sender gets in, writes into its folder alone, and leaves
   assert.deepEqual(failures, []);
   server.stop();
 
-  const locked = expectFiles(t, join(file, "no folder"));
+  const locked = expectFiles(t, join(file, "no folder"), [{ path: "a", size: 4 }]);
   const next = await CreateFtpConnection({ ...login, port: await locked.port, login: "7", pwd: "7" });
   await assert.rejects(next.upload(file, "a", 4, nothing), /451/);
   assert.equal(locked.failures.length, 1, "who receives learns why his disk takes nothing");

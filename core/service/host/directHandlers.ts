@@ -9,7 +9,7 @@ import { GetConnection } from "../session/ovconnect.ts";
 import { UniversalParser } from "../session/web_client_connect.ts";
 import { ovError } from "../textTables.ts";
 import { DirectUpload } from "../tools/directUploadFile.ts";
-import { plainPath } from "../tools/receivedFiles.ts";
+import { OfferedFiles } from "../tools/offeredFiles.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 import type { Shell } from "./program.ts";
 
@@ -43,14 +43,16 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
       [CMD.ce_file_direct_upload_abort]: () => upload.abort(),
       [CMD.ce_file_direct_upload_complete]: () => {},
 
-      [CMD.ce_file_direct_receive_start]: async (uin, folder, sizes = {}) => {
+      [CMD.ce_file_direct_receive_start]: async (uin, folder, content) => {
         const peer = Number(uin);
         DbWork.do.userPath.set([settings.client_settings.ServID, myUIN(), peer], { path: folder });
+        const offered = new OfferedFiles(content);
         const port = await server.addUser({
           uin: peer,
           folder,
-          sizes: new Map(Object.entries(sizes).map(([path, size]) => [plainPath(path), size])),
-          closeConnection: (allOK) => send(CMD.ec_file_direct_receive_client_disconnected, { UIN: peer, allOK }),
+          offered,
+          closeConnection: (allOK) =>
+            send(CMD.ec_file_direct_receive_client_disconnected, { UIN: peer, allOK, files: offered.arrived }),
           failed: (cause) =>
             send(CMD.ec_error, { code: 0, msg: ovError(CMD.errHost.eFileDownload, [cause]), params: [] }),
         });

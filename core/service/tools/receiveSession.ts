@@ -4,7 +4,8 @@ import { setTimeout as wait } from "node:timers/promises";
 import { listenWithin, type PortRange } from "../net.ts";
 import { log, logLevel, messageOf } from "../quorlConsole.ts";
 import { causeText } from "../textTables.ts";
-import { plainPath, ReceivedFiles } from "./receivedFiles.ts";
+import type { OfferedFiles } from "./offeredFiles.ts";
+import { ReceivedFiles } from "./receivedFiles.ts";
 import { largeBuffer } from "./webRequest.ts";
 
 /** Somebody whose files the user has accepted. */
@@ -12,8 +13,7 @@ export interface AcceptedPeer {
   uin: number;
   /** Where the files go. */
   folder: string;
-  /** The sizes of the offered files, by their paths (`plainPath`). */
-  sizes: ReadonlyMap<string, number>;
+  offered: OfferedFiles;
   /** The peer has gone; `allOK` when all that it offered is here. */
   closeConnection(allOK: boolean): void;
   /** This disk does not take them. */
@@ -31,6 +31,8 @@ export interface SessionOwner {
 const longestLine = 32_768;
 /** For a login, and for the next command or the next bytes of a file. */
 const patience = 60_000;
+/** Some files grow between the offer and their turn. */
+const mostOf = (offered: number): number => offered * 1.1 + 100_000;
 
 /** One connection of a sender: FTP, as far as it is needed to store files. */
 export class ReceiveSession {
@@ -38,7 +40,6 @@ export class ReceiveSession {
   readonly #owner: SessionOwner;
   #peer: AcceptedPeer | undefined;
   #files: ReceivedFiles | undefined;
-  readonly #missing = new Set<string>();
   #user = "";
   #text = "";
   #work: Promise<void> = Promise.resolve();
@@ -56,7 +57,7 @@ export class ReceiveSession {
     control.on("close", () => {
       this.#closeData();
       // What has arrived whole may still be on its way to its place.
-      void this.#work.finally(() => this.#peer && this.#owner.left(this.#peer, this.#missing.size === 0));
+      void this.#work.finally(() => this.#peer && this.#owner.left(this.#peer, this.#peer.offered.isComplete));
     });
   }
 
@@ -92,7 +93,7 @@ export class ReceiveSession {
     const [, word = "", argument = ""] = /^(\S*) ?(.*)$/s.exec(line) ?? [];
     const command = word.toUpperCase();
     log(() => `Receiving files < ${command === "PASS" ? command : line}`, logLevel.L_Full);
-    if (this.#files) return this.#serve(command, argument, this.#files);
+    if (this.#peer && this.#files) return this.#serve(command, argument, this.#files, this.#peer.offered);
     if (command === "ORVANECHECK") this.#control.end(this.#owner.isExpected(Number(argument)) ? "OK\r\n" : "");
     else if (command === "USER") this.#greetUser(argument);
     else if (command === "PASS") this.#logIn(argument);
@@ -112,15 +113,15 @@ export class ReceiveSession {
       return;
     }
     this.#files = new ReceivedFiles(this.#peer.folder);
-    for (const path of this.#peer.sizes.keys()) this.#missing.add(path);
     this.#reply("230 Welcome");
   }
 
-  async #serve(command: string, argument: string, files: ReceivedFiles): Promise<void> {
+  async #serve(command: string, argument: string, files: ReceivedFiles, offered: OfferedFiles): Promise<void> {
     switch (command) {
       case "STOR":
-        return this.#store(argument, files);
+        return this.#store(argument, files, offered);
       case "MKD":
+        if (!offered.hasFolder(argument)) return this.#reply("553 This folder was not offered");
         await files.makeFolder(argument);
         return this.#reply(`257 "${argument.replaceAll('"', '""')}"`);
       case "EPSV":
@@ -149,14 +150,16 @@ export class ReceiveSession {
     }
   }
 
-  async #store(path: string, files: ReceivedFiles): Promise<void> {
+  async #store(path: string, files: ReceivedFiles, offered: OfferedFiles): Promise<void> {
+    const size = offered.sizeOf(path);
+    if (size === undefined) return this.#reply("553 This file was not offered");
     if (!this.#data) return this.#reply("425 Name a port first");
     const data = await this.#data;
     this.#reply("150 Go on");
     this.#control.setTimeout(0);
     try {
-      await files.store(path, data, (size) => this.#isWhole(path, size));
-      this.#missing.delete(plainPath(path));
+      const arrived = await files.store(path, data, mostOf(size), (arrived) => this.#isWhole(arrived, size));
+      offered.add(path, arrived);
       this.#reply("226 It is here");
     } catch (failure) {
       this.#refuse(failure);
@@ -172,10 +175,9 @@ export class ReceiveSession {
    * A sender that breaks down ends its streams as if the file ended there. A file may also have changed since it was
    * offered, but then its sender still waits for the answer.
    */
-  async #isWhole(path: string, size: number): Promise<boolean> {
-    const offered = this.#peer?.sizes.get(plainPath(path));
+  async #isWhole(size: number, offered: number): Promise<boolean> {
     if (size === offered) return true;
-    await wait(offered === undefined ? 0 : 500);
+    await wait(500);
     return this.#control.readable;
   }
 

@@ -25,20 +25,31 @@ export class ReceivedFiles {
   }
 
   /**
-   * Stores a file once all of its content is here and `isWhole` agrees; till then its name stays free. The content's
-   * stream stays open, so that a refusal can reach the sender before it is closed.
+   * Stores a file once all of its content is here and `isWhole` agrees, and tells its size; till then its name stays free.
+   * The content's stream stays open, so that a refusal can reach the sender before it is closed.
    */
-  async store(sent: string, content: Readable, isWhole: (size: number) => Promise<boolean>): Promise<void> {
+  async store(
+    sent: string,
+    content: Readable,
+    most: number,
+    isWhole: (size: number) => Promise<boolean>,
+  ): Promise<number> {
     const parts = partsOf(sent);
     const name = parts.pop() ?? "_";
     const folder = await this.#folderOf(parts);
-    const write = async (file: WriteStream): Promise<void> => {
+    const write = async (file: WriteStream): Promise<number> => {
+      let size = 0;
+      content.on("data", (block: Buffer) => {
+        size += block.length;
+        if (size > most) file.destroy(new Error(`${name} is larger than it was offered`));
+      });
       finished(content, { writable: false }).catch((failure) => file.destroy(failure));
       content.pipe(file);
       await finished(file);
-      if (!(await isWhole(file.bytesWritten))) throw new Error(`${name} broke off`);
+      if (!(await isWhole(size))) throw new Error(`${name} broke off`);
+      return size;
     };
-    await writeWhole(join(folder, name), write, (part) => moveToFreePlace(part, folder, name));
+    return writeWhole(join(folder, name), write, (part) => moveToFreePlace(part, folder, name));
   }
 
   async #folderOf(parts: string[]): Promise<string> {

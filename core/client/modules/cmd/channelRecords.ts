@@ -215,6 +215,8 @@ export interface DownloadFile {
   filePath?: string;
   fileDT?: string;
   hash?: string;
+  /** In bytes, where the message tells. */
+  size?: number;
   /** The client's own update package. */
   downloadUpdate?: boolean;
   /** Who has asked for it: the host's first message about the download brings it back. */
@@ -317,6 +319,19 @@ export interface DirectFile {
   size: number;
   dir?: boolean;
   sended?: boolean;
+}
+
+/** What another user wants to send straight to this one. */
+export interface OfferedContent {
+  files: readonly OfferedFile[];
+  /** Those that he has chosen as a whole; what lies in them is among the files. */
+  folders: readonly string[];
+}
+
+export interface OfferedFile {
+  /** As it will be sent, with the folders inside the offer. */
+  path: string;
+  size: number;
 }
 
 /** The other user's consent to a direct transfer, and where the files can be sent. */

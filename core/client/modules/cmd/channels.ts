@@ -14,6 +14,8 @@ import type {
   ListedFile,
   ListId,
   Numeric,
+  OfferedContent,
+  OfferedFile,
   ProgressInfo,
   QrLogin,
   ServerEntry,
@@ -161,11 +163,11 @@ export interface HostCommands {
   [ECMD.ce_file_direct_upload_start](acceptance: DirectAcceptance): void;
   [ECMD.ce_file_direct_upload_abort](): void;
   [ECMD.ce_file_direct_upload_complete](): void;
-  /** `sizes`: of the offered files, by their paths. */
+  /** Nothing else than `offered` is taken. */
   [ECMD.ce_file_direct_receive_start](
     uin: UserKey,
     folder: string,
-    sizes?: Record<string, number>,
+    offered: OfferedContent,
   ): { port: Numeric; interfaces: string };
   [ECMD.ce_start_ftp_server](): void;
   [ECMD.ce_stop_ftp_server](): void;
@@ -227,7 +229,12 @@ export interface HostMessages {
   [ECMD.ec_file_direct_upload_start]: DirectTransfer;
   [ECMD.ec_file_direct_upload_progress]: ProgressInfo;
   [ECMD.ec_file_direct_upload_complete]: DirectTransfer;
-  [ECMD.ec_file_direct_receive_client_disconnected]: { UIN: Numeric; allOK: boolean };
+  [ECMD.ec_file_direct_receive_client_disconnected]: {
+    UIN: Numeric;
+    allOK: boolean;
+    /** What has come. */
+    files: readonly OfferedFile[];
+  };
 
   [ECMD.ec_plugin_msg]: PluginEnvelope;
 }

@@ -1,7 +1,12 @@
 /** Files straight from user to user, past the server. It only introduces the two, and tells each what the other does. */
 
 import { html, nothing } from "lit";
-import type { DirectAcceptance, DirectTransfer, ProgressInfo } from "../../../modules/cmd/channelRecords.ts";
+import type {
+  DirectAcceptance,
+  DirectTransfer,
+  OfferedFile,
+  ProgressInfo,
+} from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -29,7 +34,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     on_file_direct_upload_progress(progress: ProgressInfo): void;
     on_file_direct_upload_complete(transfer: DirectTransfer): void;
     on_files_transfer_progress(progress: ServerMessages[typeof CMD.sc_files_transfer_progress]): void;
-    on_file_direct_receive_client_disconnected(uin: number, allOK: boolean): void;
+    on_file_direct_receive_client_disconnected(uin: number, allOK: boolean, files: readonly OfferedFile[]): void;
     /** The other side has refused what goes there, taken back what comes from there, or broken off one or the other. */
     on_file_direct_stopped(uin: number, way?: "outgoing" | "incoming"): void;
   }
@@ -61,7 +66,7 @@ export function directFiles(root: RootScope): void {
       size: ovService.formatFileSize(TotalSize),
     }),
   );
-  root.$on("on_file_direct_receive_client_disconnected", (_event, [uin, allOK]) => receiver.ended(uin, allOK));
+  root.$on("on_file_direct_receive_client_disconnected", (_event, ended) => receiver.ended(...ended));
 
   root.$on("on_file_direct_stopped", (_event, [uin, way]) => {
     if (way === "outgoing") sender.withdraw(uin);

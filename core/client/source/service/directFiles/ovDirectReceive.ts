@@ -1,3 +1,4 @@
+import type { OfferedFile } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -7,7 +8,7 @@ import { text } from "../../ui/texts.ts";
 import { pauseInTyping } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { sayForSure } from "../sayForSure.ts";
-import { type FilesOffer, type Offer, readOffer } from "./offer.ts";
+import { type FilesOffer, type Offer, readOffer, sizeOf } from "./offer.ts";
 import { noProgress, type Progress, tellAborted, tellMoved } from "./transfer.ts";
 
 /** Files that somebody offers or is sending; each user can have one transfer here at a time. */
@@ -75,9 +76,12 @@ export class DirectReceive {
     if (!offer || offer.isAccepted) return;
     const accepted = { ...offer, isAccepted: true };
     this.#set(uin, accepted);
-    const sizes = Object.fromEntries(offer.files.map(({ path, size }) => [path, size]));
+    const { files, folders } = offer;
     try {
-      const { port, interfaces } = await askHost(CMD.ce_file_direct_receive_start, uin, offer.folder, sizes);
+      const { port, interfaces } = await askHost(CMD.ce_file_direct_receive_start, uin, offer.folder, {
+        files,
+        folders,
+      });
       // It may have been taken back meanwhile.
       if (!this.#list.get(uin)?.isAccepted) return;
       const answer = [uin, Number(port), interfaces, "", bufferSize];
@@ -115,16 +119,15 @@ export class DirectReceive {
     if (wasExpected) this.#set(uin);
   }
 
-  /** The host has seen the sender go, and knows whether all that was offered is here. */
-  ended(uin: number, allOK: boolean): void {
+  /** The host has seen the sender go, and knows what is here, and whether that is all that was offered. */
+  ended(uin: number, allOK: boolean, files: readonly OfferedFile[] = []): void {
     const offer = this.#list.get(uin);
     if (!offer?.isAccepted) return;
     this.#set(uin);
     if (allOK) {
-      const { files, size, folder } = offer;
-      const listed = files.map((file) => ({ filePath: file.path, size: file.size }));
+      const listed = files.map(({ path, size }) => ({ filePath: path, size }));
       this.#root.$broadcast("playSound", ["FilesDone"]);
-      tellMoved(this.#root, uin, false, { files: listed, size, folder });
+      tellMoved(this.#root, uin, false, { files: listed, size: sizeOf(files), folder: offer.folder });
     } else {
       this.#root.SendCMDToServer([CMD.cs_files_transfer_abort, ovConst.SessionID, uin]);
       tellAborted(this.#root, uin);

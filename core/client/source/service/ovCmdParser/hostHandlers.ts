@@ -111,7 +111,7 @@ export function hostHandlers(context: HubContext): HostHandlers {
     [CMD.ec_file_direct_upload_start]: (transfer) => send("on_file_direct_upload_wait_accept", [transfer]),
     [CMD.ec_file_direct_upload_progress]: (progress) => send("on_file_direct_upload_progress", [progress]),
     [CMD.ec_file_direct_upload_complete]: (transfer) => send("on_file_direct_upload_complete", [transfer]),
-    [CMD.ec_file_direct_receive_client_disconnected]: ({ UIN, allOK }) =>
-      send("on_file_direct_receive_client_disconnected", [Number(UIN), allOK]),
+    [CMD.ec_file_direct_receive_client_disconnected]: ({ UIN, allOK, files }) =>
+      send("on_file_direct_receive_client_disconnected", [Number(UIN), allOK, files]),
   };
 }
