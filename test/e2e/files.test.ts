@@ -63,11 +63,19 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
   // It is no picture, wherever it was chosen.
   await attachFiles(ann, "Image", later);
   boris.order("dialog", { canceled: false, filePath: saved });
-  await boris.page.locator(".openOrDownloadFile", { hasText: "later.bin" }).click();
+  const other = boris.page.locator(".openOrDownloadFile", { hasText: "later.bin" });
+  await other.click();
   while (readFileSync(saved, "latin1") !== "later") await boris.page.waitForTimeout(50);
-  boris.order("dialog", { canceled: true });
+  // A proxy's page is not the file, and is not opened for it.
+  server.disturb("files", { status: 200 });
+  boris.order("dialog", { canceled: false, filePath: saved });
   await link.click();
-  await boris.called("dialog.showSaveDialog", 3);
+  await boris.page.getByText("this is not the file that was sent").waitFor();
+  for (const [index, file] of [link, other].entries()) {
+    boris.order("dialog", { canceled: true });
+    await file.click();
+    await boris.called("dialog.showSaveDialog", 4 + index);
+  }
 
   // The search in the history hides the strip, and tells of a failure all the same.
   await boris.page.keyboard.press("Control+Shift+F");

@@ -21,6 +21,7 @@ import { SetLogLevel } from "../../core/service/quorlConsole.ts";
 import { downloadBundleFiles } from "../../core/service/tools/downloadBundleFiles.ts";
 import { Downloads } from "../../core/service/tools/downloadFile.ts";
 import { freeName } from "../../core/service/tools/freePlace.ts";
+import { markOrigin } from "../../core/service/tools/markOrigin.ts";
 import { BundleUploads } from "../../core/service/tools/sendBundle.ts";
 import type { GetSession } from "../../core/service/tools/sendFile.ts";
 import { Uploads } from "../../core/service/tools/uploadFile.ts";
@@ -219,16 +220,18 @@ test("a download replaces an older file only when it is whole, and leaves nothin
   assert.ok(packed && packed.hash === text.hash && packed.received < text.size / 10);
 
   const old = write("report.bin", Buffer.from("the older report"));
-  const failures: [reason: RegExp, url?: string, mishap?: WebMishap][] = [
+  const failures: [reason: RegExp, url?: string, mishap?: WebMishap, size?: number][] = [
+    // The server would go on without end.
+    [/not the file that was sent/, url, undefined, 1000],
     [/Error 404: File not found!/, link("0".repeat(40), "report.bin")],
     [/Error 500: download rejected by server/, url, { status: 500 }],
     [/connection to the server broke off/, url, { brokenAfter: 5_000_000 }],
     [/Download session is not ready/],
   ];
-  for (const [reason, url, mishap] of failures) {
+  for (const [reason, url, mishap, size] of failures) {
     if (mishap) server.disturb("files", mishap);
     const told = next(CMD.ec_error);
-    await assert.rejects(downloads.download(url, old));
+    await assert.rejects(downloads.download(url, old, "", { size }));
     const { code, msg } = await told;
     assert.equal(code, errHost.eFileDownload);
     assert.match(msg, reason);
@@ -283,7 +286,7 @@ test("a folder comes with all its files, also where two of their names are one o
     const root = await downloadBundleFiles(
       bundle,
       folder,
-      async (url, target) => {
+      async ({ Url: url }, target) => {
         writeFileSync(target, `${time} ${url}`);
         // So it looks where capital letters make no other name.
         if (url === "A.txt") linkSync(target, join(folder, "Work/a.txt"));
@@ -305,6 +308,24 @@ test("a folder comes with all its files, also where two of their names are one o
     // The next download finds them, and replaces each.
     rmSync(join(root, "a.txt"));
   }
+});
+
+test("a file that has come in carries the system's mark of origin", async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), "orvane-files-"));
+  const { PATH } = process.env;
+  t.after(() => {
+    process.env.PATH = PATH;
+    rmSync(folder, { recursive: true });
+  });
+  const file = join(folder, "prices.xlsm");
+  // Where there are no streams, that of Windows is a file beside it.
+  await markOrigin(file, "win32");
+  assert.equal(readFileSync(`${file}:Zone.Identifier`, "latin1"), "[ZoneTransfer]\r\nZoneId=3\r\n");
+  // In place of the program that macOS has for it
+  writeFileSync(join(folder, "xattr"), '#!/bin/sh\nprintf "%s\\n" "$@" > "$4.marked"\n', { mode: 0o755 });
+  process.env.PATH = `${folder}:${PATH}`;
+  await markOrigin(file, "darwin");
+  assert.match(readFileSync(`${file}.marked`, "latin1"), /^-w\ncom\.apple\.quarantine\n0081;[\da-f]{8};Orvane;\n/);
 });
 
 test("what the end of the program breaks off leaves nothing in the user's folder", (t) => {

@@ -10,7 +10,11 @@ import { makeFolderInside, placeInside, plainName } from "./safeNames.ts";
 import { writeWhole } from "./writeWhole.ts";
 
 /** Gets one file from the server into a place on the disk, whole or not at all. */
-export type FetchFile = (url: string, target: string, onBytes: (bytes: number) => void) => Promise<void>;
+export type FetchFile = (
+  file: BundleDownload["Files"][number],
+  target: string,
+  onBytes: (bytes: number) => void,
+) => Promise<void>;
 
 export interface BundleProgress {
   name: string;
@@ -38,14 +42,15 @@ export async function downloadBundleFiles(
   const total = bundle.Files.reduce((sum, { Size }) => sum + Size, 0);
   const own = new OwnFiles();
   let done = 0;
-  for (const { Name, Path, Size, Url } of bundle.Files) {
+  for (const file of bundle.Files) {
+    const { Name, Path, Size } = file;
     const place = Name && placeInside(root, Path ? `${Path}/${Name}` : Name);
     if (!place) continue;
     await makeFolderInside(root, dirname(place));
     const target = await own.freePlace(place);
     const report = (bytes: number): void => onProgress({ name: Name, total, done: done + bytes });
-    if (Size) await patiently(() => fetchFile(Url, target, report));
-    else await writeWhole(target, async (file) => void file.end());
+    if (Size) await patiently(() => fetchFile(file, target, report));
+    else await writeWhole(target, async (stream) => void stream.end());
     await own.add(target);
     done += Size;
     report(0);

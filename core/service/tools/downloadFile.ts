@@ -2,7 +2,7 @@ import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { RandomHash } from "../crypto.ts";
 import type { SendToPage } from "../host/handlers.ts";
 import { causeText, ovError } from "../textTables.ts";
-import { type FetchedFile, FileNotFound, fetchFile } from "./fetchFile.ts";
+import { type FetchedFile, FileNotFound, fetchFile, type ToldContent } from "./fetchFile.ts";
 import { Pacer, progressInfo } from "./progress.ts";
 
 /** One file, or several that the user sees as one. */
@@ -22,14 +22,19 @@ export class Downloads {
   }
 
   /** Fetches a file into its place. Nothing comes back when the user cancels. */
-  download(url: string | undefined, path: string, owner?: string): Promise<FetchedFile | undefined> {
+  download(
+    url: string | undefined,
+    path: string,
+    owner?: string,
+    told?: ToldContent,
+  ): Promise<FetchedFile | undefined> {
     return this.run(path, owner, async (transfer) => {
       const { rayID } = transfer;
       const progress = new Pacer(([done, total]: [number, number | undefined]) =>
         this.#send(CMD.ec_file_download_progress, { ...progressInfo(path, done, total), url: url ?? "", rayID }),
       );
       try {
-        return await this.fetch(url, path, transfer, (...state) => progress.put(state));
+        return await this.fetch(url, path, transfer, (...state) => progress.put(state), told);
       } finally {
         progress.stop();
       }
@@ -68,10 +73,11 @@ export class Downloads {
     path: string,
     { signal }: Transfer,
     onProgress: (done: number, total: number | undefined) => void,
+    told?: ToldContent,
   ): Promise<FetchedFile> {
     if (!url) throw new Error("Download session is not ready");
     try {
-      return await fetchFile(url, path, { signal, onProgress });
+      return await fetchFile(url, path, { ...told, signal, onProgress });
     } catch (failure) {
       if (failure instanceof FileNotFound) this.#send(CMD.ec_file_download_file_not_found, url);
       throw failure;

@@ -7,7 +7,14 @@ import { messageOf } from "../quorlConsole.ts";
 import { ask } from "./webRequest.ts";
 import { writeWhole } from "./writeWhole.ts";
 
-export interface FetchOptions {
+/** What its sender has told of a file. */
+export interface ToldContent {
+  hash?: string | undefined;
+  /** In bytes. */
+  size?: number | undefined;
+}
+
+export interface FetchOptions extends ToldContent {
   signal: AbortSignal;
   /** Bytes received so far, and how many there will be, where the server tells. */
   onProgress(done: number, total: number | undefined): void;
@@ -26,13 +33,22 @@ export class FileNotFound extends Error {}
 /** The server does not give the file: most likely the session has ended. */
 export class DownloadRefusal extends Error {}
 
+/** A proxy's page, another file, or nothing at all has come in place of what was sent. */
+export class OtherContent extends Error {
+  override message = "this is not the file that was sent";
+  readonly code = "OTHER_CONTENT";
+}
+
 /** Packing costs more time than a local network saves, except for texts. */
 const texts = /\.(?:txt|log|csv|tsv|json|xml|html?|css|js|ts|md|sql|svg|rtf|ya?ml|ini|conf)$/i;
 
-/** Fetches a file of the chat server into its place, whole or not at all. */
+/**
+ * Fetches a file of the chat server into its place, whole or not at all. It fails also when that is another file than its
+ * sender has told: a larger one is broken off, any other stays where it is.
+ */
 export async function fetchFile(url: string, path: string, options: FetchOptions): Promise<FetchedFile> {
   try {
-    return await writeWhole(path, async (file) => {
+    const fetched = await writeWhole(path, async (file) => {
       const answer = await ask(url, {
         headers: { "accept-encoding": texts.test(new URL(url).pathname) ? "gzip" : "identity" },
         signal: options.signal,
@@ -43,13 +59,22 @@ export async function fetchFile(url: string, path: string, options: FetchOptions
       const Refusal = answer.statusCode === 403 ? DownloadRefusal : Error;
       throw new Refusal(`Error ${answer.statusCode}: download rejected by server`);
     });
+    if (options.hash && options.hash.toLowerCase() !== fetched.hash) throw new OtherContent();
+    return fetched;
   } catch (failure) {
     throw options.signal.aborted ? new Error("Download aborted") : failure;
   }
 }
 
-async function receive(answer: IncomingMessage, file: WriteStream, { onProgress }: FetchOptions): Promise<FetchedFile> {
+async function receive(answer: IncomingMessage, file: WriteStream, options: FetchOptions): Promise<FetchedFile> {
+  const { onProgress, size } = options;
   const hash = createHash("sha1");
+  let written = 0;
+  const take = (chunk: Buffer): void => {
+    hash.update(chunk);
+    written += chunk.length;
+    if (size && written > size) answer.destroy(new OtherContent());
+  };
   const length = answer.headers["content-length"];
   const total = length === undefined ? undefined : Number(length);
   let received = 0;
@@ -69,10 +94,10 @@ async function receive(answer: IncomingMessage, file: WriteStream, { onProgress 
   try {
     if (answer.headers["content-encoding"]?.includes("gzip")) {
       const unpacker = createGunzip({ chunkSize: 1 << 16 });
-      unpacker.once("error", blame("Unpack error: ")).on("data", (chunk) => hash.update(chunk));
+      unpacker.once("error", blame("Unpack error: ")).on("data", take);
       await pipeline(answer, unpacker, file);
     } else {
-      answer.on("data", (chunk) => hash.update(chunk));
+      answer.on("data", take);
       await pipeline(answer, file);
     }
   } catch (failure) {

@@ -63,9 +63,9 @@ export function makeFileTools(
       const progress = new Pacer(({ name, done, total }: BundleProgress) =>
         send(CMD.ec_file_download_progress, { ...progressInfo(name, done, total), url: "", rayID: transfer.rayID }),
       );
-      const fetch: FetchFile = async (url, target, onBytes) => {
+      const fetch: FetchFile = async ({ Url, Hash, Size }, target, onBytes) => {
         if (!(await restored(own, transfer.signal))) throw new Error("Download session is not ready");
-        await downloads.fetch(freshLink(url), target, transfer, onBytes);
+        await downloads.fetch(freshLink(Url), target, transfer, onBytes, { hash: Hash, size: Size });
       };
       return downloadBundleFiles(bundle, parent, fetch, (state) => progress.put(state)).finally(() => progress.stop());
     });

@@ -33,10 +33,13 @@ export class ImageCache {
 
   async #fetch(url: string, path: string): Promise<string> {
     await mkdir(this.#folder(), { recursive: true });
-    const { hash } = await fetchFile(url, path, { signal: new AbortController().signal, onProgress: () => {} });
-    // What is kept is never asked for again, so it has to be the right one.
-    if (basename(path).toLowerCase().startsWith(hash)) return path;
-    await rm(path, { force: true });
-    throw new Error("the server has sent something else");
+    const [hash] = basename(path).split(".", 1);
+    const options = { hash, signal: new AbortController().signal, onProgress: () => {} };
+    await fetchFile(url, path, options).catch(async (failure) => {
+      // What is kept is never asked for again, so it has to be the right one.
+      await rm(path, { force: true });
+      throw failure;
+    });
+    return path;
   }
 }

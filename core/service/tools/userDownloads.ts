@@ -12,6 +12,7 @@ import { error, log, messageOf, reason } from "../quorlConsole.ts";
 import { ExtractFileName, ExtractPath, getUpdateFilePath, ovServerURL } from "../text.ts";
 import { causeText, ovError } from "../textTables.ts";
 import type { Downloads } from "./downloadFile.ts";
+import { OtherContent } from "./fetchFile.ts";
 import { type FileDialogs, systemPath } from "./fileDialogs.ts";
 import { freeName } from "./freePlace.ts";
 import { isProgram } from "./programs.ts";
@@ -55,11 +56,14 @@ export class UserDownloads {
     if (owner) this.#brokenOff.set(owner, path);
     DbWork.do.userPath.set([...user, file.uin], { path: ExtractPath(path) });
     // The dialog may have stayed open across a new login.
-    const fetched = await downloads.download(freshLink(url), path, file.owner);
+    const fetched = await downloads.download(freshLink(url), path, file.owner, file).catch((failure) => {
+      // It lies there, and the next click must not open it as the right one.
+      if (failure instanceof OtherContent) DbWork.do.userFiles.forgetPlace(path);
+      throw failure;
+    });
     this.#brokenOff.delete(owner);
     if (fetched) DbWork.do.userFiles.forgetPlace(path);
     if (!fetched || !file.hash) return;
-    if (fetched.hash !== file.hash.toLowerCase()) error(`Hash not match, file size: ${fetched.received}`);
     const row = { FullPathWithName: path, sTimeStamp: file.fileDT ?? "" };
     DbWork.do.userFiles.set([...user, file.hash], row);
   }

@@ -4,6 +4,7 @@ import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { RandomHash } from "../crypto.ts";
 import { move } from "../move.ts";
+import { markOrigin } from "./markOrigin.ts";
 import { largeBuffer } from "./webRequest.ts";
 
 /** Each with its place. What the program's end breaks off would lie in the user's folders for ever. */
@@ -38,6 +39,7 @@ export async function writeWhole<Result>(
     await once(file, "open");
     const result = await write(file);
     await closed(file);
+    await markOrigin(part);
     await toPlace(part, path);
     return result;
   } catch (failure) {

@@ -205,7 +205,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
       ${files_list.map(({ OriginalFileName, Size, Hash, UTCWriteTime }) => {
         const open = () =>
           manager.openDownloadUrl(ovService.getFileDownloadUrl(Hash, OriginalFileName), {
-            ...{ uin: uinOwner, displayName: DisplayName, filePath: "", fileDT: UTCWriteTime, hash: Hash },
+            ...{ uin: uinOwner, displayName: DisplayName, filePath: "", fileDT: UTCWriteTime, hash: Hash, size: Size },
           });
         return html`<button type="button" class="ov-item ov-person-row" ?disabled=${!Hash} @click=${open}>
           ${icon("file-o")}<b class="ov-cut">${ovService.readableFileName(OriginalFileName)}</b>

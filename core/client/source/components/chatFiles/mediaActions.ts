@@ -101,6 +101,7 @@ function fileOf(root: RootScope, link: Element): [url: string, file: DownloadFil
       displayName: read("nick") || root.getDisplayName(uin),
       filePath: isOwn ? path : name,
       fileDT: read("filedt") || read("dt"),
+      size: Number(read("filesize")),
     },
   ];
 }

@@ -117,7 +117,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
       <div class="ov-notice-text">${unsafeHTML(drawText(withReturns(Msg), { getDisplayName: root.getDisplayName }).text)}</div>
       ${Files.map(({ OriginalFileName, Size, Hash, UTCWriteTime }) => {
         const address = () => ovService.getFileDownloadUrl(Hash, OriginalFileName);
-        const file = { uin: UIN, displayName: name, filePath: "", fileDT: UTCWriteTime, hash: Hash };
+        const file = { uin: UIN, displayName: name, filePath: "", fileDT: UTCWriteTime, hash: Hash, size: Size };
         return html`<div class="ov-form-row">
           <button type="button" class="ov-link ov-cut" @click=${() => manager.openDownloadUrl(address(), file)}>
             ${icon("file-o")} ${ovService.readableFileName(OriginalFileName)}
