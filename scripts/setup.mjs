@@ -1,9 +1,11 @@
 // Makes a fresh clone ready: packages, a Chromium, the build. Whatever is there already is left as it is, so a second
 // run needs no network. Then it runs the command that it is given:
 //   node scripts/setup.mjs node scripts/start.ts
+// For a command it looks for the browser, and builds, only when something has changed since it did so.
 // This script alone has to run on the system's own, possibly older, Node.js; all others run on the one that it installs.
 import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -18,9 +20,15 @@ if (!packagesAreCurrent()) {
   console.log(`Installing packages from the internet (npm ${how}) ...`);
   run("npm", [how, "--no-audit", "--no-fund", "--loglevel=error"], "Packages are missing; npm says why above.");
 }
-run("node", ["scripts/browser.ts"], "There is no browser to show the client in; see above.");
-run("node", ["scripts/build.ts"], "The build failed; see above.");
 const [command, ...args] = process.argv.slice(2);
+const madeOf = join(root, "node_modules/.orvane-build");
+if (!command || !isBuilt()) {
+  run("node", ["scripts/browser.ts"], "There is no browser to show the client in; see above.");
+  // What is changed while it builds counts as new.
+  const sources = stateOfFiles(false);
+  run("node", ["scripts/build.ts"], "The build failed; see above.");
+  writeFileSync(madeOf, sources + stateOfFiles(true));
+}
 if (command) process.exit(spawn(command, args));
 
 /** True when node_modules holds what the lock file asks for; packages for other systems may be missing. */
@@ -34,6 +42,27 @@ function packagesAreCurrent() {
   } catch {
     return false;
   }
+}
+
+/** Whether the build lies there as it was made, and everything that it was made of, too. */
+function isBuilt() {
+  return existsSync(madeOf) && readFileSync(madeOf, "utf8") === stateOfFiles(false) + stateOfFiles(true);
+}
+
+/**
+ * Another text after each change of a file that was built, or else of one that the build may read. Whoever puts an older file
+ * back can give it its old time and size, but not its old time of change.
+ */
+function stateOfFiles(wasBuilt) {
+  const state = createHash("sha256");
+  const within = (folder) => readdirSync(join(root, folder), { recursive: true }).map((name) => join(folder, name));
+  const files = ["core", "shell", "scripts"].flatMap(within);
+  for (const file of ["package-lock.json", "tsconfig.json", ...files]) {
+    if (/\.(?:png|jpg)$/.test(file) || /^core.(?:client.build\b|ovprofile)/.test(file) !== wasBuilt) continue;
+    const status = statSync(join(root, file), { throwIfNoEntry: false });
+    if (status?.isFile()) state.update(`${file} ${status.size} ${status.mtimeMs} ${status.ctimeMs}\n`);
+  }
+  return state.digest("hex");
 }
 
 function run(command, args, complaint) {
