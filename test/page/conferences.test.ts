@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import { fitTiles } from "../../core/client/modules/ovtools/media/tilePlaces.ts";
+import { WebinarCopy } from "../../core/client/modules/ovtools/media/webinarCopy.ts";
 import {
   createInitialState,
   participantOf,
@@ -83,29 +84,45 @@ test("without an organizer nothing can be asked; when he is back the webinar goe
   );
 });
 
-test("a newer state of somebody else is taken; one that is older or broken does no harm", () => {
+test("whoever leads is believed in everything, others only by who has just come, and in nothing about himself", () => {
+  const copyOf = (self: number) => new WebinarCopy({ confUID: 7, creator: ann, self, changed() {}, tell() {} });
+  const telling = (origin: number, state: unknown) => action(origin, "webinar.state.snapshot", { state });
   const state = webinar();
-  const fresh = createInitialState(7, ann);
-  const taken = after(fresh, action(ann, "webinar.state.snapshot", { state }));
-  assert.deepEqual(grants(taken), grants(state));
-  assert.equal(taken.appliedActionsOrder.length, 1);
-  const cases = [fresh, null, "x", { revision: 99, confUID: "8" }];
-  for (const sent of cases) {
-    assert.deepEqual(grants(after(taken, action(ann, "webinar.state.snapshot", { state: sent }))), grants(state));
+  const forged = after(
+    state,
+    action(olena, "webinar.request.create", { requestId: "r4" }),
+    action(ann, "webinar.request.approve", { requestId: "r4", granted: "media" }),
+  );
+  const [newcomer, leader] = [copyOf(olena), copyOf(ann)];
+  leader.apply(action(ann, "webinar.organizer.joined"));
+  for (const copy of [newcomer, leader]) copy.apply(telling(boris, forged));
+  assert.deepEqual(grants(newcomer.state), { 1: "none none", 2: "none none", 3: "none none" });
+  assert.deepEqual([leader.state.mediaPresenterUIN, leader.me.isOrganizer, leader.state.state], ["3", true, "active"]);
+  newcomer.apply(telling(ann, state));
+  const held = { 1: "none none", 2: "media unknown", 3: "none none" };
+  const broken = { revision: 99, confUID: 7, participants: 5, invites: [1] };
+  for (const told of [
+    telling(boris, forged),
+    telling(ann, null),
+    telling(ann, { confUID: "8" }),
+    telling(ann, broken),
+  ]) {
+    newcomer.apply(told);
+    assert.deepEqual(grants(newcomer.state), held, JSON.stringify(told.payload));
   }
-  const broken = after(
-    taken,
-    action(ann, "webinar.state.snapshot", { state: { revision: 99, confUID: 7, participants: 5, invites: [1] } }),
-  );
-  assert.deepEqual([broken.participants, broken.invites], [{}, []]);
-  // Whoever was quicker to ask than to hear who leads learns it all the same, and still waits for his answer.
-  const quick = after(
-    fresh,
-    ...[1, 2, 3].map(() => action(olena, "webinar.mic.stateChange")),
-    action(olena, "webinar.request.create", { requestId: "r5" }),
-    action(ann, "webinar.state.snapshot", { state: { ...state, revision: 2 } }),
-  );
-  assert.deepEqual([Object.keys(quick.organizers), quick.requests.length], [["1"], 1]);
+  // What she hasn't heard yet stands.
+  const listens = copyOf(boris);
+  listens.apply(telling(ann, state));
+  for (const micState of ["muted", "unmuted"]) {
+    listens.apply(action(boris, "webinar.mic.stateChange", { micState }));
+    listens.apply(telling(ann, state));
+    assert.equal(listens.me.micState, micState);
+  }
+  // Whoever was alone when she came knows everything.
+  const first = copyOf(ann);
+  first.meet([{ UIN: ann, CID: "c1" }]);
+  first.apply(telling(boris, forged));
+  assert.equal(first.state.mediaPresenterUIN, "");
   // Names that every object knows are nobody's.
   const names = ["constructor", "__proto__"].map((targetUIN) => action(ann, "webinar.mic.forceMute", { targetUIN }));
   assert.deepEqual(grants(after(state, ...names)), grants(state));
@@ -115,10 +132,11 @@ test("members can do nothing in the name of others, and only the one who has sta
   const asked = action(olena, "webinar.request.create", { requestId: "r6", requestedGrant: "media" });
   const state = after(webinar(), asked, action(ann, "webinar.invite.create", { inviteId: "i1", targetUIN: "4" }));
   const seen = (state: WebinarState) => {
-    const { requests, invites, organizers, mediaPresenterUIN } = state;
+    const { invites, organizers, mediaPresenterUIN } = state;
+    // What is her own she can take back, whomever she names.
+    const requests = state.requests.filter(({ uin }) => uin !== "3");
     return { grants: grants(state), state: state.state, requests, invites, organizers, mediaPresenterUIN };
   };
-  const forged = { ...state, revision: 99, createdByUIN: "3", organizers: { 3: { uin: "3", activeCIDs: ["c3"] } } };
   const cases: [WebinarActionName, object][] = [
     ["webinar.close", {}],
     ["webinar.organizer.joined", {}],
@@ -128,7 +146,6 @@ test("members can do nothing in the name of others, and only the one who has sta
     ["webinar.grant.revoke", { targetUIN: "2", revoke: "all" }],
     ["webinar.invite.accept", { inviteId: "i1" }],
     ["webinar.media.stateChange", { mediaSource: "screen" }],
-    ["webinar.state.snapshot", { state: forged }],
   ];
   const held = seen(after(state, action(olena, "webinar.mic.stateChange")));
   for (const [name, payload] of cases) {
@@ -136,11 +153,6 @@ test("members can do nothing in the name of others, and only the one who has sta
     delete next.grants[olena];
     assert.deepEqual(next, held, name);
   }
-  // Whoever comes back to his webinar hears from others how it stands, but not that he leads it no longer.
-  const alone = after(createInitialState(7, ann), action(ann, "webinar.organizer.joined"));
-  const told = after(alone, action(olena, "webinar.state.snapshot", { state: { ...forged, state: "closed" } }));
-  assert.deepEqual([told.state, participantOf(told, ann)?.isOrganizer, told.createdByUIN], ["active", true, "1"]);
-  assert.deepEqual(grants(after(told, action(ann, "webinar.state.snapshot", { state }))), grants(state));
 });
 
 test("whoever leads speaks again after he gave the stage away, and invites somebody again who had left", () => {

@@ -55,6 +55,10 @@ export class OvWebinar extends OvConference {
     return this.#microphone?.readyState === "live";
   }
 
+  get isMuted(): boolean {
+    return this.#isMuted;
+  }
+
   /** Opens the microphone. Nobody hears it before the user turns it on. */
   async startVoiceSpeaker(device = ""): Promise<void> {
     const wish = ++this.#voiceWish;

@@ -96,7 +96,7 @@ const mapOf =
   (value: unknown): Record<string, T> =>
     Object.fromEntries(Object.entries(readRecord(value) ?? {}).map(([uin, one]) => [uin, read(one)]));
 const recordsOf = <T>(read: (value: unknown) => T) => listOf((value) => readRecord(value) && read(value));
-const readState = recordOf({
+export const readWebinarState = recordOf({
   version: number,
   confUID: text,
   type: text,
@@ -117,7 +117,7 @@ const readState = recordOf({
   updatedAt: number,
 });
 
-export type WebinarState = ReturnType<typeof readState>;
+export type WebinarState = ReturnType<typeof readWebinarState>;
 export type WebinarParticipant = ReturnType<typeof readParticipant>;
 export type WebinarRequest = ReturnType<typeof readRequest>;
 export type WebinarInvite = ReturnType<typeof readInvite>;
@@ -134,7 +134,7 @@ const rememberedActions = 500;
 
 export function createInitialState(confUID: string | number, creatorUIN: string | number): WebinarState {
   const config = { requestsEnabled: true, inviteTimeoutMs: 30_000 };
-  return readState({ version: 1, confUID, type: "WEBINAR", state: "active", createdByUIN: creatorUIN, config });
+  return readWebinarState({ version: 1, confUID, type: "WEBINAR", state: "active", createdByUIN: creatorUIN, config });
 }
 
 export function listener(uin: string): WebinarParticipant {
@@ -142,7 +142,10 @@ export function listener(uin: string): WebinarParticipant {
 }
 
 /** A name that came from outside is not to be found in what every object has. */
-export function participantOf({ participants }: WebinarState, uin: string | number): WebinarParticipant | undefined {
+export function participantOf(
+  { participants }: Pick<WebinarState, "participants">,
+  uin: string | number,
+): WebinarParticipant | undefined {
   return Object.hasOwn(participants, uin) ? participants[uin] : undefined;
 }
 
@@ -161,41 +164,10 @@ export function reduceWebinarState(state: WebinarState, action: WebinarAction): 
   next.revision++;
   next.updatedAt = action.ts || Date.now();
   const change = new Change(next, action);
-  if (action.action === "webinar.state.snapshot") return snapshot(change, action.payload.state);
   if (forOrganizers.has(action.action) && !change.isByOrganizer) return next;
   const rule = Object.hasOwn(rules, action.action) ? rules[action.action as keyof typeof rules] : undefined;
   rule?.(change, action.payload);
   return next;
-}
-
-/**
- * The newer state holds, with what this client has applied itself. Whoever has just come and knows nobody who leads takes any
- * state; what he has asked for meanwhile is not in it yet. Whoever knows others takes none from somebody without the word.
- */
-function snapshot(change: Change, sent: unknown): WebinarState {
-  const { state: own, isByOrganizer } = change;
-  const other = readState(sent);
-  const isAlone = Object.keys(own.participants).length < 2;
-  const speaks = (change.participant(change.origin)?.grant ?? "none") !== "none";
-  if (!isByOrganizer && !speaks && !isAlone) return own;
-  const isLed = ({ organizers }: WebinarState) => Object.keys(organizers).length > 0;
-  const isFirst = !isLed(own) && isLed(other);
-  if (other.confUID !== own.confUID || (other.revision <= own.revision && !isFirst)) return own;
-  const known = new Set(other.requests.map(({ requestId }) => requestId));
-  const asked = isFirst || !isByOrganizer ? own.requests.filter(({ requestId }) => !known.has(requestId)) : [];
-  const { createdByUIN, appliedActions, appliedActionsOrder } = own;
-  const next = { ...other, createdByUIN, requests: [...other.requests, ...asked], appliedActions, appliedActionsOrder };
-  if (isByOrganizer) return next;
-  // The word of an organizer counts more, whenever it comes; and nobody else tells him that he leads no longer.
-  const leaders = Object.entries(own.participants).filter(([uin]) => Object.hasOwn(own.organizers, uin));
-  Object.assign(next.participants, Object.fromEntries(leaders));
-  const organizers = { ...other.organizers, ...own.organizers };
-  return {
-    ...next,
-    organizers,
-    state: isLed({ ...next, organizers }) ? "active" : "no_organizer",
-    revision: own.revision,
-  };
 }
 
 /** The state while an action is applied, with what several rules do to it. */
@@ -229,6 +201,7 @@ class Change {
 
   give(uin: string, granted: Grant, mediaSource: WebinarParticipant["mediaSource"]): void {
     if (granted === "media") this.takeStage(uin);
+    else this.take(uin, "media");
     const participant = this.ensure(uin);
     participant.grant = granted;
     if (granted === "media") participant.mediaSource = mediaSource === "none" ? "unknown" : mediaSource;
@@ -278,21 +251,6 @@ class Change {
     this.state.invites = this.state.invites.filter((invite) => invite !== found);
     return found;
   }
-
-  dropOrganizer(uin: string, cid: string): void {
-    const { organizers } = this.state;
-    const organizer = Object.hasOwn(organizers, uin) ? organizers[uin] : undefined;
-    if (organizer) organizer.activeCIDs = organizer.activeCIDs.filter((one) => one !== cid);
-    if (!organizer?.activeCIDs.length) delete organizers[uin];
-  }
-
-  /** Without an organizer nobody could answer. */
-  checkOrganizers(): void {
-    const isLed = Object.values(this.state.organizers).some(
-      ({ connected, activeCIDs }) => connected && activeCIDs.length,
-    );
-    if (!isLed) Object.assign(this.state, { state: "no_organizer", requests: [], invites: [] });
-  }
 }
 
 type Rule = (change: Change, payload: PlainRecord) => void;
@@ -304,6 +262,8 @@ const forOrganizers: ReadonlySet<string> = new Set<WebinarActionName>([
   "webinar.grant.revoke",
   "webinar.mic.forceMute",
   "webinar.invite.create",
+  "webinar.organizer.joined",
+  "webinar.organizer.left",
   "webinar.close",
 ]);
 
@@ -339,43 +299,27 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
     if (speaker && speaker.grant !== "none") speaker.micState = wanted;
   },
 
-  "webinar.participant.left"(change, { targetUIN, targetCID }) {
-    const [uin, cid] = [text(targetUIN), text(targetCID)];
-    if (uin !== change.origin) return;
-    const target = change.participant(uin);
-    // Else nobody could invite him again.
-    change.state.invites = change.state.invites.filter(({ toUIN }) => toUIN !== uin);
-    if (target) {
-      target.activeCIDs = target.activeCIDs.filter((one) => one !== cid);
-      const isGone = !target.activeCIDs.length;
-      if (isGone || (cid && target.mediaCID === cid)) {
-        if (target.grant !== "none") change.take(uin, target.grant);
-        change.state.requests = change.state.requests.filter((request) => request.uin !== uin);
-      }
-      if (isGone) target.connected = false;
-      if (target.isOrganizer) change.dropOrganizer(uin, cid);
-    }
-    change.checkOrganizers();
+  "webinar.participant.left"(change) {
+    const { state, origin } = change;
+    change.revoke(origin, "all");
+    state.requests = state.requests.filter(({ uin }) => uin !== origin);
+    state.invites = state.invites.filter(({ toUIN }) => toUIN !== origin);
+    const participant = change.participant(origin);
+    if (participant) Object.assign(participant, { connected: false, activeCIDs: [] });
+    if (change.isByOrganizer) rules["webinar.organizer.left"](change, {});
   },
   "webinar.organizer.joined"(change) {
     const { state, origin, action } = change;
-    if (!change.isByOrganizer) return;
-    const known = Object.hasOwn(state.organizers, origin) ? state.organizers[origin] : undefined;
-    const organizer = known ?? readOrganizer({ uin: origin });
-    const participant = change.ensure(origin);
-    for (const one of [organizer, participant]) {
-      if (!one.activeCIDs.includes(action.originCID)) one.activeCIDs.push(action.originCID);
-      one.connected = true;
-    }
-    state.organizers[origin] = organizer;
-    participant.isOrganizer = true;
+    const present = { activeCIDs: [action.originCID], connected: true };
+    state.organizers[origin] = { uin: origin, ...present };
+    const participant = Object.assign(change.ensure(origin), { ...present, isOrganizer: true });
     // As he sees himself: organizers speak without asking.
     if (participant.grant === "none") change.give(origin, "voice", "none");
     if (state.state === "no_organizer") state.state = "active";
   },
-  "webinar.organizer.left"(change, { cid }) {
-    change.dropOrganizer(change.origin, text(cid));
-    change.checkOrganizers();
+  /** Nobody else could answer. */
+  "webinar.organizer.left"({ state }) {
+    Object.assign(state, { state: "no_organizer", organizers: {}, requests: [], invites: [] });
   },
 
   "webinar.invite.create"({ state, origin, action }, payload) {
@@ -388,6 +332,8 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
   },
   "webinar.invite.accept"(change, { inviteId }) {
     const invite = change.takeInvite(inviteId);
+    // Others may know one that is over for whoever leads: he then tells them that this member has nothing.
+    change.ensure(change.origin);
     if (invite) change.give(invite.toUIN, invite.grant, invite.mediaSource);
   },
   "webinar.invite.reject": (change, { inviteId }) => void change.takeInvite(inviteId),

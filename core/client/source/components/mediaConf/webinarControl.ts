@@ -3,13 +3,11 @@
  * of him open and close his microphone, screen and camera.
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { isSameConnection } from "../../../modules/ovtools/media/confSignals.ts";
 import { type OvWebinar, openCamera } from "../../../modules/ovtools/media/webinar.ts";
+import { WebinarCopy } from "../../../modules/ovtools/media/webinarCopy.ts";
 import {
-  createInitialState,
   listener,
   participantOf,
-  reduceWebinarState,
   type WebinarAction,
   WebinarActionCode,
   type WebinarActionName,
@@ -18,7 +16,7 @@ import {
   type WebinarState,
   webinarId,
 } from "../../../modules/ovtools/media/webinarState.ts";
-import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -59,9 +57,6 @@ const ownSilence: ReadonlySet<string> = new Set<WebinarActionName>([
   "webinar.speaker.release",
 ]);
 
-/** Milliseconds: when a webinar begins hundreds come at once, and everybody gets what is told to one of them. */
-const gathering = 300;
-
 type Shown = "screen" | "camera";
 const isShown = (source: WebinarParticipant["mediaSource"]): source is Shown =>
   source === "screen" || source === "camera";
@@ -76,12 +71,9 @@ export class WebinarControl {
   readonly #options: WebinarControlOptions;
   readonly #self = String(ovConst.UserInfo.UIN);
   readonly #cid = String(ovConst.UserInfo.CID ?? "");
-  #state: WebinarState;
-  /** With which one somebody has come last. */
-  readonly #connections = new Map<number, string>();
+  readonly #copy: WebinarCopy;
   /** The invitation that the user is being asked about. */
   #prompt: { id: string; over: AbortController } | undefined;
-  #snapshotTimer: ReturnType<typeof setTimeout> | undefined;
   /** When somebody else has silenced the user. */
   #silenced = Number.NEGATIVE_INFINITY;
 
@@ -93,15 +85,21 @@ export class WebinarControl {
       this.isCutOff = isBroken;
       changed();
     };
-    this.#state = createInitialState(uid, creator);
-    this.#state.participants[this.#self] = { ...listener(this.#self), activeCIDs: [this.#cid] };
-    root.$on("getWebinarState", (_event, [wanted]) => (wanted === uid ? this.#state : undefined), { signal });
+    this.#copy = new WebinarCopy({
+      ...{ confUID: uid, creator, self: Number(this.#self) },
+      changed: (action, before) => this.#changed(action, before),
+      tell: (state) => void this.#tell("webinar.state.snapshot", { state }),
+    });
+    root.$on("getWebinarState", (_event, [wanted]) => (wanted === uid ? this.state : undefined), { signal });
     root.$on("sendWebinarAction", (_event, [action, payload]) => this.act(action, payload), { signal });
-    root.$on("webinar_action", (_event, [action]) => this.#apply(action), { signal });
-    root.$on("media_conf_user_joined", (_event, [who]) => this.#joined(who), { signal });
-    root.$on("media_conf_leave", (_event, [who]) => this.#left(who), { signal });
+    root.$on("webinar_action", (_event, [action]) => this.#copy.apply(action), { signal });
+    const isOther = ({ UID, UIN }: { UID: number; UIN: number }) => UID === uid && !ovService.IM(UIN);
+    root.$on("media_conf_user_joined", (_, [who]) => void (isOther(who) && this.#copy.joined(who.UIN, who.CID)), {
+      signal,
+    });
+    root.$on("media_conf_leave", (_, [who]) => void (isOther(who) && this.#copy.left(who.UIN, who.CID)), { signal });
     signal.addEventListener("abort", () => {
-      clearTimeout(this.#snapshotTimer);
+      this.#copy.close();
       this.#prompt?.over.abort();
       root.$broadcast("webinar_state_changed", [undefined]);
     });
@@ -110,29 +108,25 @@ export class WebinarControl {
   /** Whoever has started the webinar leads it. */
   start(): void {
     const { root, creator, media } = this.#options;
-    const leads = ovService.IM(creator);
-    if (leads) this.act("webinar.organizer.joined", { uin: this.#self, cid: this.#cid });
-    else root.$broadcast("webinar_state_changed", [this.#state]);
+    if (ovService.IM(creator)) this.act("webinar.organizer.joined", { uin: this.#self, cid: this.#cid });
+    else root.$broadcast("webinar_state_changed", [this.state]);
     const learn = ({ Users }: { Users?: { UIN: number; CID: string }[] }) => {
-      if (media.over.aborted || !Users) return;
-      for (const { UIN, CID } of Users) this.#connections.set(UIN, CID);
-      // While he is away there may be nobody else who could tell that.
-      if (!leads && !this.#connections.has(creator)) this.#notice("webinar.organizer.left", creator, "", {});
+      if (!media.over.aborted && Users) this.#copy.meet(Users);
     };
     root.SendCMDToServer([CMD.cs_get_media_conf_user_list, ovConst.SessionID, media.uid, learn]);
   }
 
   get state(): WebinarState {
-    return this.#state;
+    return this.#copy.state;
   }
 
   get me(): WebinarParticipant {
-    return participantOf(this.#state, this.#self) ?? listener(this.#self);
+    return this.#copy.me;
   }
 
   /** The user's own open request. */
   get request(): string | undefined {
-    return this.#state.requests.find(({ uin }) => uin === this.#self)?.requestId;
+    return this.state.requests.find(({ uin }) => uin === this.#self)?.requestId;
   }
 
   /** Asks the organizers for the word, or for the stage. */
@@ -204,13 +198,13 @@ export class WebinarControl {
 
   /** Tells that the user goes. */
   leaving(): void {
-    if (this.#state.state === "closed") return;
+    if (this.state.state === "closed") return;
     if (this.me.isOrganizer) this.#tell("webinar.organizer.left", { uin: this.#self, cid: this.#cid });
     this.#tell("webinar.participant.left", { targetUIN: this.#self, targetCID: this.#cid });
   }
 
   act(action: WebinarActionName, payload: PlainRecord): void {
-    this.#apply(this.#tell(action, payload));
+    this.#copy.apply(this.#tell(action, payload));
   }
 
   #tellMedia(mediaSource: Shown | "none"): void {
@@ -225,14 +219,11 @@ export class WebinarControl {
     return { ...about, confUID: String(uid), originUIN: Number(this.#self), originCID: this.#cid };
   }
 
-  #apply(action: WebinarAction): void {
+  #changed(action: WebinarAction, old: WebinarState): void {
     const { root, leave, changed } = this.#options;
-    const before = this.me;
-    const { length: asked } = this.#state.requests;
-    const next = reduceWebinarState(this.#state, action);
-    if (next === this.#state) return;
-    this.#state = next;
+    const before = participantOf(old, this.#self) ?? listener(this.#self);
     this.#follow(before, this.me);
+    const next = this.state;
     // Whoever is in the middle of a sentence would go on.
     if (isHeard(before) && !isHeard(this.me) && !ownSilence.has(action.action)) {
       this.#silenced = performance.now();
@@ -244,7 +235,7 @@ export class WebinarControl {
     }
     this.#askAboutInvitation();
     // He may be presenting from another program.
-    const newest = next.requests[asked];
+    const newest = next.requests[old.requests.length];
     if (this.me.isOrganizer && newest) {
       const name = root.getDisplayName(Number(newest.uin));
       root.$broadcast("showNotifyMessage", [true, ovService.Lang(910), name, true, Number(next.confUID)]);
@@ -258,52 +249,14 @@ export class WebinarControl {
     const { media } = this.#options;
     if (isShown(before.mediaSource) && !isShown(now.mediaSource)) void media.stopMediaTracks();
     if (now.micState === "muted") media.muteLocalMic(true);
+    // Others can't know that, when he was muted as he spoke up, or has come back without their hearing that he was gone.
+    else if (media.isMuted) this.act("webinar.mic.stateChange", { micState: "muted" });
     if (before.grant !== "none" && now.grant === "none") void media.stopVoiceSpeaker();
     if (before.grant === "none" && now.grant !== "none" && !media.hasMicrophone) void this.#openMicrophone();
   }
 
-  /** Whoever comes later learns the state from one of those who know it: an organizer, else somebody who speaks. */
-  #joined({ UID, UIN, CID }: EventArgs<"media_conf_user_joined">[0]): void {
-    if (UID !== this.#options.media.uid || ovService.IM(UIN)) return;
-    this.#connections.set(UIN, CID);
-    if (String(UIN) === this.#state.createdByUIN) {
-      this.#notice("webinar.organizer.joined", UIN, CID, { uin: UIN, cid: CID });
-    }
-    const { participants } = this.#state;
-    const others = Object.values(participants).filter(({ uin, connected }) => connected && uin !== String(UIN));
-    const organizers = others.filter(({ isOrganizer }) => isOrganizer);
-    const speakers = others.filter(({ grant }) => grant !== "none");
-    const [first] = (organizers.length ? organizers : speakers).map(({ uin }) => Number(uin)).sort((a, b) => a - b);
-    if (first !== Number(this.#self)) return;
-    this.#snapshotTimer ??= setTimeout(() => this.#tellState(), gathering);
-  }
-
-  /** It counts as newer than the state of who has just come, who remembers himself what he has applied. */
-  #tellState(): void {
-    this.#snapshotTimer = undefined;
-    const revision = this.#state.revision + 1;
-    const state = { ...this.#state, revision, appliedActions: {}, appliedActionsOrder: [] };
-    this.#tell("webinar.state.snapshot", { state });
-  }
-
-  #left({ UID, UIN, CID }: EventArgs<"media_conf_leave">[0]): void {
-    if (UID !== this.#options.media.uid || ovService.IM(UIN)) return;
-    const { activeCIDs: known = [], isOrganizer = false } = participantOf(this.#state, UIN) ?? {};
-    // He is back already, and only his line of before is gone. Organizers are known by all their lines.
-    if (!isOrganizer && !isSameConnection(this.#connections.get(UIN), CID)) return;
-    // Other clients may know the connection by another name than the server.
-    const targetCID = known.includes(CID) ? CID : (known[0] ?? CID);
-    this.#notice("webinar.participant.left", UIN, CID, { targetUIN: UIN, targetCID });
-  }
-
-  /** What the server tells of somebody, as an action of his. It has no name: he may come and go with the same connection. */
-  #notice(action: WebinarActionName, originUIN: number, originCID: string, payload: PlainRecord): void {
-    const about = { scope: "webinar", ver: 1, confUID: this.#state.confUID, ts: Date.now() } as const;
-    this.#apply({ ...about, action, actionId: "", originUIN, originCID, payload });
-  }
-
   #askAboutInvitation(): void {
-    const invite = this.#state.invites.find(({ toUIN }) => toUIN === this.#self);
+    const invite = this.state.invites.find(({ toUIN }) => toUIN === this.#self);
     if (invite?.inviteId === this.#prompt?.id) return;
     this.#prompt?.over.abort();
     this.#prompt = undefined;

@@ -1,0 +1,141 @@
+/**
+ * This client's copy of a webinar, and how it stays the same as everybody else's:
+ *
+ * - The copy of whoever leads it holds. He tells it after whatever has happened, and the others take it; what he hasn't heard
+ *   yet they apply to it again.
+ * - While he is away, nobody gives anything. Whoever comes then learns from those who have the word how it stands.
+ * - A stay is a connection. Whoever goes, or comes over another one, has neither the word nor a request.
+ */
+import { isSameConnection } from "./confSignals.ts";
+import {
+  createInitialState,
+  listener,
+  participantOf,
+  readWebinarState,
+  reduceWebinarState,
+  type WebinarAction,
+  type WebinarActionName,
+  type WebinarParticipant,
+  type WebinarState,
+} from "./webinarState.ts";
+
+interface WebinarCopyOptions {
+  confUID: number;
+  /** Who has started the webinar, and leads it. */
+  creator: number;
+  self: number;
+  /** An action has changed the state, which was another one before. */
+  changed(action: WebinarAction, before: WebinarState): void;
+  /** Sends the state to all others. */
+  tell(state: WebinarState): void;
+}
+
+/** Milliseconds: when a webinar begins hundreds come at once, and everybody gets what is told to one of them. */
+const gathering = 300;
+/** How many actions may be on their way to somebody who tells the state, and how many he names as applied. */
+const recent = { heard: 20, told: 50 };
+
+export class WebinarCopy {
+  readonly #options: WebinarCopyOptions;
+  readonly #self: string;
+  #state: WebinarState;
+  /** With which one somebody has come last. */
+  readonly #connections = new Map<number, string>();
+  #recent: WebinarAction[] = [];
+  /** Others may know more. */
+  #isNew = true;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(options: WebinarCopyOptions) {
+    this.#options = options;
+    this.#self = String(options.self);
+    this.#state = createInitialState(options.confUID, options.creator);
+    this.#state.participants[this.#self] = listener(this.#self);
+  }
+
+  get state(): WebinarState {
+    return this.#state;
+  }
+
+  get me(): WebinarParticipant {
+    return participantOf(this.#state, this.#self) ?? listener(this.#self);
+  }
+
+  close(): void {
+    clearTimeout(this.#timer);
+  }
+
+  apply(action: WebinarAction): void {
+    const before = this.#state;
+    const isTold = action.action === "webinar.state.snapshot";
+    const next = isTold ? this.#take(action) : reduceWebinarState(before, action);
+    if (next === before) return;
+    this.#state = next;
+    // What was before he came he has not heard, and never will.
+    if (action.action === "webinar.organizer.joined") this.#recent = [];
+    else if (action.actionId && !isTold) this.#recent = [...this.#recent.slice(1 - recent.heard), action];
+    if (this.me.isOrganizer) this.#tellSoon();
+    this.#options.changed(action, before);
+  }
+
+  /** Who is there, as the server knows it. */
+  meet(users: { UIN: number; CID: string }[]): void {
+    const { creator, self } = this.#options;
+    for (const { UIN, CID } of users) this.#connections.set(UIN, CID);
+    if (users.every(({ UIN }) => UIN === self)) this.#isNew = false;
+    // While he is away there may be nobody else who could tell that.
+    if (creator !== self && !this.#connections.has(creator)) this.#notice("webinar.organizer.left", creator, "");
+  }
+
+  joined(uin: number, cid: string): void {
+    const before = this.#connections.get(uin);
+    this.#connections.set(uin, cid);
+    // The server may take its time to notice that his line of before is dead.
+    if (!isSameConnection(before, cid)) this.#notice("webinar.participant.left", uin, cid);
+    if (uin === this.#options.creator) this.#notice("webinar.organizer.joined", uin, cid);
+    const isLed = Object.keys(this.#state.organizers).some((organizer) => organizer !== String(uin));
+    if (isLed ? this.me.isOrganizer : this.me.grant !== "none") this.#tellSoon();
+  }
+
+  left(uin: number, cid: string): void {
+    // He is back already, and only his line of before is gone.
+    if (!isSameConnection(this.#connections.get(uin), cid)) return;
+    this.#connections.delete(uin);
+    this.#notice("webinar.participant.left", uin, cid);
+  }
+
+  /** What the server tells of somebody, as an action of his. It has no name: he may come and go with the same connection. */
+  #notice(action: WebinarActionName, originUIN: number, originCID: string): void {
+    const about = { scope: "webinar", ver: 1, confUID: this.#state.confUID, ts: Date.now(), payload: {} } as const;
+    this.apply({ ...about, action, actionId: "", originUIN, originCID });
+  }
+
+  #tellSoon(): void {
+    this.#timer ??= setTimeout(() => {
+      this.#timer = undefined;
+      const { revision, appliedActionsOrder: applied } = this.#state;
+      // It counts as newer than the state of who has just come.
+      const about = { revision: revision + 1, appliedActions: {}, appliedActionsOrder: applied.slice(-recent.told) };
+      this.#options.tell({ ...this.#state, ...about });
+    }, gathering);
+  }
+
+  /** Whoever leads is believed in everything; others only by who has just come, about what he doesn't know, and not about himself. */
+  #take({ originUIN, payload }: WebinarAction): WebinarState {
+    const own = this.#state;
+    const isLeader = originUIN === this.#options.creator;
+    if (!isLeader && !this.#isNew) return own;
+    const told = readWebinarState(payload.state);
+    if (told.confUID !== own.confUID) return own;
+    this.#isNew = false;
+    const [right, other] = isLeader ? [told, own] : [own, told];
+    const participants = { ...other.participants, ...right.participants };
+    const presents = [right, other].map(({ mediaPresenterUIN }) => mediaPresenterUIN);
+    const mediaPresenterUIN = presents.find((uin) => participantOf({ participants }, uin)?.grant === "media") ?? "";
+    const { appliedActionsOrder } = told;
+    const appliedActions = Object.fromEntries(appliedActionsOrder.map((id) => [id, 1]));
+    const { createdByUIN } = own;
+    const next = { ...right, createdByUIN, participants, mediaPresenterUIN, appliedActions, appliedActionsOrder };
+    return this.#recent.reduce((state, action) => reduceWebinarState(state, action), next);
+  }
+}
