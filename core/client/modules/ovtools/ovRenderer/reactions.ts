@@ -41,7 +41,9 @@ export interface ReactionContext extends Pick<DrawContext, "getDisplayName"> {
  */
 export function drawReactions(source: Reactions | undefined, { getDisplayName, mayReact }: ReactionContext): Markup {
   const { Total, Details = {} } = readReactions(source);
-  const totals = Total.map(splitEntry).filter(({ code }) => hasPicture(Number.parseInt(code, 16)));
+  // However often a picture is named, and however that is written, it is drawn once.
+  const named = new Map(Total.map(splitEntry).map((entry) => [Number.parseInt(entry.code, 16), entry]));
+  const totals = [...named].filter(([picture]) => hasPicture(picture)).map(([, entry]) => entry);
   if (!totals.length) return markup`<span class="emjPlace${mayReact && " emjFirstSelect"}"></span>`;
   const users = Object.entries(Details).map(([uin, entry]) => ({ uin: Number(uin), code: splitEntry(entry).code }));
   const mine = users.find(({ uin }) => ovService.IM(uin))?.code ?? "";
