@@ -1,9 +1,9 @@
 import * as shell from "electron";
 import { app, type BrowserWindow, safeStorage } from "electron";
-import type { HostOutcome, HostToPage } from "./client/modules/cmd/bridge.ts";
+import type { HostToPage } from "./client/modules/cmd/bridge.ts";
 import { CMD } from "./client/modules/cmd/cmd.ts";
 import { type PowerActions, watchPower } from "./powerEvents.ts";
-import { createCommandHost } from "./service/host/hostCMD.ts";
+import { type CommandHost, createCommandHost } from "./service/host/hostCMD.ts";
 import { nextStartArguments } from "./service/host/program.ts";
 import { tryUpdateClient } from "./service/session/hello.ts";
 import { directSendWindowClient, GetConnection } from "./service/session/ovconnect.ts";
@@ -13,9 +13,7 @@ import { UniversalParser } from "./service/session/web_client_connect.ts";
 import { Get_CMD } from "./service/text.ts";
 
 /** What the host does behind its window. */
-export interface HostServices {
-  /** Runs a command of the page for the host itself. */
-  run(message: unknown): Promise<HostOutcome>;
+export interface HostServices extends CommandHost {
   /** Takes a command of the page for the chat server. */
   toServer(message: unknown, answer: (text: string) => void): void;
   /** Tells the server that the user leaves. */
@@ -39,9 +37,8 @@ export function startServices(window: BrowserWindow, actions: ServiceActions): H
   });
   tryUpdateClient((server) => actions.send(CMD.ec_download_update, server));
   directSendWindowClient(actions.sendFromServer);
-  const { run } = createCommandHost(shell, window, actions.send);
   return {
-    run,
+    ...createCommandHost(shell, window, actions.send),
     toServer(message, answer) {
       const { CMD: code, DATA } = Get_CMD(String(message));
       UniversalParser(code, DATA, answer);

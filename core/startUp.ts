@@ -29,7 +29,7 @@ const executable = process.defaultApp ? "Orvane/orvane" : app.getPath("exe");
 let mainWindow: BrowserWindow | undefined;
 /** Settled from the moment at which they are there. */
 let services: Promise<HostServices>;
-let takeLeaveOfServer = (): void => {};
+let started: HostServices | undefined;
 let listener: Server | undefined;
 
 /** This start is to install an update instead of showing the window. */
@@ -159,9 +159,10 @@ function openWindow(): BrowserWindow {
   // From here on, whoever starts the client again gets a new one: this one takes a moment to end.
   window.on("close", (event) => void (event.defaultPrevented || listener?.close()));
   restorePage(window, takeLeave);
-  quitWhenClosed(window, () => {
+  quitWhenClosed(window, async () => {
     mainWindow = undefined;
     DbWork.close();
+    await started?.finishRecordings();
   });
   // Windows tells its shutdown to the window alone.
   window.on("session-end", close);
@@ -187,13 +188,12 @@ async function loadServices(window: BrowserWindow, logs: string): Promise<HostSe
   if (window.isDestroyed()) throw new Error("The window was closed during the start");
   log(`OS ver: ${systemName()}`);
   hostState.myHWND = await installationId(logs);
-  const started = startServices(window, {
+  started = startServices(window, {
     send: sendToPage,
     sendFromServer: (command) => sendToWindow("sc_CMD", command),
     refreshLogFile,
     close,
   });
-  takeLeaveOfServer = started.takeLeave;
   return started;
 }
 
@@ -229,7 +229,7 @@ function close(): void {
 }
 
 function takeLeave(): void {
-  takeLeaveOfServer();
+  started?.takeLeave();
   hostState.isBrodcast = false;
   hostState.closeNow = true;
 }

@@ -91,11 +91,10 @@ export function registerShowKey(show: () => void): void {
  * Ends the program once its window has closed. Whether closing should only hide it is asked before that: a page that is
  * just logging in may change the answer meanwhile, and must not leave a program without a window behind.
  */
-export function quitWhenClosed(window: BrowserWindow, cleanUp: () => void): void {
+export function quitWhenClosed(window: BrowserWindow, cleanUp: () => Promise<void>): void {
   window.on("closed", () => {
     globalShortcut.unregisterAll();
-    cleanUp();
     immediately("Close app");
-    setTimeout(() => app.quit(), 200);
+    void cleanUp().finally(() => setTimeout(() => app.quit(), 200));
   });
 }

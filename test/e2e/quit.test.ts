@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
@@ -70,4 +72,13 @@ test("a page that breaks down comes back, and its session with the server has en
   await client.page.locator("#loginField").waitFor();
   assert.equal(server.clients("ann").length, 0);
   await logIn(client, "ann");
+});
+
+test("what is being recorded when the system shuts down gets its length", async () => {
+  await using client = await startClient();
+  // A film without one.
+  const film = Buffer.from("1a45dfa384428681011853806701ffffffffffffff1549a966872ad7b18307a1201f43b67583e78100", "hex");
+  await client.command(CMD.ce_chunk_media, new Uint8Array(film), "call.webm", "video", client.home);
+  assert.equal(await client.quit(), 0);
+  assert.ok(readFileSync(join(client.home, "call.webm")).includes(Buffer.from("448988", "hex")));
 });

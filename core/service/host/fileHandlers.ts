@@ -10,24 +10,26 @@ import type { LoginKey } from "./storageHandlers.ts";
 /** Gives work the tools that move files. They are loaded with the first file: the start does not wait for them. */
 export type UseFiles = <Answer>(work: (tools: FileTools) => Answer | Promise<Answer>) => Promise<Answer>;
 
-export function fileTools(host: HostContext, shell: Shell, window: BrowserWindow, loginKey: () => LoginKey): UseFiles {
+export function fileTools(host: HostContext, shell: Shell, window: BrowserWindow, loginKey: () => LoginKey) {
   const lent = new LentFiles();
   let loading: Promise<FileTools> | undefined;
+  /** Those whose page has gone: the calls were over with it. */
+  const finishRecordings = async (): Promise<void> => (await loading)?.recordings.finish();
   // Nobody would make a message of what the page before a reload has begun to send.
   window.webContents.on("did-navigate", async () => {
     lent.clear();
     const tools = await loading;
     tools?.uploads.abortUpload();
     tools?.bundles.abort();
-    // Nor end its recordings: the call was over with it.
-    await tools?.recordings.finish();
+    await finishRecordings();
   });
-  return async (work) => {
+  const use: UseFiles = async (work) => {
     loading ??= import("../tools/fileTools.ts").then(({ makeFileTools }) =>
       makeFileTools(host, shell, window, loginKey, lent),
     );
     return await work(await loading);
   };
+  return { use, finishRecordings };
 }
 
 /** Files on their way: to the server, from it, and on this disk. A transfer tells the page of itself until its end. */

@@ -28,6 +28,8 @@ import { askBeforeLeaving, attachContextMenu, guardNavigation, guardRequests, vo
 export interface CommandHost {
   /** Runs one message of "ce_CMD". */
   run(message: unknown): Promise<HostOutcome>;
+  /** Completes what the page has been recording. */
+  finishRecordings(): Promise<void>;
 }
 
 export function createCommandHost(shell: Shell, window: BrowserWindow, send: SendToPage): CommandHost {
@@ -52,7 +54,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
   log(`Hardware ID: ${host.settings.hardware_id}`);
 
   const uin = (): number | undefined => Number(GetConnection()?.UserInfo.UIN) || undefined;
-  const useFiles = fileTools(host, shell, window, () => loginKey(host, liveLogin()));
+  const { use: useFiles, finishRecordings } = fileTools(host, shell, window, () => loginKey(host, liveLogin()));
   const showPicture = (address: string): Promise<void> => useFiles(({ pictures }) => pictures.displayImage(address));
   const savePicture = (address: string): Promise<void> => useFiles(({ pictures }) => pictures.downloadImage(address));
   const openLink = handleRedirect({ host, shell, window, uin, showPicture });
@@ -93,6 +95,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
 
   return {
     run: (message) => runHostCommand(handlers, message, ({ code, params }) => ovError(code, params)),
+    finishRecordings,
   };
 }
 
