@@ -116,8 +116,27 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
     await button(ann, "muteCall").waitFor();
   };
   const ends: [how: string, end: () => Promise<unknown>][] = [
+    [
+      "the caller sends a description that a browser would read for an hour",
+      async () => {
+        await talk();
+        const line = ["v=0", "o=- 1 2 IN IP4 127.0.0.1", "s=-", "t=0 0", "m=audio 9 UDP/TLS/RTP/SAVPF 111"];
+        const options = Array.from({ length: 50_000 }, (_, i) => `a=fmtp:111 p${i}=1`);
+        const sdp = [...line, "c=IN IP4 0.0.0.0", "a=rtpmap:111 opus/48000/2", ...options, ""].join("\r\n");
+        server.push("boris", CMD.sc_media_offer, { UIN: server.uin("ann"), MID: 1, SDP: { type: "offer", sdp } });
+      },
+    ],
     ["the caller waits no longer", () => button(ann, "cancelWaiting").click()],
     ["the called one refuses", () => button(boris, "refuseCall").click()],
+    [
+      "the called one is busy, which has a sound with a switch of its own",
+      async () => {
+        await boris.page.locator("#incomingCall").waitFor();
+        const busy = { UINFrom: server.uin("ann"), UINTo: server.uin("boris"), Duration: -1, State: 10, Type: 0 };
+        server.say("ann", "boris", JSON.stringify(busy), CMD.msgType.MEDIA_CALL);
+        await ann.page.locator("#Sound_Reject").waitFor({ state: "attached" });
+      },
+    ],
     [
       "another device has taken it",
       async () => {
@@ -228,6 +247,11 @@ test("a film of both goes over the server, and comes back after the line was cut
   await button(ann, "toolVideoCall").click();
   await button(boris, "takeVideo").click();
   await Promise.all([receives(ann, "video"), receives(boris, "video")]);
+  const preference = await ann.page.evaluate(() => {
+    const [camera] = connections[0]?.getSenders().filter(({ track }) => track?.kind === "video") ?? [];
+    return camera?.getParameters().degradationPreference;
+  });
+  assert.equal(preference, "balanced");
   // What is written to somebody whose window is full of pictures is read when he has seen it.
   await input(ann).focus();
   await button(ann, "minMaxScreen").click();

@@ -32,6 +32,14 @@ interface MediaCallOptions extends MediaWishes {
 /** Milliseconds. */
 const timing = { connection: 30_000, recall: 2000, stuck: 3000 };
 
+/** No real description is nearly as long: one of some megabytes would stop the window for minutes. */
+const longestDescription = 100_000;
+
+function readDescription(sdp: string): RTCSessionDescriptionInit {
+  if (sdp.length > longestDescription) throw new Error("the description is too long");
+  return JSON.parse(sdp);
+}
+
 const isUp = (state: RTCIceConnectionState) => state === "connected" || state === "completed";
 
 export class MediaCall {
@@ -79,7 +87,7 @@ export class MediaCall {
       // Both have offered: that of the caller holds.
       if (!connection || (this.#isCaller && connection.signalingState === "have-local-offer")) return;
       try {
-        await connection.setRemoteDescription(JSON.parse(sdp));
+        await connection.setRemoteDescription(readDescription(sdp));
         await this.#feedCandidates(connection);
         // Without a microphone, too: one may be plugged in later.
         const voice = this.#lineOf("audio");
@@ -98,7 +106,7 @@ export class MediaCall {
       const connection = this.#connection;
       if (!connection) return this.hangUp('error in "RECEIVE ANSWER"');
       try {
-        await connection.setRemoteDescription(JSON.parse(sdp));
+        await connection.setRemoteDescription(readDescription(sdp));
         // From here on there should be a way.
         if (!isUp(connection.iceConnectionState)) this.#checkingSince ||= performance.now();
         await this.#feedCandidates(connection);
@@ -242,6 +250,9 @@ export class MediaCall {
     console.log(`AssignStream iceConnectionState: ${connection.iceConnectionState}`);
     hooks.showMedia();
     this.media.startBlur();
+    const camera = this.#options.useVideo ? this.#lineOf("video")?.sender : undefined;
+    // On a slow line the film gets a little coarser and a little jerkier, instead of one of the two alone.
+    camera?.setParameters({ ...camera.getParameters(), degradationPreference: "balanced" }).catch(() => {});
   }
 
   async #offer(connection: RTCPeerConnection, iceRestart = false): Promise<void> {
