@@ -108,8 +108,13 @@ const bodies: [type: unknown, body: string | object, text: string, element?: str
   [types.MEDIA_CALL, { ...call, State: 5, Duration: -1 }, "Incoming call missed"],
   [
     types.MEDIA_CALL,
-    { ...call, State: 7, ErrorNum: 98, ErrorDesc: "initFailTime" },
+    { ...call, State: 7, ErrorNum: 98, ErrorDesc: "initFailTime", Duration: 0 },
     "The two computers can't reach each other",
+  ],
+  [
+    types.MEDIA_CALL,
+    { ...call, State: 7, ErrorNum: 98, ErrorDesc: "initFailTime", Duration: 3661 },
+    "The connection between the two computers failed after 01:01:01",
   ],
   [types.MEDIA_CALL_START, call, "Call attempt: Boris ➜ Ann"],
   [types.MEDIA_CONF_CLOSE, { Type: 1, Duration: 3661 }, "Voice conference ended, duration: 01:01:01"],
@@ -354,7 +359,7 @@ test("edits, deletions and reactions change the message that they name", async (
     "Ann: m4",
   ]);
 
-  const Reactions = { Total: ["1F44D-2", "2764-5", "../x-1"], Details: { 1: "1F44D-", 3: "1F44D-" } };
+  const Reactions = { Total: ["01f44d-1", "1F44D-2", "2764-5", "../x-1"], Details: { 1: "1F44D-", 3: "1F44D-" } };
   await change(9, types.REACTION, { Idx: 3, Reactions });
   const block = page.locator("#conf-7-3 .emjPlace");
   assert.equal(await block.getAttribute("mine"), "1F44D");

@@ -38,10 +38,11 @@ function callIcon({ Type }: MediaCallBody): Markup {
   return ovService.insertIco(["fa-phone", "fa-video-camera"][Type] ?? "fa-desktop");
 }
 
-/** What the clients tell each other of a broken connection has no number of its own. */
-function whyBroken({ ErrorNum, ErrorDesc }: MediaCallBody): string {
-  if (ErrorDesc === noConnection) return text("call.noWay");
-  return ovService.Error(ErrorNum, ErrorDesc) ?? text("call.failed", ErrorDesc || String(ErrorNum));
+/** What the clients tell each other of a broken connection has no number of its own, also when it broke after an hour. */
+function whyBroken({ ErrorNum, ErrorDesc }: MediaCallBody, duration: string | undefined): string {
+  if (ErrorDesc === noConnection) return duration ? text("call.failedAfter", duration) : text("call.noWay");
+  const why = ovService.Error(ErrorNum, ErrorDesc) ?? text("call.failed", ErrorDesc || String(ErrorNum));
+  return duration ? `${why} (${duration})` : why;
 }
 
 function callText(call: MediaCallBody, { nick, getDisplayName }: DrawContext): Markup {
@@ -49,7 +50,7 @@ function callText(call: MediaCallBody, { nick, getDisplayName }: DrawContext): M
   const isMine = ovService.IM(UINFrom);
   const seconds = Math.max(Duration, 0);
   const duration = ovService.MyFormatTime(seconds, seconds < 3600);
-  if (State === states.server_state_error) return markup`${whyBroken(call)}`;
+  if (State === states.server_state_error) return markup`${whyBroken(call, seconds ? duration : undefined)}`;
   const known = texts[State];
   if (!known) {
     const person = (uin: number) => `${getDisplayName(uin)} (UIN:${uin})`;
