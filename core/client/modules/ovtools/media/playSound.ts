@@ -19,7 +19,8 @@ const sounds = {
   /** Somebody calls. */
   Receive: { id: "Sound_Calling", file: "mediacall.mp3", setting: "SoundsSndMediaIncomingCall", repeats: true },
   Reject: { id: "Sound_End", file: "mediaendcall.mp3", setting: "SoundsSndMediaCallReject" },
-  Busy: { id: "Sound_Reject", file: "mediacallreject.mp3", setting: "SoundsSndMediaBusy" },
+  /** As every end of a call, but with a switch of its own. */
+  Busy: { id: "Sound_Reject", file: "mediabusy.mp3", setting: "SoundsSndMediaBusy" },
   End: { id: "Sound_Busy", file: "mediabusy.mp3", setting: "SoundsSndMediaEndCall" },
   Private: { id: "Sound_Private", file: "private.mp3", setting: "SoundsSndPrivate" },
   ConfMsg: { id: "Sound_ConfMsg", file: "chat.mp3", setting: "SoundsSndChat" },

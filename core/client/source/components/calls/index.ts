@@ -312,7 +312,7 @@ export function createCalls(root: RootScope): CallUnit {
   }
 
   /** The one way out of a call: nothing of it is left behind. */
-  function end(reason: keyof typeof ends, sound?: "Reject" | "End"): void {
+  function end(reason: keyof typeof ends, sound?: "Reject" | "Busy" | "End"): void {
     const ended = call;
     if (!ended) return;
     call = undefined;
@@ -405,7 +405,8 @@ export function createCalls(root: RootScope): CallUnit {
       if (!isOfIt || partner !== call.uin) return;
       const isBusy = record.State === callStates.server_state_busy;
       // Once it is taken, that is the answer to another device of the caller.
-      if (!isBusy || !call.engine) end(isBusy ? "busy" : "close", "End");
+      if (!isBusy) end("close", "End");
+      else if (!call.engine) end("busy", "Busy");
     },
     changeStateForUser(uin, state) {
       if (call?.uin === uin && state === ovConst.states.offline) hangUp();
