@@ -1,5 +1,5 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { devNull, tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { Browser } from "../../shell/browser.ts";
@@ -16,11 +16,14 @@ export function temporaryFolder(): { path: string } & Disposable {
   return { path, [Symbol.dispose]: () => rmSync(path, { recursive: true, force: true, maxRetries: 5 }) };
 }
 
+/** With these the browser of a client runs, too, when a program looks into its page. */
+const switches = ["--remote-debugging-port=0", `--disk-cache-dir=${devNull}`];
+
 /** The client's browser with a page of one word, and the time of its first painting. */
 export async function openEmptyPage(folder: string): Promise<{ browser: Browser; painted: number }> {
   const file = join(folder, "empty.html");
   writeFileSync(file, "<!doctype html><title>Empty</title>Orvane");
-  const settings = { dataFolder: join(folder, "empty"), bounds: { width: 1000, height: 600 }, switches: [] };
+  const settings = { dataFolder: join(folder, "empty"), bounds: { width: 1000, height: 600 }, switches };
   const browser = new Browser({ ...settings, address: pathToFileURL(file).href });
   const loaded = new Promise<string>((resolve) => {
     browser.onEvent("", "Target.attachedToTarget", ({ sessionId, targetInfo }) => {

@@ -34,7 +34,8 @@ export const subject: Subject = {
     await timeOfEmptyPage(folder.path);
     const clients: number[] = [];
     const pages: number[] = [];
-    for (let run = 0; run < 7; run++) {
+    // A few can't tell a good day from a bad one.
+    for (let run = 0; run < 15; run++) {
       clients.push(await timeOfClient(folder.path));
       pages.push(await timeOfEmptyPage(folder.path));
     }

@@ -54,10 +54,10 @@ export interface WindowSettings {
   GeneralMainWindow?: Numeric;
   /** What the icon in the tray says. */
   AdditionalSystemTrayText?: string;
-  EventsShowPopupTrayWindow?: Numeric;
-  EventsTrayBlinkOnTaskBar?: Numeric;
+  EventsShowPopupTrayWindow?: Numeric | boolean;
+  EventsTrayBlinkOnTaskBar?: Numeric | boolean;
   /** 1 once the user has allowed previews from social networks. */
-  EmbedSocialSnippets?: Numeric;
+  EmbedSocialSnippets?: Numeric | boolean;
   MapTiles?: string;
   /** Row of the saved server that the user works with. */
   ServID?: Numeric | null;

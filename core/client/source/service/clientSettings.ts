@@ -5,16 +5,18 @@
 
 /** A number that begins its life as a text. */
 type NumberText = number | string;
+/** The settings page stores yes or no. */
+type Switch = number | boolean;
 
 export const clientSettingsDefaults = {
   // General
-  GeneralShowSendButton: 1,
-  GeneralConfirmExit: 1, // ask before quitting
+  GeneralShowSendButton: 1 as Switch,
+  GeneralConfirmExit: 1 as Switch, // ask before quitting
   GeneralMainWindow: 0, // host: state of the window at the start
   GeneralUITheme: "light", // "light" or "dark"
-  GeneralCtrlEnterSend: 0,
-  GeneralSpellCheck: 1,
-  GeneralDoubleClickPagesClose: 1,
+  GeneralCtrlEnterSend: 0 as Switch,
+  GeneralSpellCheck: 1 as Switch,
+  GeneralDoubleClickPagesClose: 1 as Switch,
   GeneralMessageViewStyle: "classic", // "classic" or "blob"
   GeneralMessageGlueMinutes: 5,
   GeneralWindowsStart: 1,
@@ -27,56 +29,56 @@ export const clientSettingsDefaults = {
   GeneralQuickMsgAutoSend: 0,
   GeneralAutoHideMainWindow: 0,
   GeneralRememberOpenContactGroups: "",
-  GeneralSeparateMyMessages: 0,
-  GeneralOnlyOnlineInCommonContacts: 0,
+  GeneralSeparateMyMessages: 0 as Switch,
+  GeneralOnlyOnlineInCommonContacts: 0 as Switch,
   GeneralContactsSortStyle: 1,
 
   // Dialogs and messages
   DialogDisplayMode: "split",
   SpecialMessagesFontSize: 1, // 0 to 3: 85, 100, 110, 120 per cent
   SpecialToolsPanelType: 1,
-  EmbedSocialSnippets: 1, // host: embedded posts of outside services
-  PreviewDropFile: 0,
-  LoadHistoryToConf: 1,
-  LoadHistoryToPrivate: 1,
+  EmbedSocialSnippets: 1 as Switch, // host: embedded posts of outside services
+  PreviewDropFile: 0 as Switch,
+  LoadHistoryToConf: 1 as Switch,
+  LoadHistoryToPrivate: 1 as Switch,
 
   // Events
-  EventsPopupOnNewBBS: 1,
-  EventsPopupOnChannelMessage: 0,
-  EventsPopupOnPrivateMessage: 0,
+  EventsPopupOnNewBBS: 1 as Switch,
+  EventsPopupOnChannelMessage: 0 as Switch,
+  EventsPopupOnPrivateMessage: 0 as Switch,
   EventsTimeStamp: 1,
-  EventsShowPopupTrayWindow: 1, // host: system notifications
-  EventsTrayBBSMsg: 1,
-  EventsTrayChMsg: 1,
-  EventsTrayPvMsg: 1,
-  EventsTrayBlinkOnTaskBar: 1, // host: tray blink and taskbar flash
+  EventsShowPopupTrayWindow: 1 as Switch, // host: system notifications
+  EventsTrayBBSMsg: 1 as Switch,
+  EventsTrayChMsg: 1 as Switch,
+  EventsTrayPvMsg: 1 as Switch,
+  EventsTrayBlinkOnTaskBar: 1 as Switch, // host: tray blink and taskbar flash
   EventsTrayDontHide: 0,
   EventsTrayWindowDuration: 5,
   EventsOpenPrivateOnPersonalOrAlert: 0,
 
   // Sound switches
-  SoundsAllSoundsOff: 0,
-  SoundsSndNewMsg: 1,
+  SoundsAllSoundsOff: 0 as Switch,
+  SoundsSndNewMsg: 1 as Switch,
   SoundsSndBadWord: 1,
-  SoundsSndLeave: 1,
-  SoundsSndJoin: 1,
-  SoundsSndChatType: 1,
-  SoundsSndChatBS: 1,
+  SoundsSndLeave: 1 as Switch,
+  SoundsSndJoin: 1 as Switch,
+  SoundsSndChatType: 1 as Switch,
+  SoundsSndChatBS: 1 as Switch,
   SoundsSndStatus: 1,
   SoundsSndError: 1,
-  SoundsSndPrivate: 1,
-  SoundsSndChatRet: 1,
+  SoundsSndPrivate: 1 as Switch,
+  SoundsSndChatRet: 1 as Switch,
   SoundsSndSignal: 1,
-  SoundsSndChat: 1,
-  SoundsSndBroadcast: 1,
-  SoundsSndFilesExchangeRequest: 1,
-  SoundsSndFilesExchangeDone: 1,
+  SoundsSndChat: 1 as Switch,
+  SoundsSndBroadcast: 1 as Switch,
+  SoundsSndFilesExchangeRequest: 1 as Switch,
+  SoundsSndFilesExchangeDone: 1 as Switch,
   SoundsSndScreenShot: 1,
-  SoundsSndMediaBusy: 1,
-  SoundsSndMediaCall: 1,
-  SoundsSndMediaCallReject: 1,
-  SoundsSndMediaEndCall: 1,
-  SoundsSndMediaIncomingCall: 1,
+  SoundsSndMediaBusy: 1 as Switch,
+  SoundsSndMediaCall: 1 as Switch,
+  SoundsSndMediaCallReject: 1 as Switch,
+  SoundsSndMediaEndCall: 1 as Switch,
+  SoundsSndMediaIncomingCall: 1 as Switch,
 
   // Sound files
   SoundsSndNewMsgFile: "newmsg.mp3",
@@ -119,11 +121,11 @@ export const clientSettingsDefaults = {
 
   // Smileys and history
   SmileysSmileysSet: "classic",
-  SysEventsEnableEmotions: 0,
+  SysEventsEnableEmotions: 0 as Switch,
   SysEventsUseMessagesFontLayouts: 1,
   SysEventsLoadHistoryType: 1,
   SysEventsHistory_1_Num: 50, // history page size
-  SysEventsShowImagesInChat: 1,
+  SysEventsShowImagesInChat: 1 as Switch,
   SysEventsImagesThumbsSize: 2, // key of `imageSize`
 
   // Logs
@@ -183,9 +185,9 @@ export const clientSettingsDefaults = {
   IceTransportPolicy: "all",
   MediaFilterPrivateTURN: 1,
   PublicStunServer: "", // "stun:HOST:PORT"; helps in calls between networks
-  RecordMediaCalls: 0,
+  RecordMediaCalls: 0 as Switch,
   RecordMediaCallsDir: "",
-  BackgroundBlur: 0,
+  BackgroundBlur: 0 as Switch,
   BackgroundBlurStrength: 50,
   BackgroundBlurSinglePerson: 0,
   VideoResolution: "auto",
@@ -206,3 +208,8 @@ export type ClientSettings = typeof clientSettingsDefaults & {
   /** Profile row of the server last logged in to; the next start picks that server. */
   ServID?: number | string | null;
 };
+
+/** The settings that the user can switch on and off. */
+export type SwitchKey = {
+  [Key in keyof ClientSettings]-?: boolean extends ClientSettings[Key] ? Key : never;
+}[keyof ClientSettings];

@@ -4,7 +4,7 @@
  */
 import type { OtherTexts, TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import type { ClientSettings } from "../../service/clientSettings.ts";
+import type { ClientSettings, SwitchKey } from "../../service/clientSettings.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
 
 /** A text of the chat's own table, one of another, or words that are the same in every language. */
@@ -24,6 +24,7 @@ interface Setting {
 }
 export interface SwitchItem extends Setting {
   kind: "switch";
+  key: SwitchKey;
 }
 export interface ChoiceItem extends Setting {
   /** All choices are seen, or only the one that was made. */
@@ -56,7 +57,7 @@ export interface Section {
   items: readonly Item[];
 }
 
-const toggle = (key: Key, label: Words): SwitchItem => ({ kind: "switch", key, label });
+const toggle = (key: SwitchKey, label: Words): SwitchItem => ({ kind: "switch", key, label });
 const choice = (key: Key, label: Words, ...choices: Choices): ChoiceItem => ({ kind: "choice", key, label, choices });
 const list = (key: Key, label: Words, ...choices: Choices): ChoiceItem => ({ kind: "list", key, label, choices });
 const count = (key: Key, label: Words, range: CountItem["range"]): CountItem => ({ kind: "count", key, label, range });

@@ -9,11 +9,7 @@ import {
   readTextModify,
   readYouTubeLink,
 } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
-import {
-  authorOf,
-  type ChatMessageRecord,
-  type MessageType,
-} from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
+import { authorOf, type ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 
 const { ANY_LINK, FORWARD, REPLY, TEXT, TEXT_MODIFY, YOUTUBE_LINK } = CMD.msgType;
@@ -21,7 +17,7 @@ const { AUDIO, BUNDLE_FILES, EXCEL_NEW, FILE_NEW, IMAGE_NEW, SOURCE_CODE, VIDEO 
 
 export interface Body {
   Msg: string;
-  MsgType: MessageType;
+  MsgType: SentType;
 }
 
 export function bodyOf(text: string): Body {
@@ -66,29 +62,30 @@ export function originalIndex({ Idx, Msg, MsgType }: ChatMessageRecord): number 
   return (MsgType === FORWARD && ovService.parseForwardContainer(Msg)?.Original.Idx) || Idx;
 }
 
-/** The text that was written to make this message, or the name of the file in it: the server may write its record anew. */
-export function contentOf({ Msg, MsgType }: Body): string {
-  switch (MsgType) {
-    case REPLY:
-      return readReply(Msg)?.Reply?.Msg ?? Msg;
-    case ANY_LINK:
-      return readLink(Msg)?.Link ?? Msg;
-    case YOUTUBE_LINK:
-      // The server makes it of the address of a video.
-      return readYouTubeLink(Msg)?.Link ?? Msg;
-    case TEXT_MODIFY:
-      return readTextModify(Msg)?.MsgNew ?? Msg;
-    case SOURCE_CODE:
-      return readSourceCode(Msg)?.Msg ?? Msg;
-    case BUNDLE_FILES:
-      return readBundle(Msg)?.BundleID || Msg;
-    case AUDIO:
-    case EXCEL_NEW:
-    case FILE_NEW:
-    case IMAGE_NEW:
-    case VIDEO:
-      return readFileBody(Msg)?.Hash || Msg;
-    default:
-      return Msg;
-  }
+const asItIs = (body: string) => body;
+const fileIn = (body: string) => readFileBody(body)?.Hash || undefined;
+
+/** What somebody wrote to make a message, or the name of the file in it: the server may write its record anew. */
+const contents = {
+  [TEXT]: asItIs,
+  [FORWARD]: asItIs,
+  [REPLY]: (body: string) => readReply(body)?.Reply?.Msg,
+  [ANY_LINK]: (body: string) => readLink(body)?.Link,
+  // The server makes it of the address of a video.
+  [YOUTUBE_LINK]: (body: string) => readYouTubeLink(body)?.Link,
+  [TEXT_MODIFY]: (body: string) => readTextModify(body)?.MsgNew,
+  [SOURCE_CODE]: (body: string) => readSourceCode(body)?.Msg,
+  [BUNDLE_FILES]: (body: string) => readBundle(body)?.BundleID || undefined,
+  [AUDIO]: fileIn,
+  [EXCEL_NEW]: fileIn,
+  [FILE_NEW]: fileIn,
+  [IMAGE_NEW]: fileIn,
+  [VIDEO]: fileIn,
+};
+
+/** By its content the outbox knows a message again: whoever sends a new type of them gives it a row above. */
+type SentType = keyof typeof contents;
+
+export function contentOf({ Msg, MsgType }: Pick<ChatMessageRecord, "Msg" | "MsgType">): string {
+  return contents[MsgType as SentType]?.(Msg) ?? Msg;
 }
