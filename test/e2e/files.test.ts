@@ -51,6 +51,8 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
   await message(ann, "Thanks!").waitFor();
   const received = boris.page.locator(".msgWrap", { has: link });
   await received.hover();
+  // The tools take no room from the time, which tells the date.
+  assert.ok(await received.locator(".messageTime").isVisible());
   await received.locator(".msgMenu").click();
   await boris.page.getByRole("menuitem", { name: "Open" }).click();
   for (const times of [1, 2]) assert.deepEqual((await boris.called("shell.openPath", times)).args, [saved]);
