@@ -39,7 +39,7 @@ test("two people talk to each other, and both find the call in their dialog", as
   await button(boris, "takeVoice").click();
   // What is said in the call is not part of the message.
   await ann.page.locator("#voiceMessage").getByText("Send", { exact: true }).click();
-  await boris.page.getByText("There is no microphone").waitFor();
+  await boris.page.getByText("No microphone can be used").waitFor();
   await receives(boris, "audio");
   await boris.page.locator("#muteCall.active").waitFor();
   await plugIn();
