@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
-import { homeFolder, startClient } from "./fixtures/client.ts";
+import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { enter, hurry, loggedIn, logIn } from "./fixtures/session.ts";
 import { BORIS, holds, message, messages, open, row, write } from "./fixtures/talk.ts";
 
@@ -31,6 +31,29 @@ test("a login to a server that keeps silent can be cancelled, and another server
   await client.page.getByText("Processing request").waitFor({ state: "detached" });
   await client.page.evaluate((port) => void Object.assign(ovConst.ServerInfo, { Port: port }), server.port);
   await logIn(client, "ann");
+});
+
+test("the page is covered until its user can write, and who doesn't wait for that logs in by hand", async (t) => {
+  const home = homeFolder(t);
+  await using server = await startServer();
+  const cover = ({ page }: Client) => page.getByRole("heading", { name: "Processing request" });
+  {
+    await using client = await startClient({ server, home });
+    await client.page.getByRole("checkbox", { name: "Connect automatically" }).check();
+    server.delay(CMD.cs_get_fresh_users_data, 2000);
+    await enter(client, "ann");
+    await cover(client).waitFor();
+    await cover(client).waitFor({ state: "detached" });
+    assert.equal(await client.page.evaluate(() => ovConst.LoggedIn), true);
+    await client.logged("stored password cleared");
+    await client.quit();
+  }
+  server.delay(CMD.cs_login_done, 60_000);
+  await using client = await startClient({ home });
+  // She is let in: the page would begin with her login again.
+  await client.page.waitForFunction(() => ovConst.LoggedIn);
+  await client.page.getByRole("button", { name: "Cancel" }).click();
+  await client.page.locator("#passwordField input").waitFor();
 });
 
 test("a lost server is found again, and who breaks it off logs in by hand", async (t) => {

@@ -13,6 +13,7 @@ import { rightsHooks } from "../../core/client/source/components/main/rightsHook
 import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { serverMessages } from "../../core/client/source/service/serverMessages/index.ts";
+import { session } from "../../core/client/source/service/session.ts";
 
 const { root } = ovComponents;
 const listeners: Record<string, (message: unknown) => void> = {};
@@ -64,16 +65,15 @@ const answer = (...fields: string[]) => listeners.scPostParser?.(fields.join("\r
 const raised = (name: string) => events.filter(([event]) => event === name).map(([, ...args]) => args);
 
 beforeEach(() => {
-  root.$broadcast("StopPingTimer");
+  session.change("out");
   stopReconnect();
-  Object.assign(root, { restoreConnection: false, loginFormHidden: false, LoginIsFinished: false, lastError: null });
-  Object.assign(ovConst, { LoggedIn: false, SessionID: "S" });
+  root.loginFormHidden = false;
   Object.assign(ovConst.LoginInfo, { login: "ann", pwd: "", servPwd: "", rm: false });
   sent = [];
   events = [];
 });
 after(() => {
-  root.$broadcast("StopPingTimer");
+  session.change("out");
   stopReconnect();
 });
 
@@ -122,10 +122,10 @@ test("answers reach the callbacks of their code first in, first out, and none of
   assert.deepEqual(sent, ["0009\rS\rtrue", "0009\rS\rtrue"]);
   push(CMD.sc_bbs_body, [{ ID: "1" }]);
 
-  root.$broadcast("StartPingTimer");
-  root.$broadcast("StopPingTimer");
+  session.change("open", "S");
+  session.change("lost");
   ask("lost");
-  ovConst.SessionID = "S2";
+  session.change("login", "S2");
   push(CMD.sc_login, { UIN: 12 });
   ask("third");
   push(CMD.sc_bbs_body, [{ ID: "2" }]);
@@ -217,55 +217,18 @@ test("a login goes on without the directory, and takes it when it comes late", (
   assert.equal(raised("loadUserStatuses").length, 1);
 });
 
-for (const remembered of [false, true]) {
-  for (let steps = 1; steps <= loginSteps.length; steps++) {
-    test(`a ${remembered ? "remembered" : "typed"} login that is lost after step ${steps} can be tried again`, (t) => {
-      const reload = t.mock.fn();
-      Object.assign(globalThis, { location: { reload } });
-      root.SendCMDToServer([ovConst.lockInterface, CMD.Login, "ann", "pwd", "", remembered]);
-      ovConst.LoginInfo.rm = remembered;
-      for (const step of loginSteps.slice(0, steps)) step();
-      const wasLoggedIn = ovConst.LoggedIn;
-      root.loginFormHidden = steps > 1;
-      answer(CMD.Ping, '{"9999":{}}');
-      assert.equal(ovConst.SessionID, "");
-
-      const [box] = raised("ErrorMsg") as [code: unknown, text: string, params: unknown, closed: () => void][];
-      if (wasLoggedIn) {
-        assert.equal(root.restoreConnection, true);
-        assert.equal(box?.[0], CMD.Errors.Disconnected);
-      } else {
-        if (!remembered) box?.[3]();
-        // Whatever the units have loaded of the user must not meet the next one.
-        const isCleared = !remembered && steps > 1;
-        assert.deepEqual([reload.mock.callCount(), raised("showLogin").length], isCleared ? [1, 0] : [0, 1]);
-        // Who sees the form is told why he is back there.
-        assert.equal(box !== undefined, !remembered || steps === 1);
-      }
-
-      // What the lost login still waited for comes to nothing.
-      sent = [];
-      opened?.();
-      push(CMD.sc_users_changeid_data, []);
-      assert.deepEqual(sent, []);
-      assert.equal(ovConst.LoggedIn, false);
-    });
-  }
-}
-
-test("an automatic login whose connection breaks is repeated, however the news arrives", () => {
-  for (const tell of [
-    () => answer(CMD.Ping, '{"9999":{}}'),
-    () => push(CMD.sc_error, { ErrNum: CMD.Errors.NetworkError, Params: ["read ECONNRESET"] }),
-  ]) {
-    events = [];
-    root.loginFormHidden = true;
-    root.SendCMDToServer([CMD.Login, "ann", "pwd", "", true]);
-    ovConst.LoginInfo.rm = true;
-    loginSteps[0]?.();
-    tell();
-    assert.deepEqual(raised("showLogin"), [[ovConst.Lang, true]]);
-    assert.deepEqual(raised("ErrorMsg"), []);
+test("what a lost login still waited for comes to nothing", () => {
+  for (let count = 1; count <= loginSteps.length; count++) {
+    root.loginFormHidden = false;
+    root.SendCMDToServer([ovConst.lockInterface, CMD.Login, "ann", "pwd", "", false]);
+    for (const step of loginSteps.slice(0, count)) step();
+    answer(CMD.Ping, '{"9999":{}}');
+    sent = [];
+    opened?.();
+    push(CMD.sc_users_changeid_data, []);
+    push(CMD.sc_login_finish);
+    assert.deepEqual(sent, []);
+    assert.equal(ovConst.LoggedIn, false);
   }
 });
 
@@ -276,7 +239,9 @@ test("a reconnect that can't succeed says why, also to whoever has hidden the wi
     root.loginFormHidden = false;
     return undefined;
   };
-  Object.assign(root, { restoreConnection: true, loginFormHidden: true });
+  root.loginFormHidden = true;
+  session.change("lost");
+  session.change("login", "S");
   ovConst.mainWindowSate.visible = false;
   push(CMD.sc_error, { ErrNum: CMD.Errors.WrongPassword, Params: [] });
   ovConst.mainWindowSate.visible = true;
@@ -296,7 +261,8 @@ test("an automatic login is forgotten when the server refuses it, not when the n
     [CMD.Errors.NetworkError, false],
     [15, true],
   ] as const) {
-    Object.assign(root, { loginFormHidden: true });
+    root.loginFormHidden = true;
+    session.change("login", "S");
     push(CMD.sc_error, { ErrNum: number, Params: [""] });
     const [, , , closed] = raised("ErrorMsg").at(-1) as [unknown, unknown, unknown, () => void];
     closed();
@@ -318,8 +284,9 @@ test("whoever makes a conference gets his own, and not the one that others bring
 
 test("neither an update that can't be installed nor a refused side question keeps anybody from logging in", () => {
   const accessDenied = 279;
-  for (const restoreConnection of [false, true]) {
-    Object.assign(root, { restoreConnection, loginFormHidden: true });
+  for (const phase of ["out", "lost"] as const) {
+    session.change(phase);
+    root.loginFormHidden = true;
     root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
     loginSteps[0]?.();
     push(CMD.sc_error, { ErrNum: 147, Params: [] });
@@ -331,7 +298,7 @@ test("neither an update that can't be installed nor a refused side question keep
     push(CMD.sc_error, { ErrNum: accessDenied, Params: [] });
     assert.equal(ovConst.LoggedIn, true);
     assert.deepEqual(raised("showLogin"), []);
-    root.$broadcast("StopPingTimer");
+    session.change("out");
     events = [];
   }
 });
@@ -362,14 +329,14 @@ test("a session that an error ends takes its connection along, and leaves nothin
   assert.equal(reload.mock.callCount(), 1);
 });
 
-test("a finished login counts as a session, though its database is still opening", () => {
+test("a login that the server finishes early ends when the people are there, and messages can be sent", () => {
   root.SendCMDToServer([CMD.Login, "ann", "pwd", "", false]);
   for (const step of loginSteps.slice(0, 3)) step();
   push(CMD.sc_login_finish, { RobotNick: "Verla", CID: 3 });
-  root.loginFormHidden = true;
-  answer(CMD.Ping, '{"9999":{}}');
-  assert.equal(root.restoreConnection, true);
-  assert.equal(raised("showLogin").length, 0);
+  assert.deepEqual(raised("hidelockInterface"), []);
+  for (const step of loginSteps.slice(3)) step();
+  assert.equal(root.LoginIsFinished, true);
+  assert.deepEqual(raised("hidelockInterface"), [["all"]]);
 });
 
 test("what views last asked when the connection broke is asked once more after the next login", () => {

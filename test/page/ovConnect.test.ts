@@ -4,7 +4,7 @@ import type { HostToPage } from "../../core/client/modules/cmd/bridge.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { OvConnect } from "../../core/client/modules/controllers/ovConnect.ts";
 import "../../core/client/modules/ovtools/ovService/members.ts";
-import { ovConst } from "../../core/client/source/service/ovConst.ts";
+import { session } from "../../core/client/source/service/session.ts";
 
 let sent: string[] = [];
 let commands: unknown[][] = [];
@@ -14,7 +14,7 @@ let connect: OvConnect;
 beforeEach(() => {
   sent = [];
   commands = [];
-  ovConst.SessionID = "";
+  session.change("out");
   const host = {
     send: (_channel: string, text: unknown) => void sent.push(text as string),
     on: (_channel: string, listener: unknown) => {
@@ -48,7 +48,7 @@ test("pings while there is a session, and hands on what the host answers", (t) =
   t.mock.timers.enable({ apis: ["setInterval"] });
   const stopped = mock.fn();
   assert.equal(connect.StartPingTimer(10, { onStop: stopped }), null);
-  ovConst.SessionID = "12";
+  session.change("open", "12");
   connect.StartPingTimer(10, { onStop: stopped });
   t.mock.timers.tick(20);
   assert.deepEqual(sent, ["ping\r12", "ping\r12"]);
@@ -61,7 +61,7 @@ test("pings while there is a session, and hands on what the host answers", (t) =
     ["800A", 1],
   ]);
 
-  ovConst.SessionID = "";
+  session.change("out");
   t.mock.timers.tick(30);
   assert.equal(stopped.mock.callCount(), 1);
   assert.equal(sent.length, 2);
@@ -70,7 +70,7 @@ test("pings while there is a session, and hands on what the host answers", (t) =
 test("a stop says why, once", () => {
   const heard: unknown[] = [];
   const handlers = { onError: (reason: unknown) => heard.push(reason), onStop: () => heard.push("stop") };
-  ovConst.SessionID = "12";
+  session.change("open", "12");
   connect.StartPingTimer(1000, handlers);
   connect.StopPingTimer("lost");
   connect.StopPingTimer("lost again");

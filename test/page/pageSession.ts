@@ -15,6 +15,7 @@ import { rightsHooks } from "../../core/client/source/components/main/rightsHook
 import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import type { UserRecord } from "../../core/client/source/service/serverMessages/people.ts";
+import { session } from "../../core/client/source/service/session.ts";
 import type { FrameName } from "../../core/client/source/service/views.ts";
 import { loadClientSettings } from "../../core/service/host/clientSettings.ts";
 import { type HostContext, runHostCommand } from "../../core/service/host/handlers.ts";
@@ -120,8 +121,6 @@ export class PageSession {
       ovConst.ClientSettings.ServID = entry.ServerID;
     }
     const ready = this.event("sortDialogsList");
-    // The test before may have ended with a connection that was being restored.
-    root.restoreConnection = false;
     root.SendCMDToServer([CMD.Login, login, login, "", false]);
     await ready;
   }
@@ -130,7 +129,7 @@ export class PageSession {
   #forget(): void {
     const { UIN } = ovConst.UserInfo;
     // The server of the test before is gone, and nobody goes on where he was.
-    root.restoreConnection = false;
+    session.change("out");
     root.$broadcast("clearPrivatesOnReconnect");
     root.$broadcast("getForwardTargets", [
       ({ confs }) => {
@@ -156,7 +155,7 @@ export class PageSession {
   end(): void {
     clearInterval(this.#noticing);
     this.#stopReconnect();
-    root.$broadcast("StopPingTimer");
+    session.change("out");
     KILL_ALL_CONNECTION(true);
   }
 

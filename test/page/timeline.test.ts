@@ -5,9 +5,10 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { ChatMessageRecord } from "../../core/client/modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { Timeline } from "../../core/client/source/service/ovDialogsList/timeline.ts";
+import { session } from "../../core/client/source/service/session.ts";
 
 mock.timers.enable({ apis: ["setTimeout"] });
-ovConst.SessionID = "1";
+session.change("open", "1");
 
 const message = (Idx: number) => ({ Idx, Msg: "", MsgType: 1, dt: "" }) as ChatMessageRecord;
 const page = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => message(from + index));
@@ -216,7 +217,7 @@ test("whatever becomes of connection and answers, the frame has no gap and ends 
     const reconnect = () => {
       [asked, arriving] = [[], []];
       newest += below(250);
-      ovConst.SessionID += "1";
+      session.change("open", `${session.id}1`);
       timeline.restart();
     };
     const catchUp = () => {

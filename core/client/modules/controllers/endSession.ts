@@ -2,6 +2,7 @@
 
 import { ovConst } from "../../source/service/ovConst.ts";
 import { keepUsers } from "../../source/service/ovUsersSmallInfo/lastUsers.ts";
+import { session } from "../../source/service/session.ts";
 import { CMD } from "../cmd/cmd.ts";
 import { tellHost, within } from "../ovtools/other/askHost.ts";
 import type { RootScope } from "../ovtools/other/ovComponents.ts";
@@ -27,7 +28,6 @@ export async function quitProgram(root: RootScope, statistics?: OvStatistics): P
   await Promise.all([within(patience, keepUsers(root)), keepRecording(root)]);
 
   tellHost(CMD.ce_hide_window);
-  ovConst.LoggedIn = false;
   root.SendCMDToServer([CMD.cs_quit, ovConst.SessionID]);
   const { ServerInfo, UserInfo } = ovConst;
   if (statistics) await within(patience, statistics.saveStat(ServerInfo.ID, UserInfo.UIN));
@@ -45,7 +45,7 @@ export async function logOut(root: RootScope): Promise<void> {
   await keepRecording(root);
   root.SendCMDToServer([ovConst.lockInterface, CMD.cs_quit, ovConst.SessionID]);
   setTimeout(() => {
-    root.$broadcast("StopPingTimer");
+    session.change("out");
     history.replaceState(null, "", location.pathname);
     location.reload();
   }, farewell);

@@ -23,7 +23,7 @@ export class OvConnect {
   readonly #host: Channel;
   readonly #replyCallbacks = new Map<string, { callback: ReplyCallback; needRemove: boolean }>();
   #handlers: PingHandlers = {};
-  #timer: typeof ovConst.PingTimer = null;
+  #timer: ReturnType<typeof setInterval> | null = null;
 
   constructor(root: Pick<RootScope, "SendCMDToServer" | "ProcessCMD">, host: Channel = orvaneHost) {
     this.#root = root;
@@ -58,7 +58,7 @@ export class OvConnect {
    * Keeps the session alive. The answer to a ping is how the page hears that the host has no connection any more.
    * Returns the timer, or null while there is no session.
    */
-  StartPingTimer(intervalMs: number, handlers: PingHandlers = {}): typeof ovConst.PingTimer {
+  StartPingTimer(intervalMs: number, handlers: PingHandlers = {}): ReturnType<typeof setInterval> | null {
     this.#handlers = handlers;
     if (ovConst.SessionID) this.#timer = setInterval(() => this.#ping(), intervalMs);
     this.SetCallBackFunctionByCMD(CMD.Ping, (data) => {

@@ -7,6 +7,7 @@ import { CMD } from "../../modules/cmd/cmd.ts";
 import { defaultWebServices } from "../../modules/cmd/webServices.ts";
 import { type ClientSettings, clientSettingsDefaults } from "./clientSettings.ts";
 import { keyCodes } from "./keyCodes.ts";
+import { session } from "./session.ts";
 
 export type { ClientSettings };
 
@@ -88,14 +89,13 @@ interface SessionState {
   /** Text tables by source. Writer: the text loader. */
   [table: `LMSG_${string}`]: TextTable | undefined;
 
-  /** Empty when there is no login. Writers: the command hub, and the root controller when the ping loop stops. */
-  SessionID: string;
-  /** From the end of a login until logout, quit or a lost connection. */
-  LoggedIn: boolean;
+  /** Empty without a line to the server. */
+  readonly SessionID: string;
+  /** Commands may be sent: from the end of a login until logout, quit or a lost connection. */
+  readonly LoggedIn: boolean;
   LoginInfo: LoginInfo;
   /** Element n - 1 is true when right n is granted. Writer: the command hub. */
   MyRightsSet: boolean[];
-  PingTimer: ReturnType<typeof setInterval> | null;
   PingInterval: number;
   /** Milliseconds before a reconnect when the settings give no time. */
   reconnectTime: number;
@@ -131,11 +131,14 @@ interface SessionState {
 const state: SessionState = {
   Lang: "ru",
   ErrorText: {},
-  SessionID: "",
-  LoggedIn: false,
+  get SessionID() {
+    return session.id;
+  },
+  get LoggedIn() {
+    return session.phase === "loaded" || session.phase === "open";
+  },
   LoginInfo: { login: "", pwd: "", servPwd: "", rm: false },
   MyRightsSet: [],
-  PingTimer: null,
   PingInterval: 10_000,
   reconnectTime: 5000,
   serverClock: { serverLoginMs: 0, offsetMs: 0 },

@@ -2,8 +2,8 @@ import type { ServerEntry } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { showReconnectNotice } from "../../service/ovCmdParser/reconnectNotice.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { session } from "../../service/session.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { focusSoon } from "../../ui/focusSoon.ts";
 import { ask, askText, toast } from "../../ui/overlays.ts";
@@ -15,11 +15,8 @@ import { drawLogin, type LoginField, type LoginState } from "./view.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /**
-     * Brings the login screen up, or logs in without it when the login is remembered. Without a language the form always
-     * shows; `restoring` says that a lost connection is being restored.
-     */
-    showLogin(lang?: string, restoring?: boolean): void;
+    /** Brings the login form up. With a language a login that is remembered needs none. */
+    showLogin(lang?: string): void;
     hideLogin(): void;
     /** The user has read why he is not logged in. */
     enableLogin(): void;
@@ -30,9 +27,6 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
 /** What a login chosen at registration may not contain. */
 const restrictedSymbols = '"/\\[]:;|=,+*?<>';
-
-/** A request covers the page only a moment after it was sent. */
-const coverTime = 300;
 
 /** The first screen: who logs in, to which server, in which language. The login itself waits for the session's units. */
 export function loginController(root: RootScope, sessionUnits: () => Promise<void>): void {
@@ -55,7 +49,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
   let screen: HTMLElement | undefined;
   let isSubmitting = false;
 
-  root.$on("showLogin", (_event, [lang, restoring]) => {
+  root.$on("showLogin", (_event, [lang]) => {
     const sameLanguage = lang === state.lang || state.lang === "";
     state.lang = lang ?? ovConst.Lang;
     ovService.storage.put(ovConst.storageFields.lang, state.lang);
@@ -63,7 +57,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     if (screen && !screen.hidden) return listServers();
     state.remember = ovConst.LoginInfo.rm;
     if (!screen && sameLanguage && lang !== undefined && state.remember) {
-      void logInAgain(restoring === true);
+      void logInAgain();
       return;
     }
     showForm();
@@ -105,11 +99,10 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
   }
 
   /** A remembered login needs no form; the host holds what stands for the password. */
-  async function logInAgain(restoring: boolean): Promise<void> {
+  async function logInAgain(): Promise<void> {
     root.loginFormHidden = true;
     await sessionUnits();
-    if (restoring) showReconnectNotice(root, true);
-    else setTimeout(repeatLogin, 10, root);
+    setTimeout(repeatLogin, 10, root);
   }
 
   const draw = drawSoon(() => {
@@ -130,7 +123,8 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
       if (!document.activeElement?.matches(":focus-visible")) focusField();
     },
     async submit(): Promise<void> {
-      if (isSubmitting) return;
+      // A second click before the page is covered would ask for the same name again.
+      if (isSubmitting || session.phase !== "out") return;
       isSubmitting = true;
       // What was wrong on the other page, or with another login, says nothing about this one.
       state.wrong.clear();
@@ -145,7 +139,6 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
       if (event.key !== "Enter") return;
       event.preventDefault();
       if (event.ctrlKey || event.shiftKey || event.altKey) return;
-      root.dropConnectOnLogin = false;
       if (field === "login" && !state.password) inputOf("password")?.focus();
       else actions.submit();
     },
@@ -175,7 +168,6 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     await sessionUnits();
     Object.assign(ovConst.LoginInfo, { pwd: state.password, servPwd });
     root.SendCMDToServer([ovConst.lockInterface, CMD.Login, login, state.password, servPwd, ovConst.LoginInfo.rm]);
-    await covered();
   }
 
   async function register(): Promise<void> {
@@ -191,20 +183,6 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     const { regPassword, regEmail } = state;
     const { rm } = ovConst.LoginInfo;
     root.SendCMDToServer([ovConst.lockInterface, CMD.Register, login, regPassword, servPwd, rm, regEmail.trim(), 0]);
-    await covered();
-  }
-
-  /** The page is covered, or the server has refused. A second click before that would ask for the same name again. */
-  function covered(): Promise<void> {
-    return new Promise((resolve) => {
-      const waiting = new AbortController();
-      const end = () => {
-        waiting.abort();
-        resolve();
-      };
-      root.$on("ErrorMsg", end, { signal: waiting.signal });
-      setTimeout(end, coverTime);
-    });
   }
 
   function remember(login: string): void {

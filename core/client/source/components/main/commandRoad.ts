@@ -20,10 +20,8 @@ export function commandRoad(
   statistics?: CommandCounter,
 ): Pick<RootScope, "SendCMDToServer" | "ProcessCMD"> {
   function cancelLogin(): void {
-    console.log("close connect");
     tellHost(CMD.ce_drop_connect);
-    // The next ping would bring the news; whoever cancels wants to go on at once.
-    root.ProcessCMD([CMD.sc_drop_connect, {}]);
+    root.$broadcast("loginCancelled");
   }
 
   function send([first, ...rest]: AnyCommand): void {

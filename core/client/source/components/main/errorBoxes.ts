@@ -67,7 +67,6 @@ export function errorBoxes(root: RootScope): void {
     });
     if (closing.signal.aborted) return;
     open = undefined;
-    root.lastError = box.code;
     setTimeout(showNext, 20);
     box.closed?.();
   }

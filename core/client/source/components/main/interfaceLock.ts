@@ -45,7 +45,6 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
     const cancel = () => {
       hide();
       requests = 0;
-      root.dropConnectOnLogin ||= canCancel;
       onCancel?.();
     };
     void import("../../ui/widgetKit.ts");
@@ -72,8 +71,8 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
   });
   root.$on("hidelockInterface", (_event, [which]) => {
     requests = which === "all" ? 0 : Math.max(requests - 1, 0);
-    // Without a session nobody else can be waiting.
-    if (requests > 0 && ovConst.PingTimer) return;
+    // A login covers the page to its end. Without a session nobody else can be waiting.
+    if (which !== "all" && ovConst.SessionID && (requests > 0 || !root.LoginIsFinished)) return;
     clearTimeout(timer);
     timer = undefined;
     hide();

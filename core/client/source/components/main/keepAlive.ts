@@ -3,18 +3,8 @@ import type { OvConnect } from "../../../modules/controllers/ovConnect.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { OvCmdParser } from "../../service/ovCmdParser/index.ts";
-import { showReconnectNotice } from "../../service/ovCmdParser/reconnectNotice.ts";
 import { ovConst } from "../../service/ovConst.ts";
-
-declare module "../../../modules/ovtools/other/ovComponents.ts" {
-  interface PageEvents {
-    StartPingTimer(): void;
-    /** Ends the session; with a reason the page says so and tries to restore it. */
-    StopPingTimer(reason?: string): void;
-    /** Arms the next login attempt, unless one is under way or the user is about to log in. */
-    ReconnectLoop(): void;
-  }
-}
+import { session } from "../../service/session.ts";
 
 interface KeepAliveParts {
   connect: Pick<OvConnect, "StartPingTimer" | "StopPingTimer">;
@@ -30,18 +20,13 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
   let reconnectTimer: ReturnType<typeof setTimeout> | undefined;
 
   function onStop(): void {
-    Object.assign(ovConst, { LoggedIn: false, PingTimer: null, SessionID: "" });
     hub.forgetServerRequests();
     // The server may keep the connection, and its messages for this user would reach whoever logs in next.
     tellHost(CMD.ce_drop_connect);
     root.$broadcast("disableGlobalHotKeys");
   }
 
-  function onError(reason: unknown): void {
-    onStop();
-    showReconnectNotice(root, true);
-    hub.runCmd(false, [CMD.sc_error, { ErrNum: CMD.Errors.NetworkError, Params: [String(reason || "")] }]);
-  }
+  const onError = () => hub.runCmd(false, [CMD.sc_drop_connect, {}]);
 
   function reconnect(): void {
     reconnectTimer = undefined;
@@ -50,18 +35,13 @@ export function keepAlive(root: RootScope, { connect, hub, statistics }: KeepAli
     repeatLogin(root);
   }
 
-  root.$on("StartPingTimer", () => {
-    ovConst.PingTimer ??= connect.StartPingTimer(ovConst.PingInterval, { onError, onStop });
-  });
-  root.$on("StopPingTimer", (_event, [reason]) => {
-    if (!ovConst.PingTimer) return;
+  root.$on("StartPingTimer", () => void connect.StartPingTimer(ovConst.PingInterval, { onError, onStop }));
+  root.$on("StopPingTimer", () => {
     if (ovConst.LoggedIn) statistics?.saveStat(ovConst.ServerInfo.ID, ovConst.UserInfo.UIN);
-    connect.StopPingTimer(reason);
-    ovConst.PingTimer = null;
+    connect.StopPingTimer();
   });
   root.$on("ReconnectLoop", () => {
-    if (ovConst.PingTimer || root.restoreConnection || !root.loginFormHidden || root.systemSuspened) return;
-    root.restoreConnection = true;
+    if (session.phase !== "lost" || root.systemSuspened) return;
     const wanted = Number(ovConst.ClientSettings.NetworkReconnectTime) * 1000;
     reconnectTimer ??= setTimeout(reconnect, wanted > 0 ? Math.min(wanted, longestPause) : ovConst.reconnectTime);
   });

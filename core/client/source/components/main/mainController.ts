@@ -41,14 +41,9 @@ export function mainController(root: RootScope, { hub, connect, statistics }: Pa
     ErrorActions: { 11: dropPartner, 17: dropPartner },
     HostErrors: {},
     needFoto: false,
-    dropConnectOnLogin: false,
-    restoreConnection: false,
     loginFormHidden: false,
     systemSuspened: false,
-    lastError: null,
     exitConfirmWindow: false,
-    LoginIsFinished: false,
-    skipInitialDialogOpen: false,
   } satisfies Partial<RootScope>);
   addPersonActions(root);
   trackSize(root);

@@ -46,21 +46,11 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
     /** Whether the partner of the open private dialog has an avatar. */
     needFoto: boolean;
-    /** The user cancelled the login from the lock window. */
-    dropConnectOnLogin: boolean;
-    /** A reconnect waits for its time or is under way. */
-    restoreConnection: boolean;
     /** The login form is not on screen. */
     loginFormHidden: boolean;
     /** The computer is asleep. */
     systemSuspened: boolean;
-    /** Number of the error box that the user closed last. */
-    lastError: number | string | null;
     /** The exit confirmation is open. */
     exitConfirmWindow: boolean;
-    /** The server has finished the login. */
-    LoginIsFinished: boolean;
-    /** Between the server's login record and the end of the login no dialog opens by itself. */
-    skipInitialDialogOpen: boolean;
   }
 }

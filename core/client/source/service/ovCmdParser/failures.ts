@@ -3,29 +3,61 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
+import { session } from "../session.ts";
 import type { HostHandlers, HubContext, ServerHandlers } from "./hub.ts";
-import { showReconnectNotice } from "./reconnectNotice.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /** The server has refused something and does not say what: whoever waits for it may wait in vain. */
     serverRefused(): void;
+    /** The user doesn't want to wait for the end of the login. */
+    loginCancelled(): void;
   }
 }
 
 type ServerError = ServerMessages[typeof CMD.sc_error];
 type ErrorItems = NonNullable<ServerError["Params"]>;
 
-const { NetworkError, Disconnected, WrongPassword, WrongServerVersion, ConnectionLimit } = CMD.Errors;
+const { NetworkError, Disconnected, WrongPassword } = CMD.Errors;
 
-/** Errors that end a session that is under way; before the login is accepted, every error does. */
+/** The line is gone; the server refuses something, or the session itself. */
+type Failure = "gone" | "refusal" | "end";
+
+/**
+ * What it leads to. "again": the client logs in by itself until it succeeds. The others tell the user, and when he has
+ * read it the session goes on, the login form is there, or the page begins anew.
+ */
+type Outcome = "again" | "goesOn" | "form" | "anew";
+
+/** The units load what belongs to a user once he is let in: from there on the next one needs a new page. */
+const outcomes = {
+  typed: { gone: "form", refusal: "form", end: "form" },
+  remembered: { gone: "again", refusal: "form", end: "form" },
+  returning: { gone: "again", refusal: "again", end: "anew" },
+  typedAccepted: { gone: "anew", refusal: "goesOn", end: "anew" },
+  accepted: { gone: "again", refusal: "goesOn", end: "anew" },
+  open: { gone: "again", refusal: "goesOn", end: "anew" },
+} satisfies Record<string, Record<Failure, Outcome>>;
+
+/** None without a line: what an old one still brings means nothing. */
+function stage(): keyof typeof outcomes | undefined {
+  const { phase, id, isTyped, isReturn } = session;
+  if (!id) return undefined;
+  if (phase === "registering") return "typed";
+  if (phase === "login") return isTyped ? "typed" : isReturn ? "returning" : "remembered";
+  if (phase === "accepted") return isTyped ? "typedAccepted" : "accepted";
+  return ovConst.LoggedIn ? "open" : undefined;
+}
+
+/** Errors that end a session that is under way. */
 const fatalErrors = new Set([3, 4, 14, 15, 21, 23, 24, 44, 60, 71, 79, 80, 81, 82, 92]);
 
 /**
- * Refusals that no further attempt changes: the account is blocked or gone, its domain has another password by now, or the
- * versions don't fit. A domain may even lock an account whose old password it hears again and again.
+ * Refusals of a login that no further attempt changes: the account is blocked or gone, its password or that of its domain
+ * is another one by now, or the versions don't fit. A domain may even lock an account whose old password it hears again
+ * and again.
  */
-const lastingRefusals = new Set([4, 15, 71, 79, 82, 92, WrongServerVersion, ConnectionLimit]);
+const lastingRefusals = new Set([4, 14, 15, 17, 71, 79, 80, 81, 82, 92, 209]);
 
 /** Some of them only refuse what the user wants to change of himself: his old password is wrong, or the nickname taken. */
 const refusedChanges = new Map<number, string>([
@@ -40,7 +72,6 @@ const isPassingError = (number: number) => number === 147 || (number >= 412 && n
 /** The server's errors, and the end of the connection or of the program, whoever brings the news. */
 export function failureHandlers(context: HubContext): { server: ServerHandlers; host: HostHandlers } {
   const { root } = context;
-  const isAccepted = () => ovConst.SessionID !== "" && ovConst.SessionID === context.accepted;
 
   function doubt(): void {
     context.callbacks.doubt();
@@ -65,116 +96,96 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       return;
     }
 
-    // That a connection broke comes as an error or with the next ping, whichever is first.
-    const isLogin = !ovConst.LoggedIn && ovConst.PingTimer && root.loginFormHidden && !root.restoreConnection;
-    if (number === NetworkError && isLogin) {
-      onDrop();
+    if (number === NetworkError) {
+      // In a session the next ping tells of it.
+      if (!ovConst.LoggedIn) fail("gone", number, text, params);
       return;
     }
-
-    tellFailure(number, text, params);
+    doubt();
+    // Whoever then tries it in another way gets the next answer: the old order would take it for its own.
+    for (const change of refusedChanges.values()) context.callbacks.takeFirst(change, () => true);
+    const isTheEnd = (session.phase === "login" ? lastingRefusals : fatalErrors).has(number);
+    fail(isTheEnd ? "end" : "refusal", number, text, params);
   }
 
-  /** The user learns of it. What ends the session, or the way to one, leads him to the next login. */
-  function tellFailure(number: number, text: string, params: ErrorItems): void {
-    const act = () => root.ErrorActions[number]?.(params);
-    // A login that the server has accepted does not fail with what it asks for on its way, only with its connection.
-    const inSession = ovConst.LoggedIn || (isAccepted() && number !== NetworkError);
-    // Nor does it wait for what may have been refused: the directory also takes people who come later.
-    if (inSession && !ovConst.LoggedIn) context.callbacks.takeFirst(CMD.cs_get_fresh_users_data, () => true)?.([]);
-    const isTheEnd = act() || !inSession || fatalErrors.has(number);
-    if (number !== NetworkError) {
-      doubt();
-      // Whoever then tries it in another way gets the next answer: the old order would take it for its own.
-      for (const change of refusedChanges.values()) context.callbacks.takeFirst(change, () => true);
-    }
-    if (isTheEnd) root.$broadcast("StopPingTimer");
-    const isRestoring = root.restoreConnection && !ovConst.LoggedIn && isTheEnd;
-    // The action may have brought the login form back.
-    if (isRestoring && root.loginFormHidden && !lastingRefusals.has(number)) {
+  function fail(failure: Failure, code: number | string, text: string, params: ErrorItems = []): void {
+    const before = stage();
+    if (!before) return;
+    const { isReturn } = session;
+    const act = () => root.ErrorActions[Number(code)]?.(params);
+    const outcome: Outcome = outcomes[before][act() ? "end" : failure];
+    if (outcome === "again") {
       const reason = ovService.myReplace(text, params);
       // Networks recover, and servers come back. A bad certificate waits for somebody who hears of it.
-      showReconnectNotice(root, false, /certificate/.test(reason) ? reason : "");
+      restore(/certificate/.test(reason) ? reason : "");
       return;
     }
-    const show = (then: () => void) => {
-      // Whoever has hidden the window would go on believing that he is there for his colleagues.
-      if (isTheEnd && !ovConst.mainWindowSate.visible) tellHost(CMD.ce_show_on_top);
-      const closed = () => {
-        root.$broadcast("hidelockInterface", ["all"]);
-        act();
-        then();
-      };
-      root.$broadcast("ErrorMsg", [number, text, params, closed]);
-    };
-    if (isRestoring || (inSession ? isTheEnd : root.loginFormHidden)) {
+
+    if (outcome === "goesOn") {
+      // The login doesn't wait for what may have been refused: the directory also takes people who come later.
+      if (!ovConst.LoggedIn) context.callbacks.takeFirst(CMD.cs_get_fresh_users_data, () => true)?.([]);
+      if (root.$broadcast("areErrorsTooMany")) return;
+    } else {
+      session.change("out");
       // In place of the notice that the connection is being restored.
-      if (isRestoring) root.$broadcast("hideAllErrors");
-      show(() => {
-        // A network that is down says nothing against the login: the next start tries it again.
-        if (number !== NetworkError) root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
-        // Whoever logs in next must not meet this user's dialogs and drafts.
-        if (isRestoring || inSession) location.reload();
-        else root.$broadcast("showLogin");
-      });
-      return;
+      if (isReturn) root.$broadcast("hideAllErrors");
+      // Whoever has hidden the window would go on believing that he is there for his colleagues.
+      if (!ovConst.mainWindowSate.visible) tellHost(CMD.ce_show_on_top);
     }
-    if (number === NetworkError && (inSession || context.registered)) return;
-    if (inSession && root.$broadcast("areErrorsTooMany")) return;
     // The box gives the focus back: whoever was writing elsewhere goes on there.
     const wasWriting = document.activeElement?.matches("input, textarea");
-    show(() => {
-      if (!inSession) root.$broadcast("enableLogin");
-      if (!wasWriting) root.$broadcast("focusToEnterChat");
-    });
+    const closed = () => {
+      root.$broadcast("hidelockInterface", ["all"]);
+      act();
+      if (outcome === "goesOn") {
+        if (!wasWriting) root.$broadcast("focusToEnterChat");
+        return;
+      }
+      // A line that breaks says nothing against the login.
+      if (failure === "gone") ovService.SaveSessionSettings(ovConst.LoginInfo.login);
+      else if (before !== "typed") root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
+      if (outcome === "anew") location.reload();
+      else showForm();
+    };
+    root.$broadcast("ErrorMsg", [code, text, params, closed]);
   }
 
-  function onDrop(): void {
-    const inSession = ovConst.LoggedIn || (ovConst.PingTimer && (root.restoreConnection || root.LoginIsFinished));
-    ovConst.confsGrants = {};
-    root.LoginIsFinished = false;
-    if (inSession) {
+  function showForm(): void {
+    root.$broadcast("showLogin");
+    root.$broadcast("enableLogin");
+  }
+
+  /** Tells that the connection is being restored, and goes about it. */
+  function restore(reason: string): void {
+    const wasLoggedIn = ovConst.LoggedIn;
+    session.change("lost");
+    if (wasLoggedIn) {
+      ovConst.confsGrants = {};
       root.$broadcast("hideBroadcast");
-      root.$broadcast("StopPingTimer");
       root.$broadcast("closeKanban");
       root.$broadcast("closeAdmin");
       root.$broadcast("closeForum");
       root.$broadcast("stopCurrentCall");
       root.$broadcast("clearNotificationBlink");
-      showReconnectNotice(root, true);
-    } else if (ovConst.PingTimer) {
-      onDroppedLogin();
-    } else if (Number(root.lastError) === Disconnected) {
-      showReconnectNotice(root, false);
-      tellHost(CMD.ce_client_disconnected);
-      root.$broadcast("stopCurrentCall");
-      root.$broadcast("clearNotificationBlink");
     }
+    const message = `${ovService.Error(Disconnected)}\n${ovService.Lang(539)}\n${reason}`.trimEnd();
+    root.$broadcast("ErrorMsg", [Disconnected, message, [], giveUp, ovService.Lang(540)]);
   }
 
-  /** The login had its session id, but never came to its end. */
-  function onDroppedLogin(): void {
-    const { LoginInfo } = ovConst;
-    const cancelled = root.dropConnectOnLogin;
-    // The units have begun to load what belongs to this user, and the next login may be another one's.
-    const showForm = isAccepted() ? () => location.reload() : () => void root.$broadcast("showLogin");
-    root.$broadcast("StopPingTimer");
-    root.$broadcast("setClientTitle");
-    root.$broadcast("hideChatWrapper");
-    root.$broadcast("hidelockInterface", ["all"]);
-    if (LoginInfo.rm && !cancelled) {
-      console.log("_CMD_.sc_drop_connect => login");
-      root.$broadcast("showLogin", [ovConst.Lang, true]);
-      // Who typed the login has the form back, and nothing tries again by itself.
-      if (!root.loginFormHidden) root.$broadcast("ErrorMsg", ["0", ovService.Lang(517), [], showForm]);
-      return;
-    }
-    ovService.SaveSessionSettings(LoginInfo.login);
-    Object.assign(LoginInfo, { pwd: "", servPwd: "", rm: false });
-    // Who cancelled the login knows why there is no connection.
-    if (cancelled) showForm();
-    else root.$broadcast("ErrorMsg", ["0", ovService.Lang(517), [], showForm]);
+  /** The next start waits for the user to log in. */
+  function giveUp(): void {
+    ovService.ClearSessionSettings(true, true);
+    location.reload();
   }
+
+  root.$on("loginCancelled", () => {
+    // Else it would begin again by itself, or with what the units have loaded of this user.
+    if (root.loginFormHidden) return giveUp();
+    session.change("out");
+    showForm();
+  });
+
+  const onDrop = () => fail("gone", "0", ovService.Lang(517));
 
   function onCloseRequest(): void {
     const mayClose = !ovConst.LoggedIn || ovService.checkRights(CMD.RS.QAllowCloseProgram);
@@ -190,7 +201,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       [CMD.sc_error]: onError,
       [CMD.sc_drop_connect]: onDrop,
       [CMD.sc_halt]: () => {
-        root.$broadcast("StopPingTimer");
+        session.change("out");
         console.log("ProcessCMD[_CMD_.sc_halt]");
         root.$broadcast("quitFromProgram", [true]);
       },

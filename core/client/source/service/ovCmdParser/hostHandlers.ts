@@ -3,6 +3,7 @@ import { onBundleDownloaded } from "../../../modules/ovtools/files/ovBundleFiles
 import { pageUncovered } from "../../ui/pageWindow.ts";
 import { leaveComputer, returnToComputer, seeAgain, stayHere } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
+import { session } from "../session.ts";
 import type { HostHandlers, HubContext } from "./hub.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -79,6 +80,8 @@ export function hostHandlers(context: HubContext): HostHandlers {
 
     // Updates and plugins
     [CMD.ec_download_update]: (server) => {
+      // The server lets nobody in without it, and may close the line meanwhile.
+      session.change("out");
       send("hidelockInterface", ["all"]);
       send("hideLogin");
       send("hideAllErrors");

@@ -15,10 +15,6 @@ export interface HubContext {
   root: RootScope;
   connect: Pick<OvConnect, "SendDataToServer" | "SetCallBackFunctionByCMD">;
   callbacks: PendingCallbacks;
-  /** An account was just made and its own login is on the way: what becomes of the first connection is no news. */
-  registered: boolean;
-  /** The session whose login the server has accepted; from then on only few errors can end it. */
-  accepted?: string;
   statistics?: LoginStatistics | undefined;
 }
 

@@ -52,7 +52,7 @@ export class OvCmdParser {
 
   constructor(connect: HubContext["connect"], root: RootScope, { statistics }: HubParts = {}) {
     const callbacks = new PendingCallbacks();
-    const context: HubContext = { root, connect, callbacks, registered: false, statistics };
+    const context: HubContext = { root, connect, callbacks, statistics };
     const failures = failureHandlers(context);
     this.#context = context;
     this.#specialSenders = sessionSenders(context);

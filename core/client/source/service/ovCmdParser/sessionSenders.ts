@@ -1,6 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
+import { session } from "../session.ts";
 import type { HubContext, SpecialSenders } from "./hub.ts";
 
 /** The commands whose payload is no plain list of arguments: logins, the keep-alive and the end of a session. */
@@ -8,39 +9,32 @@ export function sessionSenders(context: HubContext): SpecialSenders {
   const { root, connect, callbacks } = context;
   const send = (CMD: string, Data: unknown) => connect.SendDataToServer({ CMD, Data });
 
-  function sendLogin(login: string, pwd = "", servPwd = "", remember = false, session?: string): void {
-    prepare(login);
+  function sendLogin(login: string, pwd = "", servPwd = "", remember = false, SessionID?: string): void {
+    prepare("login", login);
     connect.SetCallBackFunctionByCMD(CMD.Login, (answer) => {
-      const [sessionID = "", ...passwords] = answer.split("\r");
-      ovConst.SessionID = sessionID;
-      context.registered = false;
+      const [id, ...passwords] = answer.split("\r");
       if (passwords.length) {
         // The host protects passwords that are to be remembered; the next login sends these forms as they are.
         [ovConst.LoginInfo.pwd = "", ovConst.LoginInfo.servPwd = ""] = passwords;
         if (remember) ovService.SaveSessionSettings(ovConst.LoginInfo.login, true);
       }
-      if (!ovConst.PingTimer) root.$broadcast("StartPingTimer");
+      session.change("login", id);
     });
     ovConst.UserInfo.ClientType = root.clientSysInfo?.Client ?? "web";
-    send(CMD.Login, { ...account(pwd, servPwd, remember), SessionID: session, Style: loginStyle(pwd) });
+    send(CMD.Login, { ...account(pwd, servPwd, remember), SessionID, Style: loginStyle(pwd) });
   }
 
   function sendRegistration(login: string, pwd = "", servPwd = "", remember = false, Email = "", Gender = 0): void {
-    prepare(login);
+    prepare("registering", login);
     Object.assign(ovConst.LoginInfo, { pwd, servPwd });
-    connect.SetCallBackFunctionByCMD(CMD.Register, (answer) => {
-      ovConst.SessionID = firstField(answer);
-    });
+    connect.SetCallBackFunctionByCMD(CMD.Register, (answer) => session.change("registering", firstField(answer)));
     ovConst.UserInfo.ClientType = root.clientSysInfo?.Client ?? "web";
     send(CMD.Register, { ...account(pwd, servPwd, remember), Email, Gender, Style: CMD.loginStyle.STANDARD });
   }
 
   function sendTokenLogin(Token: string): void {
     Object.assign(ovConst.UserInfo, { ClientType: "web", TokenClient: "chat" });
-    connect.SetCallBackFunctionByCMD(CMD.cs_login_by_token, (answer) => {
-      ovConst.SessionID = firstField(answer);
-      root.$broadcast("StartPingTimer");
-    });
+    connect.SetCallBackFunctionByCMD(CMD.cs_login_by_token, (answer) => session.change("login", firstField(answer)));
     whenBlocked(() => {
       ovService.SaveSessionSettings(ovConst.LoginInfo.login);
       root.$broadcast("enableLogin");
@@ -57,10 +51,9 @@ export function sessionSenders(context: HubContext): SpecialSenders {
     send(CMD.ns_check_invite, `${invitation}\r${navigator.userAgent}`);
   }
 
-  function prepare(login: string): void {
+  function prepare(phase: "login" | "registering", login: string): void {
+    session.change(phase);
     ovConst.LoginInfo.login = String(login).replace("\\", "/");
-    // A cancelled attempt says nothing about this one.
-    root.dropConnectOnLogin = false;
     whenBlocked(() => ovService.SaveSessionSettings(ovConst.LoginInfo.login, ovConst.LoginInfo.rm));
   }
 
@@ -68,6 +61,7 @@ export function sessionSenders(context: HubContext): SpecialSenders {
   function whenBlocked(then?: () => void): void {
     connect.SetCallBackFunctionByCMD(CMD.Blocked, (number) => {
       console.warn("Blocked");
+      session.change("out");
       then?.();
       root.$broadcast("hidelockInterface");
       root.$broadcast("ErrorMsg", [number, ovService.Error(number) ?? ""]);
@@ -79,11 +73,11 @@ export function sessionSenders(context: HubContext): SpecialSenders {
     [CMD.Register]: sendRegistration,
     [CMD.cs_login_by_token]: sendTokenLogin,
     [CMD.ns_check_invite]: checkInvitation,
-    [CMD.Ping]: (session: string) => send(CMD.Ping, session),
-    [CMD.cs_quit]: (session: string) => {
-      ovConst.LoggedIn = false;
+    [CMD.Ping]: (id: string) => send(CMD.Ping, id),
+    [CMD.cs_quit]: (id: string) => {
+      session.change("leaving");
       root.$broadcast("setClientTitle");
-      send(CMD.cs_quit, session);
+      send(CMD.cs_quit, id);
     },
   };
 }

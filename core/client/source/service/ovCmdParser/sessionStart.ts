@@ -5,6 +5,7 @@ import { isWriting } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
+import { session } from "../session.ts";
 import type { FrameName } from "../views.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
 
@@ -27,15 +28,16 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
   let chatToShow = false;
   let hadChat = false;
   let isSettled = false;
+  /** The server may finish the login before the people are there. */
+  let finish: ServerMessages[typeof CMD.sc_login_finish] | undefined;
 
   function startSession(record: ServerMessages[typeof CMD.sc_login]): void {
     const { UserInfo, ServerInfo } = ovConst;
-    const session = ovConst.SessionID;
     // What was asked while there was no connection stays without an answer, too.
     context.callbacks.forgetAll();
-    context.accepted = session;
-    root.skipInitialDialogOpen = true;
-    resumes = root.restoreConnection && hadChat;
+    session.change("accepted");
+    finish = undefined;
+    resumes = session.isReturn && hadChat;
     // Another server, or one that was set up anew, gives the numbers of this page's people and messages to others.
     if (resumes && record.ServID && record.ServID !== UserInfo.ServID) {
       location.reload();
@@ -62,31 +64,29 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     }
     root.$broadcast("resetStartOrphans");
 
+    const { id } = session;
     let opened = false;
     const onOpen = () => {
-      if (opened || ovConst.SessionID !== session) return;
+      if (opened || session.id !== id) return;
       opened = true;
-      loadUsers(session);
+      loadUsers(id);
     };
     // Without a database the login goes on and takes all users from the server.
     if (!root.$broadcast("initDB", [UserInfo.ServID ?? "", onOpen])) onOpen();
   }
 
-  function loadUsers(session: string): void {
+  function loadUsers(id: string): void {
     const known = root.$broadcast("getMaxUserID") ?? 0;
     const newest = ovConst.UserInfo.UsersID ?? 0;
     console.log(`usersID: ${known} maxID: ${newest}`);
     root.$broadcast("loadAllAvatars");
+    const goOn = () => {
+      if (session.id === id && session.phase === "accepted") finishStart(id);
+    };
     if (known !== 0 && known >= newest) {
-      finishStart(session);
+      goOn();
       return;
     }
-    let hasGoneOn = false;
-    const goOn = () => {
-      if (hasGoneOn || ovConst.SessionID !== session) return;
-      hasGoneOn = true;
-      finishStart(session);
-    };
     const timer = setTimeout(goOn, patience);
     const take = (users: UserRecord[]) => {
       clearTimeout(timer);
@@ -96,29 +96,30 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
       }
       goOn();
     };
-    root.SendCMDToServer([CMD.cs_get_fresh_users_data, session, known, take]);
+    root.SendCMDToServer([CMD.cs_get_fresh_users_data, id, known, take]);
   }
 
-  function finishStart(session: string): void {
+  function finishStart(id: string): void {
     const { UserInfo, LoginInfo } = ovConst;
     ovService.SaveSessionSettings(LoginInfo.login, LoginInfo.rm);
     root.$broadcast("loadUserStatuses");
-    root.SendCMDToServer([CMD.cs_login_done, session]);
-    goOnline(session);
+    root.SendCMDToServer([CMD.cs_login_done, id]);
+    goOnline(id);
     if (UserInfo.OptionsPresetCRC32 && UserInfo.OptionsPresetCRC32 !== Number(ovConst.settingsCRC32)) {
       ovConst.settingsCRC32 = UserInfo.OptionsPresetCRC32;
-      root.SendCMDToServer([CMD.cs_get_options_preset, session, UserInfo.OptionsPresetID]);
+      root.SendCMDToServer([CMD.cs_get_options_preset, id, UserInfo.OptionsPresetID]);
     }
-    ovConst.LoggedIn = true;
+    session.change("loaded");
+    if (finish) finishLogin(finish);
   }
 
   /** Who comes back is there again; only "do not disturb" outlives a login. */
-  function goOnline(session: string): void {
+  function goOnline(id: string): void {
     const { dnd, online } = ovConst.states;
     const { UserInfo } = ovConst;
     if (UserInfo.onlineState === dnd || UserInfo.onlineState === online) return;
     console.log("Send set state online");
-    root.SendCMDToServer([CMD.cs_set_state, session, online]);
+    root.SendCMDToServer([CMD.cs_set_state, id, online]);
     UserInfo.onlineState = online;
   }
 
@@ -133,14 +134,19 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     root.checkAbilityByRights();
   }
 
-  function finishLogin({ RobotNick, CID }: ServerMessages[typeof CMD.sc_login_finish]): void {
+  function finishLogin(record: ServerMessages[typeof CMD.sc_login_finish]): void {
+    if (!ovConst.LoggedIn) {
+      finish = record;
+      return;
+    }
+    const { RobotNick, CID } = record;
     const { UserInfo } = ovConst;
     if (RobotNick) {
       ovConst.VerlaName = RobotNick;
       root.$broadcast("setAllUsersInfo", [[robot(RobotNick)]]);
     }
     if (CID !== undefined) UserInfo.CID = CID;
-    root.skipInitialDialogOpen = false;
+    session.change("open");
     root.$broadcast("loadPopularEmoji");
     root.$broadcast("loadPrivateDialogsList", [
       () => {
@@ -155,11 +161,9 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     root.$broadcast("hideAllErrors");
     root.$broadcast("setClientTitle");
 
-    root.restoreConnection = false;
     if (resumes) resumeChat();
     // The connection may have been lost just before the end of the first login.
     if (!resumes || !isSettled) settleIn();
-    root.LoginIsFinished = true;
     tellHost(CMD.ce_login_finish, UserInfo.AutoAwayTime);
     root.$broadcast("hidelockInterface", ["all"]);
     console.log("--------========== LOGGED IN! ==========--------");
@@ -195,8 +199,9 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
   function loginAsRegistered({ UIN }: { UIN: number }): void {
     const { LoginInfo } = ovConst;
     const { pwd, servPwd, rm } = LoginInfo;
-    context.registered = true;
-    setTimeout(() => root.SendCMDToServer([CMD.Login, String(UIN), pwd, servPwd, rm, ovConst.SessionID]), 100);
+    const { id } = session;
+    session.change("login", "");
+    setTimeout(() => root.SendCMDToServer([CMD.Login, String(UIN), pwd, servPwd, rm, id]), 100);
   }
 
   /** A step that still waited in the queue when its session was lost must not bring that back to life. */
