@@ -13,7 +13,7 @@ type Decide<Details> = (details: Details, answer: (verdict: RequestVerdict) => v
 type Request = { url: string };
 type Response = Request & { responseHeaders: Headers };
 
-/** Lets the host see and stop what the window fetches over the network. Web sockets don't pass here. */
+/** Lets the host see and stop what the window fetches over the network. Web sockets don't pass here: see `refuseSockets`. */
 class WebRequest {
   #onRequest: Decide<Request> | undefined;
   #onResponse: Decide<Response> | undefined;

@@ -28,21 +28,24 @@ exports.start = ({ host, send }) => {
     send("saved");
   }
 
+  async function hear({ type, payload }) {
+    if (type === "contribution") {
+      await host.panel.open("settings").finally(() => host.contribution.setState("open", { loading: false }));
+    } else if (type === "message.rendered") {
+      await annotate(payload);
+    } else if (type === "context.changed") {
+      // What was drawn before this part has worked, or before a term was known, comes only when it is asked for.
+      await host.message.replay(payload.dialogId);
+    } else if (type === "change") {
+      await change(payload).catch(({ message }) => send("failed", message));
+    } else if (type === "health.check") {
+      await loaded.catch(({ message }) => host.diagnostics.report({ hint: `The glossary can't be read: ${message}` }));
+    }
+  }
+
   return {
-    onMessage({ type, payload }) {
-      if (type === "contribution") {
-        host.panel.open("settings").finally(() => host.contribution.setState("open", { loading: false }));
-      } else if (type === "message.rendered") {
-        annotate(payload);
-      } else if (type === "context.changed") {
-        // What was drawn before this part has worked, or before a term was known, comes only when it is asked for.
-        host.message.replay(payload.dialogId).catch(() => {});
-      } else if (type === "change") {
-        change(payload).catch(({ message }) => send("failed", message));
-      } else if (type === "health.check") {
-        loaded.catch(({ message }) => host.diagnostics.report({ hint: `The glossary can't be read: ${message}` }));
-      }
-    },
+    // A failure that nobody catches ends the process. What is written on the console stands in its diagnostics.
+    onMessage: (message) => hear(message).catch(console.error),
     collectDiagnostics: async () => ({ terms: (await terms).size }),
   };
 };

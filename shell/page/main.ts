@@ -146,6 +146,20 @@ function start(callHost: (text: string) => void): void {
     webFrame: { setZoomFactor: () => {}, setVisualZoomLevelLimits: () => {} },
   };
   watchPage(tell);
+  refuseSockets();
+}
+
+/** The browser doesn't let the host decide on web sockets. The client's own page needs none. */
+function refuseSockets(): void {
+  const policy = document.createElement("meta");
+  policy.httpEquiv = "Content-Security-Policy";
+  policy.content = "connect-src file: blob: data: http: https:";
+  // It counts from the moment at which it stands in the head, so before the first script.
+  new MutationObserver((_changes, observer) => {
+    if (!document.head) return;
+    observer.disconnect();
+    document.head.prepend(policy);
+  }).observe(document, { childList: true, subtree: true });
 }
 
 /** The browser can't withdraw a notification that it is about to show. Of many at once only the last one comes. */

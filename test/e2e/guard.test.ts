@@ -32,6 +32,7 @@ test("the window loads from its chat server only, and nothing that could harm it
     }, url);
 
   assert.equal(await load(`${base}/early`), "refused");
+  await client.page.evaluate((url) => void new WebSocket(url), `${base.replace("http", "ws")}/socket`);
   await logIn(client, "ann");
   assert.equal(await load(`${base}/text`), "");
   for (const kind of ["svg", "parts", "br"]) assert.equal(await load(`${base}/${kind}`), "refused", kind);

@@ -73,6 +73,8 @@ test("buttons and menu entries of a plugin follow its word, and leave with it", 
     const { activate, draw, types, menuOf, toolbarActions, call, sent, hear } = window;
     draw({ Idx: 300, Msg: "text" }, { Idx: 301, Msg: "code", MsgType: types.SOURCE_CODE });
     const item = (id: string, target?: string) => ({ id, action: id, target });
+    const warned = new Set<string>();
+    console.warn = (text: string) => warned.add(text);
     activate({
       contributions: {
         toolbarButtons: [{ id: "go", action: "start", label: "Go", hint: "Goes" }],
@@ -97,7 +99,7 @@ test("buttons and menu entries of a plugin follow its word, and leave with it", 
     await set({ visible: false });
     seen.push(state(), await set({}, "unknown"));
     hear({ type: "deactivate", payload: { id: "test" } });
-    seen.push(menuOf(300), toolbarActions.items.length);
+    seen.push(menuOf(300), toolbarActions.items.length, ...warned);
     return seen;
   });
   assert.deepEqual(steps, [
@@ -112,6 +114,8 @@ test("buttons and menu entries of a plugin follow its word, and leave with it", 
     "unknown contribution: unknown",
     [],
     0,
+    "[plugin:test] toolbarButtons has hints alone: its label is one",
+    '[plugin:test] There is no target "odd"',
   ]);
 });
 
@@ -198,9 +202,15 @@ test("a plugin's message leaves the keyboard to whoever is in the middle of a wo
   assert.ok(pause >= 1900, `${pause} ms`);
 });
 
-test("a plugin can't bury the user in messages", async () => {
+test("a plugin can't bury the user in messages, but answers each of his clicks", async () => {
   const answers = await page.evaluate(() =>
     Promise.all(Array.from({ length: 30 }, () => window.call("notify", { text: "Look!" }))),
   );
   assert.ok(answers.filter((answer) => answer === "the user is disturbed too often").length >= 20);
+  const answer = await page.evaluate(() => {
+    window.activate({ contributions: { toolbarButtons: [{ id: "go", action: "go" }] } });
+    window.toolbarActions.items[0]?.run?.(undefined);
+    return window.call("notify", { text: "Here!" });
+  });
+  assert.equal(answer, undefined);
 });

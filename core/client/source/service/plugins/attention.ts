@@ -23,4 +23,9 @@ export class Attention {
     this.#calls.set(pluginId, calls + 1);
     if (calls === 0) setTimeout(() => this.#calls.delete(pluginId), pause);
   }
+
+  /** The user himself has turned to the plugin: what follows is its answer. */
+  regain(pluginId: string): void {
+    this.#calls.delete(pluginId);
+  }
 }

@@ -28,7 +28,7 @@ export class PluginClient {
   readonly contributions = new PluginContributions(this);
   readonly panels = new PluginPanels(this);
   readonly stream: MessageStream;
-  readonly #attention = new Attention();
+  readonly attention = new Attention();
   #lastContext: DialogContext | undefined;
   #isStarted = false;
 
@@ -114,7 +114,7 @@ export class PluginClient {
     const answer: PluginEnvelope = { pluginId, src: "ui", dst: "bg", type: ack, ...(reqId !== undefined && { reqId }) };
     try {
       if (!isWindowCall(type)) throw new Error(`unsupported renderer Host API: ${type}`);
-      this.#attention.demand(pluginId, type);
+      this.attention.demand(pluginId, type);
       const result = await windowCalls[type](this, pluginId, (payload ?? {}) as object, false);
       tellPluginHost({ ...answer, payload: result });
     } catch (failure) {

@@ -48,6 +48,7 @@ const withoutLabel: readonly PluginAnchor[] = ["composerLeft", "composerRight", 
 
 interface Control {
   item: PluginContribution;
+  anchor: PluginAnchor;
   point: ContributionPoint<never, Action<never>>;
   isDisabled: boolean;
   isHidden: boolean;
@@ -78,7 +79,10 @@ export class PluginContributions {
     if (loading === true || enabled === false) control.isDisabled = true;
     if (loading === false || enabled === true) control.isDisabled = false;
     if (typeof visible === "boolean") control.isHidden = !visible;
-    if (label) control.label = name(label);
+    if (label) {
+      control.label = name(label);
+      warnOfLabel(pluginId, control.anchor);
+    }
     control.point.changed();
   }
 
@@ -86,8 +90,10 @@ export class PluginContributions {
     const { point, group, kind } = places[anchor];
     const { signal } = plugin.leaving;
     const key = keyOf(plugin.id, item.id);
-    const control: Control = { item, point: point as unknown as Control["point"], isDisabled: false, isHidden: false };
+    const common = { item, anchor, point: point as unknown as Control["point"] };
+    const control: Control = { ...common, isDisabled: false, isHidden: false };
     this.#controls.set(key, control);
+    if (item.label) warnOfLabel(plugin.id, anchor);
     signal.addEventListener("abort", () => {
       clearTimeout(control.work);
       this.#controls.delete(key);
@@ -99,7 +105,8 @@ export class PluginContributions {
       order: 100,
       icon: item.icon || defaultIcon,
       label: () => control.label || (isButton && name(item.hint)) || name(item.label) || item.id,
-      fits: (subject) => !control.isHidden && (anchor !== "contextMenu" || fitsMessage(item, subject as ChosenMessage)),
+      fits: (subject) =>
+        !control.isHidden && (anchor !== "contextMenu" || fitsMessage(plugin.id, item, subject as ChosenMessage)),
       run: (subject) => {
         if (anchor === "contextMenu") {
           const { index, type } = (subject as ChosenMessage).message;
@@ -116,6 +123,7 @@ export class PluginContributions {
 
   #click(plugin: ActivePlugin, control: Control, about: object = {}): void {
     const { id, action } = control.item;
+    this.#client.attention.regain(plugin.id);
     this.setState(plugin.id, id, { loading: true });
     clearTimeout(control.work);
     control.work = setTimeout(() => this.setState(plugin.id, id, { loading: false }), longestWork);
@@ -140,6 +148,18 @@ export class PluginContributions {
 
 const keyOf = (pluginId: string, id: string): string => `${pluginId}:${id}`;
 
-function fitsMessage({ target = "message:any" }: PluginContribution, { message }: ChosenMessage): boolean {
-  return target === "message:any" || (targets[target]?.includes(message.type) ?? false);
+function fitsMessage(
+  pluginId: string,
+  { target = "message:any" }: PluginContribution,
+  { message }: ChosenMessage,
+): boolean {
+  if (target === "message:any") return true;
+  const types = targets[target];
+  if (!types) console.warn(`[plugin:${pluginId}] There is no target "${target}"`);
+  return types?.includes(message.type) ?? false;
+}
+
+/** Its author wonders where it is. */
+function warnOfLabel(pluginId: string, anchor: PluginAnchor): void {
+  if (withoutLabel.includes(anchor)) console.warn(`[plugin:${pluginId}] ${anchor} has hints alone: its label is one`);
 }
