@@ -67,6 +67,7 @@ const others: BuildOptions = {
   plugins: [unpackedIcons(), writeChanges()],
 };
 
+const lastBuilt = (await stat(join(outdir, "bundle.js")).catch(() => undefined))?.mtimeMs ?? 0;
 await copyModel();
 const builders = await Promise.all([context(page), context(others)]);
 if (process.argv.includes("--watch")) {
@@ -186,14 +187,18 @@ async function replace(path: string, contents: Uint8Array): Promise<void> {
   await rename(`${path}.${process.pid}.tmp`, path);
 }
 
-/** A client that runs meanwhile may still load what the last build has left, for an hour. */
+/** A client that runs meanwhile may still load what the last build has left, for an hour from now. */
 async function removeOldScripts(): Promise<void> {
-  const oldest = started - (process.argv.includes("--clean") ? 0 : 3_600_000);
+  const isClean = process.argv.includes("--clean");
+  const oldest = started - (isClean ? 0 : 3_600_000);
   for (const name of await readdir(outdir)) {
     if (!/-[0-9A-Z]{8}\.js/.test(name)) continue;
     const path = join(outdir, name);
     // Another build may be at work here.
     const file = await stat(path).catch(() => undefined);
-    if (file && file.mtimeMs < oldest) await rm(path, { force: true });
+    if (!file || file.mtimeMs >= oldest) continue;
+    const wasInUse = file.mtimeMs > lastBuilt - 60_000;
+    if (wasInUse && !isClean) await utimes(path, new Date(), new Date());
+    else await rm(path, { force: true });
   }
 }

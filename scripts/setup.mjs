@@ -55,14 +55,20 @@ function isBuilt() {
  */
 function stateOfFiles(wasBuilt) {
   const state = createHash("sha256");
-  const within = (folder) => readdirSync(join(root, folder), { recursive: true }).map((name) => join(folder, name));
-  const files = ["core", "shell", "scripts"].flatMap(within);
-  for (const file of ["package-lock.json", "tsconfig.json", ...files]) {
-    if (/\.(?:png|jpg)$/.test(file) || /^core.(?:client.build\b|ovprofile)/.test(file) !== wasBuilt) continue;
-    const status = statSync(join(root, file), { throwIfNoEntry: false });
-    if (status?.isFile()) state.update(`${file} ${status.size} ${status.mtimeMs} ${status.ctimeMs}\n`);
+  for (const file of ["package-lock.json", "tsconfig.json", ...["core", "shell", "scripts"].flatMap(filesIn)]) {
+    if (/\.(?:png|jpg)$/.test(file) || /^core\/(?:client\/build\/|ovprofile)/.test(file) !== wasBuilt) continue;
+    const status = statSync(root + file, { throwIfNoEntry: false });
+    state.update(`${file} ${status?.size} ${status?.mtimeMs} ${status?.ctimeMs}\n`);
   }
   return state.digest("hex");
+}
+
+function filesIn(folder) {
+  const entries = readdirSync(root + folder, { withFileTypes: true });
+  return entries.flatMap((entry) => {
+    const path = `${folder}/${entry.name}`;
+    return entry.isDirectory() ? filesIn(path) : path;
+  });
 }
 
 function run(command, args, complaint) {
