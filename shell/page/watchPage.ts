@@ -14,8 +14,16 @@ export function watchPage(tell: Tell): void {
 
 /** A page within the page finds its own way, but it has no more of the browser's windows and keys. */
 export function watchFrame(tell: Tell): void {
-  // As a browser has it: a page opens others only for somebody who has just clicked or pressed a key there.
-  const isAsked = () => navigator.userActivation.isActive;
+  // As a browser has it: a page opens one other for each click or key there, and soon after it.
+  let isPressed = false;
+  for (const event of ["pointerdown", "keydown"]) {
+    addEventListener(event, ({ isTrusted }) => (isPressed ||= isTrusted), { capture: true });
+  }
+  const isAsked = (): boolean => {
+    const wasPressed = isPressed;
+    isPressed = false;
+    return wasPressed && navigator.userActivation.isActive;
+  };
   watchNewWindows((kind, ...data) => {
     if (isAsked()) tell(kind, ...data);
   });
@@ -23,7 +31,7 @@ export function watchFrame(tell: Tell): void {
   navigation.addEventListener("navigate", (event) => {
     const { url } = event.destination;
     if (!event.cancelable || event.downloadRequest !== null || /^(?:blob|data|about):/.test(url)) return;
-    if (!isAsked() || URL.parse(url)?.hostname === location.hostname) return;
+    if (URL.parse(url)?.hostname === location.hostname || !isAsked()) return;
     event.preventDefault();
     tell("open", url, "");
   });

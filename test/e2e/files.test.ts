@@ -147,6 +147,12 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
     const window = await opened;
     if (!FileName) await window.getByAltText("Screenshot").waitFor();
     await window.waitForFunction(() => document.images[0]?.naturalWidth === 640);
+    if (!FileName) {
+      // Beside the picture, too
+      await window.mouse.click(5, 100, { button: "right" });
+      boris.order("dialog", { canceled: true });
+      await window.getByRole("menuitem", { name: "Save image" }).click();
+    }
     // Else it would be a browser with tabs and a line for addresses.
     assert.equal(await window.evaluate(() => outerHeight - innerHeight), 0);
     const closed = window.waitForEvent("close");

@@ -63,7 +63,12 @@ test("a click on a folder of the network, or of the server, opens it outside of 
   server.say("boris", "ann", "local://srv/share/doc.txt");
   server.say("boris", "ann", "", CMD.msgType.FTP_PUBLIC);
   await client.page.evaluate((uin) => void ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("boris"));
-  await client.page.locator(".messageText a[href^='local:']").click();
+  // Whose computer that is only the reader can judge.
+  for (const response of [1, 0]) {
+    client.order("dialog", { response });
+    await client.page.locator(".messageText a[href^='local:']").click();
+    await client.called("dialog.showMessageBox", 2 - response);
+  }
   assert.deepEqual((await client.called("shell.openExternal")).args, ["smb://srv/share/"]);
   await client.page.locator(".messageText a[href^='ftp:']").click();
   assert.match(String((await client.called("shell.openExternal", 2)).args[0]), /^ftp:\/\/ftp_public_token_/);

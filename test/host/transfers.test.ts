@@ -310,6 +310,19 @@ test("a folder comes with all its files, also where two of their names are one o
   }
 });
 
+test("a disk that can only be read is told as such", (t) => {
+  const folder = mkdtempSync(join(tmpdir(), "orvane-files-"));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const module = (name: string): string => JSON.stringify(import.meta.resolve(`../../core/service/${name}.ts`));
+  const program = `
+    import { makeFolder } from ${module("files")};
+    import { causeText } from ${module("textTables")};
+    await makeFolder(${JSON.stringify(join(folder, "Photos/summer"))}).catch((failure) => console.log(causeText(failure)));`;
+  const script = 'mount -t tmpfs -o ro none "$0" && exec "$1" --input-type=module -e "$2"';
+  const { stdout, stderr } = spawnSync("unshare", ["-rm", "sh", "-c", script, folder, process.execPath, program]);
+  assert.match(`${stdout}${stderr}`, /^this disk can only be read$/m);
+});
+
 test("a file that has come in carries the system's mark of origin", async (t) => {
   const folder = mkdtempSync(join(tmpdir(), "orvane-files-"));
   const { PATH } = process.env;

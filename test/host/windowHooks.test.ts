@@ -111,6 +111,8 @@ test("the context menu offers what can be done with what lies under the pointer"
   const image = { mediaType: "image", srcURL: "DATA:image/png;base64,AA", linkURL: "http://chat.firm/a.png" } as const;
   assert.deepEqual(labels(image), ["Copy link", "separator", "Save image"]);
   assert.deepEqual(done, ["correct hello", "learn helo", "copy http://chat.firm/a.png", "save http://chat.firm/a.png"]);
+  labels({ ...image, srcURL: "http://chat.firm/a-200x200.jpg" });
+  assert.equal(done.at(-1), "save http://chat.firm/a.png");
 });
 
 test("a link in a page of the server that leads elsewhere opens outside for whoever has clicked it", async () => {

@@ -97,7 +97,11 @@ test("a page of the server within the page has its links opened, and none of the
   const server = createServer((_request, response) => {
     response.setHeader("Content-Type", "text/html");
     response.end(`<a href="/rules" target="_blank">Rules</a> <a href="http://example.org/">Supplier</a> <a href="/next">Next</a>
-      <script>setTimeout(open, 100, "/advert"); onbeforeunload = () => "Not saved"</script>`);
+      <script>
+        setTimeout(open, 100, "/advert");
+        onclick = ({ target }) => target.target && open("/advert");
+        onbeforeunload = () => "Not saved";
+      </script>`);
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
@@ -115,7 +119,7 @@ test("a page of the server within the page has its links opened, and none of the
   const leaving = client.page.frameLocator("iframe").getByText("Next").click();
   await (await asked).dismiss();
   await leaving;
-  // Nobody has asked for that one.
+  // Nobody has asked for that one: the click was for the rules.
   assert.doesNotMatch(await client.page.evaluate(() => JSON.stringify(news)), /advert/);
   const isLeftToBrowser = await link.evaluate((link) => {
     const options = { bubbles: true, cancelable: true };

@@ -30,7 +30,7 @@ const usual = new Set(["http:", "https:", "mailto:", "tel:"]);
 const closed = new Set(["file:", "javascript:", "data:", "blob:", "about:", "chrome:", "view-source:"]);
 
 const pages = /\.(?:html?|css|php)$/;
-const pictures = /\.(?:png|gif|jpe?g|bmp|psd)$/;
+export const pictures = /\.(?:png|gif|jpe?g|bmp|psd)$/;
 const nowhere: Route = { to: "nowhere" };
 
 export function routeOf(link: string, { webPath, uin, platform = process.platform }: Surroundings): Route {

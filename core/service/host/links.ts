@@ -39,6 +39,8 @@ export function handleRedirect({ host, shell, window, uin, showPicture }: Surrou
       case "ftp":
         return process.platform === "win32" ? startExplorer(route.target) : openExternal(route.target);
       case "folder":
+        // On another computer its owner learns who the user is.
+        if (!/^(?:[a-z]:\\|\/)/i.test(route.target) && !(await isMeant(route.target))) return;
         return openExternal(route.target).catch(async (failure) => {
           error(`Error open url: ${route.target} ${messageOf(failure)}`);
           const problem = await openPath(route.target);
@@ -51,7 +53,7 @@ export function handleRedirect({ host, shell, window, uin, showPicture }: Surrou
     }
   }
 
-  /** Such a link starts a program that the reader may not expect. */
+  /** Such a link starts a program, or reaches a computer, that the reader may not expect. */
   async function isMeant(link: string): Promise<boolean> {
     const { response } = await shell.dialog.showMessageBox(window, {
       type: "question",

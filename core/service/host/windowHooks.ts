@@ -6,6 +6,7 @@ import { ovServerURL } from "../text.ts";
 import { ovLang } from "../textTables.ts";
 import { checkedCertificate } from "../tools/webRequest.ts";
 import type { HostContext } from "./handlers.ts";
+import { pictures } from "./linkRoutes.ts";
 import { refreshFilesSid } from "./links.ts";
 import { isAllowedRequest, isEmbedUrl, isNetworkUrl, responseVerdict, stripHost } from "./netGuard.ts";
 import type { Shell } from "./program.ts";
@@ -124,15 +125,20 @@ function logGuardOnce(url: string, why: string): void {
   warn(`CVE-2026-111497 guard: ${line}`);
 }
 
-/** Right-click menu of a window: spelling, editing, and what lies under the pointer. */
+/**
+ * Right-click menu of a window: spelling, editing, and what lies under the pointer. In a window that is there for a picture
+ * this one lies everywhere.
+ */
 export function attachContextMenu(
   shell: Shell,
   window: BrowserWindow,
   savePicture: (address: string) => Promise<void>,
+  picture?: string,
 ): void {
   const contents = window.webContents;
   contents.on("context-menu", (_event, target) => {
-    const items = menuFor(target, {
+    const found = picture ? { ...target, mediaType: "image" as const, srcURL: picture } : target;
+    const items = menuFor(found, {
       correct: (word) => contents.replaceMisspelling(word),
       learn: (word) => contents.session.addWordToSpellCheckerDictionary(word),
       copy: (text) => shell.clipboard.writeText(text),
@@ -181,7 +187,8 @@ export function menuFor(target: MenuTarget, actions: MenuActions): MenuItemConst
   if (linkURL) items.push({ label: ovLang(15), click: () => actions.copy(linkURL) });
 
   // In a conversation a picture is a small one inside the link to its file.
-  const image = linkURL && /^data:/i.test(srcURL) ? linkURL : srcURL || linkURL;
+  const isSmall = /^data:/i.test(srcURL) || pictures.test(URL.parse(linkURL)?.pathname.toLowerCase() ?? "");
+  const image = linkURL && isSmall ? linkURL : srcURL || linkURL;
   const { saveImage } = actions;
   if (saveImage && target.mediaType === "image" && image) {
     if (items.length) items.push(separator);

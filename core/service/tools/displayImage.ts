@@ -65,7 +65,7 @@ export class Pictures {
       log(`imageCache fallback: ${messageOf(failure)}`);
       return undefined;
     });
-    attachContextMenu(shell, window, async () => this.#save(url, name, await cached));
+    attachContextMenu(shell, window, async () => this.#save(url, name, await cached), url);
     await window.loadFile(`${OVPathes.Index}/client/picture.html`);
     const path = await cached;
     const content = path && (await readFile(path).catch(() => undefined));
