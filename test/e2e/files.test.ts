@@ -151,7 +151,7 @@ test("a pasted picture is shown before it goes; its reader opens it in a window,
       // Beside the picture, too
       await window.mouse.click(5, 100, { button: "right" });
       boris.order("dialog", { canceled: true });
-      await window.getByRole("menuitem", { name: "Save image" }).click();
+      await window.getByRole("button", { name: "Save image" }).click();
     }
     // Else it would be a browser with tabs and a line for addresses.
     assert.equal(await window.evaluate(() => outerHeight - innerHeight), 0);

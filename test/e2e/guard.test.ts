@@ -64,10 +64,9 @@ test("a click on a folder of the network, or of the server, opens it outside of 
   server.say("boris", "ann", "", CMD.msgType.FTP_PUBLIC);
   await client.page.evaluate((uin) => void ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("boris"));
   // Whose computer that is only the reader can judge.
-  for (const response of [1, 0]) {
-    client.order("dialog", { response });
+  for (const answer of ["Cancel", "Open"]) {
     await client.page.locator(".messageText a[href^='local:']").click();
-    await client.called("dialog.showMessageBox", 2 - response);
+    await client.page.locator("orvane-box").getByText(answer, { exact: true }).click();
   }
   assert.deepEqual((await client.called("shell.openExternal")).args, ["smb://srv/share/"]);
   await client.page.locator(".messageText a[href^='ftp:']").click();

@@ -3,7 +3,7 @@ import type { WriteStream } from "node:fs";
 import type { IncomingMessage } from "node:http";
 import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
-import { messageOf } from "../quorlConsole.ts";
+import { error, messageOf } from "../quorlConsole.ts";
 import { ask } from "./webRequest.ts";
 import { writeWhole } from "./writeWhole.ts";
 
@@ -59,8 +59,9 @@ export async function fetchFile(url: string, path: string, options: FetchOptions
       const Refusal = answer.statusCode === 403 ? DownloadRefusal : Error;
       throw new Refusal(`Error ${answer.statusCode}: download rejected by server`);
     });
-    if (options.hash && options.hash.toLowerCase() !== fetched.hash) throw new OtherContent();
-    return fetched;
+    if (!options.hash || options.hash.toLowerCase() === fetched.hash) return fetched;
+    error(`Hash not match, file size: ${fetched.received}`);
+    throw new OtherContent();
   } catch (failure) {
     throw options.signal.aborted ? new Error("Download aborted") : failure;
   }

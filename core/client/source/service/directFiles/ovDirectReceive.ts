@@ -76,12 +76,8 @@ export class DirectReceive {
     if (!offer || offer.isAccepted) return;
     const accepted = { ...offer, isAccepted: true };
     this.#set(uin, accepted);
-    const { files, folders } = offer;
     try {
-      const { port, interfaces } = await askHost(CMD.ce_file_direct_receive_start, uin, offer.folder, {
-        files,
-        folders,
-      });
+      const { port, interfaces } = await askHost(CMD.ce_file_direct_receive_start, uin, offer.folder, offer);
       // It may have been taken back meanwhile.
       if (!this.#list.get(uin)?.isAccepted) return;
       const answer = [uin, Number(port), interfaces, "", bufferSize];
