@@ -213,6 +213,32 @@ test("a change that was lost goes on as a change, and takes no other text with i
     "Tea at five? Or six?",
     "Well",
   ]);
+
+  // Whoever writes on while a change is lost, or can't be sent, writes a message of its own.
+  server.lose(CMD.cs_try_to_change_private_message);
+  await page.keyboard.press("ArrowUp");
+  await write(ann, " done");
+  await reconnect(ann, () => server.cut());
+  const waiting = page.locator("#waitingChange");
+  await waiting.getByText("Well done").waitFor();
+  await write(ann, "Good");
+  await message(ann, "Good").locator(".statusItem").waitFor();
+  const written = Promise.withResolvers<void>();
+  server.delay(CMD.cs_login, () => written.promise);
+  await reconnect(ann, async () => {
+    server.cut();
+    await page.waitForFunction(() => !ovConst.LoggedIn);
+    await page.keyboard.press("ArrowUp");
+    await write(ann, " night");
+    await waiting.getByText("Good night").waitFor();
+    await write(ann, "Bye");
+    written.resolve();
+  });
+  await page.getByText("Restoring connection!").waitFor({ state: "detached" });
+  await holds(ann, "Bye\n");
+  await page.keyboard.press("Enter");
+  await message(ann, "Bye").waitFor();
+  assert.equal(await message(ann, "Good").locator(".messageText").innerText(), "Good");
 });
 
 test("what a page has sent when the program ends is with the server, or in the page again", async (t) => {

@@ -46,9 +46,12 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     // It leaves the hands in the same moment in which it is on its way.
     drafts.keepChange(dialog.id, quoted?.change);
     if (written && !outbox.sendText(dialog.id, written, quoted ? { [quoted.kind]: quoted.index } : {})) {
-      // The next one begins on a line of its own, as behind those that come back.
+      keepDraft();
+      // A change waits above the input: what is written next is no part of it.
+      if (quoted?.kind === "edit") quotes.close();
+      // A text begins on a line of its own, as behind those that come back.
       conversation.focus(input.value.length);
-      if (!input.value.endsWith("\n")) conversation.insert("\n");
+      if (/[^\n]$/.test(input.value)) conversation.insert("\n");
       keepDraft();
       return;
     }
@@ -92,22 +95,20 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     input.setSelectionRange(caret, caret);
   }
 
-  root.$on("draftChanged", (_event, [changed, { reply, edit } = {}]) => {
+  root.$on("draftChanged", (_event, [changed, { reply } = {}]) => {
     const { dialog, frame } = conversation;
     const { quoted } = quotes;
     if (dialog?.id !== changed) return;
     draw();
-    const changes = drafts.changes(changed);
     if (quoted?.kind === "edit") {
       // The change that is being written has arrived after all.
-      if (quoted.change && !changes.includes(quoted.change)) quotes.close();
+      if (quoted.change && !drafts.changes(changed).includes(quoted.change)) quotes.close();
       return;
     }
     const isFree = !quoted && !input.value;
     showDraft(dialog);
     const answered = isFree && reply ? drawnMessage(frame, reply) : undefined;
     if (answered) quotes.resumeReply(answered);
-    if (isFree && edit && changes[0]) quotes.resume(changes[0]);
     if (document.activeElement === document.body) conversation.focus();
   });
 

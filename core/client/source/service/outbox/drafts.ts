@@ -77,7 +77,7 @@ export class Drafts {
   /** Adds a change that the user did not write just now. */
   putChange(dialog: string, change: Change): void {
     this.keepChange(dialog, undefined, change);
-    this.#tell(dialog, { edit: change.index });
+    this.#tell(dialog);
   }
 
   /** Takes a text out that was put in, if it still stands there. */
