@@ -78,12 +78,18 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
     document.execCommand("insertText", false, "// ");
   });
   const area = ann.page.getByRole("textbox", { name: "Code" });
-  await area.evaluate((area) => {
-    area.focus();
-    const clipboardData = new DataTransfer();
-    clipboardData.setData("text/plain", "    if (a) {\r\n      b();\r\n \r\n    }");
-    area.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
-  });
+  const paste = (code: string) =>
+    area.evaluate((area, code) => {
+      area.focus();
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/plain", code);
+      area.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
+    }, code);
+  // A whole file takes no minutes, and is taken back with one key.
+  await paste("  a < b;\n".repeat(10_000));
+  assert.equal((await area.inputValue()).length, 70_003);
+  await keyboard.press("Control+z");
+  await paste("    if (a) {\r\n      b();\r\n \r\n    }");
   const code = "// if (a) {\n  b();\n\n}";
   // What was not sent waits there.
   await keyboard.press("Escape");

@@ -68,9 +68,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     },
     insert(text) {
       conversation.focus();
-      // As if it were typed: it is kept with the draft, and can be undone.
-      if (document.activeElement === input) document.execCommand("insertText", false, text);
-      else ovService.insertAtCursor(input, text);
+      ovService.insertAtCursor(input, text);
     },
     draw,
   };

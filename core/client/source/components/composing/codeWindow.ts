@@ -32,8 +32,7 @@ export async function writeCode(
     const pasted = event.clipboardData?.getData("text/plain");
     if (!pasted) return;
     event.preventDefault();
-    // The only way in that the browser can undo.
-    document.execCommand("insertText", false, withoutIndent(pasted));
+    ovService.insertAtCursor(area, withoutIndent(pasted));
   });
 
   function close(): void {
@@ -66,7 +65,6 @@ export async function writeCode(
 /** Code that stood deep inside other code begins at the left. */
 function withoutIndent(code: string): string {
   const lines = code.replaceAll("\r\n", "\n").split("\n");
-  const written = lines.filter((line) => line.trim());
-  const indent = Math.min(...written.map((line) => line.search(/\S/)));
+  const indent = lines.reduce((least, line) => (line.trim() ? Math.min(least, line.search(/\S/)) : least), Infinity);
   return lines.map((line) => (line.trim() ? line.slice(indent) : "")).join("\n");
 }

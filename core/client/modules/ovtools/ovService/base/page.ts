@@ -1,4 +1,5 @@
 /** Small tools for elements of the page and for text fields. */
+import { escapeMarkup } from "../../../../source/ui/markup.ts";
 import { isKnownHost } from "../linkRules.ts";
 
 declare module "../ovServices.ts" {
@@ -25,11 +26,21 @@ function setCaretPosition(field: TextField, position: number, length = 0): void 
   field.setSelectionRange(position, position + length);
 }
 
-/** Puts a text in the place of the selection, as if it were typed; gives the place of the caret, which stands behind it. */
+/**
+ * Puts a text in the place of the selection, as if it were typed: it can be undone. Gives the place of the caret, which stands
+ * behind it.
+ */
 function insertAtCursor(field: TextField, text: string): number {
   const end = field.value.length;
-  field.setRangeText(text, field.selectionStart ?? end, field.selectionEnd ?? end, "end");
-  field.dispatchEvent(new Event("input"));
+  const behind = end - (field.selectionEnd ?? end);
+  if (document.activeElement === field) {
+    // As "insertText" each line would take longer than the one before: a minute for some thousand.
+    document.execCommand("insertHTML", false, escapeMarkup(text));
+  } else {
+    field.setRangeText(text, field.selectionStart ?? end, end - behind, "end");
+    field.dispatchEvent(new Event("input"));
+  }
+  setCaretPosition(field, field.value.length - behind);
   return getCaretPosition(field);
 }
 
