@@ -340,6 +340,35 @@ test("messages of one author join within the set minutes, and each day begins wi
   assert.deepEqual(regrouped, { needed: true, lines: ["Boris: m0", "m1", "m2", "m3"], back: grown });
 });
 
+test("what is drawn already follows the settings", async () => {
+  await clear();
+  await draw(
+    { Idx: 1, Msg: "look 😀 https://x.com/a/status/1" },
+    { Idx: 2, MsgType: types.IMAGE_NEW, Msg: JSON.stringify(file) },
+  );
+  const cases = [
+    ["SysEventsEnableEmotions", 1, "img[alt='😀']"],
+    ["EmbedSocialSnippets", 0, ".ov-post"],
+    ["SysEventsImagesThumbsSize", 0, ".chatImage > img[width='200']"],
+  ] as const;
+  for (const [name, value, element] of cases) {
+    const found = await page.evaluate(
+      ([name, value, element]) => {
+        const { ovConst, render } = globalThis as unknown as MessagesPage;
+        const { container } = render.framesList.get("UID-7");
+        const before = ovConst.ClientSettings[name];
+        return [value, before].map((next) => {
+          Object.assign(ovConst.ClientSettings, { [name]: next });
+          if (render.needsRegroup("UID-7")) render.regroupFrame("UID-7");
+          return container.querySelector(element) !== null;
+        });
+      },
+      [name, value, element] as const,
+    );
+    assert.deepEqual(found, [false, true], name);
+  }
+});
+
 test("edits, deletions and reactions change the message that they name", async () => {
   await clear();
   const day = "14.03.2026.";

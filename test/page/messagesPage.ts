@@ -41,12 +41,18 @@ function outline(frame = "UID-7"): string[] {
   });
 }
 
+/** As the models keep them. */
+const held = new Map<number, ChatMessageRecord>();
+root.$on("getConfHistoryMsg", (_event, [, index]) => held.get(index) ?? null);
+
 /** Draws messages as if they had just arrived. */
 function draw(...messages: Draft[]): string[] {
   for (const message of messages) {
     const dialog = message?.UINFrom ? {} : { UID: 7, UIN: 2 };
     const defaults = { MsgType: CMD.msgType.TEXT, Msg: "", dt: "14.03.2026.09.00.00.000", noNotify: true };
-    root.$broadcast("addChatMessage", [message && { ...defaults, ...dialog, ...message }]);
+    const record = message && { ...defaults, ...dialog, ...message };
+    if (record) held.set(record.Idx, record);
+    root.$broadcast("addChatMessage", [record]);
   }
   // Messages wait for others, but not while some are taken out.
   render.removeMsgList(render.framesList.get("UID-7"), []);

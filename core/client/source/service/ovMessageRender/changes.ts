@@ -28,15 +28,23 @@ export function editMessage(
   const edit = readTextModify(message.Msg);
   const index = edit && targetOf(edit, message);
   const node = index ? findNode(frame, message, index) : null;
-  const text = node?.querySelector(".messageText");
-  if (!edit || !index || !node || !text) return undefined;
-  const uin = authorOf(message);
-  const context = { msgIdx: index, uin, nick: getDisplayName(uin), getDisplayName };
-  const edited: ChatMessageRecord = { MsgType: CMD.msgType.TEXT, Msg: edit.MsgNew, Idx: index, dt: "" };
-  text.innerHTML = drawMessage(edited, context).html.text;
+  if (!edit || !index || !node) return undefined;
+  redrawText(node, { ...message, MsgType: CMD.msgType.TEXT, Msg: edit.MsgNew, Idx: index }, getDisplayName);
   const status = node.querySelector(".statusItem");
   if (status) status.innerHTML = editedSign().text;
   return node;
+}
+
+/** Puts what the message says in the place of what its node shows. */
+export function redrawText(
+  node: Element,
+  message: ChatMessageRecord,
+  getDisplayName: DrawContext["getDisplayName"],
+): void {
+  const uin = authorOf(message);
+  const drawn = drawMessage(message, { msgIdx: message.Idx, uin, nick: getDisplayName(uin), getDisplayName });
+  const text = node.querySelector(".messageText");
+  if (text) text.innerHTML = drawn.html.text;
 }
 
 /** The reader wants the next part of a long text. */

@@ -56,14 +56,16 @@ export function settle(node: Element): void {
   node.classList.toggle("msgGroupBody", !isHead);
 }
 
-/** Groups a whole frame anew; what the reader sees at the top stays there. */
-export function regroup(frame: HTMLElement, container: HTMLElement): void {
+/** Groups a whole frame anew after a change. Its end stays in view, or what the reader sees at the top. */
+export function regroup(frame: HTMLElement, container: HTMLElement, change: () => void): void {
+  const isAtEnd = frame.scrollHeight - frame.scrollTop - frame.clientHeight < 2;
   const top = frame.getBoundingClientRect().top;
   const nodes = [...container.children];
   const anchor = nodes.find((node) => node.getBoundingClientRect().bottom > top && posts.has(node));
   const before = anchor?.getBoundingClientRect().top ?? 0;
+  change();
   for (const node of nodes) settle(node);
-  frame.scrollTop += (anchor?.getBoundingClientRect().top ?? 0) - before;
+  frame.scrollTop += isAtEnd ? frame.scrollHeight : (anchor?.getBoundingClientRect().top ?? 0) - before;
 }
 
 /** Takes a message out; what stood below it gets the date or the header that went with it. */

@@ -14,8 +14,10 @@ import { drawSoon } from "../../ui/drawSoon.ts";
 import { shortened } from "../../ui/markup.ts";
 import { toast } from "../../ui/overlays.ts";
 import { isLookingAt, openUnasked } from "../looking.ts";
+import { heldMessage } from "../outbox/serverCopy.ts";
+import { ovConst } from "../ovConst.ts";
 import { type MessageFrame, OvFramesList } from "../ovFramesList.ts";
-import { changeReactions, deletedMessage, editMessage } from "./changes.ts";
+import { changeReactions, deletedMessage, editMessage, redrawText } from "./changes.ts";
 import { colorCode } from "./codeColors.ts";
 import { glueMinutes, regroup, removeNode } from "./grouping.ts";
 import type { Item } from "./items.ts";
@@ -47,8 +49,8 @@ export class OvMessageRender {
   readonly #getDisplayName: (uin: number) => string;
   readonly #pictures: OvLoadingImages;
   #historyFrames: OvFramesList | undefined;
-  /** The grouping of each frame, in minutes. */
-  readonly #grouped = new WeakMap<MessageFrame, number>();
+  /** The settings under which each frame was drawn. */
+  readonly #drawnBy = new WeakMap<MessageFrame, string>();
   /** History comes with its edits and reactions made. */
   readonly #changes: Record<TypesOf<"change">, Change> = {
     [types.ADM_DELETE_MESSAGE]: (frame, message) => this.#delete(frame, message),
@@ -136,13 +138,15 @@ export class OvMessageRender {
     const drawn = drawMessage(message, { msgIdx: Idx, uin, nick, getDisplayName });
     this.#add(frame, message, {
       ...messageItem(message, drawn, this.#surroundings(frame)),
-      placed: (node) => {
-        colorCode(node);
-        this.#pictures.watch(node);
-        this.#tellPlugins("new", frame, node, !isLive);
-      },
+      placed: (node) => this.#finish(frame, node, !isLive),
     });
     if (isLive) this.#tell(message, { text: drawn.notifyText ?? "", title: nick });
+  }
+
+  #finish(frame: MessageFrame, node: HTMLElement, isHistory: boolean): void {
+    colorCode(node);
+    this.#pictures.watch(node);
+    this.#tellPlugins("new", frame, node, isHistory);
   }
 
   #drawNotice(frame: MessageFrame, message: ChatMessageRecord, isLive: boolean): void {
@@ -211,7 +215,7 @@ export class OvMessageRender {
   #add(frame: MessageFrame, record: Placed, item: Item): void {
     const { History, UpSync, __historyPlace, noScrollDown } = record;
     const atHead = __historyPlace ? __historyPlace === "head" : Boolean(History || UpSync);
-    if (!this.#grouped.has(frame)) this.#grouped.set(frame, glueMinutes());
+    if (!this.#drawnBy.has(frame)) this.#drawnBy.set(frame, displaySettings());
     this.#queue.add(frame, item, { atHead, scroll: !(History && noScrollDown) });
   }
 
@@ -312,24 +316,41 @@ export class OvMessageRender {
     const frame = this.#find(frameId);
     if (!frame) return;
     this.#queue.drop(frame);
-    this.#grouped.delete(frame);
+    this.#drawnBy.delete(frame);
   }
 
-  /** Whether the minutes that keep messages together have changed since the frame was grouped. */
+  /** Whether the frame was drawn under other settings. */
   needsRegroup(frameId: string): boolean {
     const frame = this.#find(frameId);
-    return frame !== undefined && (this.#grouped.get(frame) ?? glueMinutes()) !== glueMinutes();
+    return frame !== undefined && (this.#drawnBy.get(frame) ?? displaySettings()) !== displaySettings();
   }
 
-  /** Groups a frame anew, which must be in view. */
+  /** Draws and groups a frame anew, which must be in view. */
   regroupFrame(frameId: string): void {
     const frame = this.#find(frameId);
     if (!frame?.isShown || !frame.element.offsetHeight) return;
-    regroup(frame.element, frame.container);
-    this.#grouped.set(frame, glueMinutes());
+    regroup(frame.element, frame.container, () => this.#redraw(frame));
+    this.#drawnBy.set(frame, displaySettings());
+  }
+
+  #redraw(frame: MessageFrame): void {
+    for (const node of frame.container.querySelectorAll<HTMLElement>(":scope > [Idx]")) {
+      const message = heldMessage(this.#root, frame.id, Number(node.getAttribute("Idx")));
+      if (!message || !isOfKind(message.MsgType, "message")) continue;
+      redrawText(node, message, this.#getDisplayName);
+      this.#finish(frame, node, true);
+    }
   }
 
   #find(frameId: string): MessageFrame | undefined {
     return this.framesList.get(frameId, true) ?? this.#historyFrames?.get(frameId, true);
   }
+}
+
+/** All on which the look of a message depends. */
+function displaySettings(): string {
+  const { SysEventsEnableEmotions, EmbedSocialSnippets, SysEventsShowImagesInChat, SysEventsImagesThumbsSize } =
+    ovConst.ClientSettings;
+  const texts = [SysEventsEnableEmotions, EmbedSocialSnippets, SysEventsShowImagesInChat, SysEventsImagesThumbsSize];
+  return [glueMinutes(), ...texts.map(Number)].join();
 }
