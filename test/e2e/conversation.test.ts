@@ -6,7 +6,19 @@ import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn, reconnect } from "./fixtures/session.ts";
-import { ANN, BORIS, choose, input, message, messages, open, write } from "./fixtures/talk.ts";
+import {
+  ANN,
+  attach,
+  attachFiles,
+  BORIS,
+  choose,
+  input,
+  message,
+  messages,
+  OLENA,
+  open,
+  write,
+} from "./fixtures/talk.ts";
 
 test("two people talk: marks, answers, changes, reactions and deletions reach both", async () => {
   await using server = await startServer();
@@ -128,6 +140,7 @@ test("a draft is found again in its dialog, also after a restart, and typing is 
 test("older messages come in above what is read, each once", async () => {
   await using server = await startServer();
   for (let i = 1; i <= 120; i++) server.say("boris", "ann", `number ${i}.`);
+  server.say("ann", "olena", "Long ago");
   // Her screen is scaled.
   await using ann = await startClient({ server, env: { ORVANE_SWITCHES: "--force-device-scale-factor=1.25" } });
   const { page } = ann;
@@ -220,7 +233,18 @@ test("older messages come in above what is read, each once", async () => {
   const talk = server.flood("boris", "ann", 30, 12);
   for (let turns = 0; turns < 8; turns++) await page.mouse.wheel(0, -100);
   await talk;
-  await page.locator("#scrollDownButton").click();
+  // What he sends himself leads back to the end, whatever it is.
+  await page.locator("#scrollDownButton").waitFor();
+  await attach(ann, "Code");
+  await page.getByRole("textbox", { name: "Code" }).fill("go();");
+  await page.locator("#codeSnippet").getByRole("button", { name: "Send" }).click();
+  await message(ann, "go();").waitFor();
+  await page.waitForFunction(atEnd);
+  await page.locator(".ov-frame:not([data-away])").hover();
+  for (let turns = 0; turns < 8; turns++) await page.mouse.wheel(0, -100);
+  await page.locator("#scrollDownButton").waitFor();
+  await attachFiles(ann, "File", import.meta.filename);
+  await message(ann, "conversation.test.ts").waitFor();
   await page.waitForFunction(atEnd);
   await page.setViewportSize({ width: 1000, height: 400 });
   await page.waitForFunction(atEnd);
@@ -252,6 +276,11 @@ test("older messages come in above what is read, each once", async () => {
   await page.mouse.wheel(0, -100);
   await message(ann, "Hello?").waitFor();
   await page.waitForFunction(atEnd);
+  // Nor is there a blank page for somebody who wants no history.
+  await page.evaluate(() => void Object.assign(ovConst.ClientSettings, { SysEventsLoadHistoryType: 0 }));
+  await open(ann, OLENA);
+  await page.getByRole("button", { name: "Show earlier messages" }).click();
+  await message(ann, "Long ago").waitFor();
 });
 
 test("a connection that breaks while something is sent loses no message and doubles none", async (t) => {

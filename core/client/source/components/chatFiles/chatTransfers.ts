@@ -62,6 +62,12 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
 
   const sendTogether = togetherSender(root, { strip, unsent, nameOf });
 
+  /** Whoever sends something sees the end of the dialog, where it comes to stand. */
+  function aimAt(dialog: string): Target {
+    root.$broadcast("showNewest", [dialog]);
+    return targetOf(dialog);
+  }
+
   function choose(dialog: string, Type: number): void {
     const accept = Type === msgType.IMAGE_NEW ? pictures : "";
     // The chooser can be told to show all files. Whoever got one of those as a picture would see nothing.
@@ -73,12 +79,12 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
 
   function send(files: File[], Type: number, dialog: string, counter: string): void {
     root.$broadcast("setStatValue", [counter, 1, false]);
-    void uploads.uploadFiles(files, Type, targetOf(dialog));
+    void uploads.uploadFiles(files, Type, aimAt(dialog));
   }
 
   /** A browser makes a file of everything in the folder before it tells which one it is. */
   async function chooseFolder(dialog: string): Promise<void> {
-    const send = (chosen: Chosen) => sendTogether(chosen, targetOf(dialog));
+    const send = (chosen: Chosen) => sendTogether(chosen, aimAt(dialog));
     const sendPlace = (path: string) => send({ places: { paths: [path] } });
     if (navigator.userAgent.includes("Electron")) {
       const path = await askHost(CMD.ce_file_set_new_folder_for_user, "");
@@ -114,7 +120,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
       const names = chosen.files.map(({ Name }) => Name);
       if (!(await filePreview(names, { folders: chosen.folders.length }))) return;
     }
-    void sendTogether(chosen, targetOf(dialog));
+    void sendTogether(chosen, aimAt(dialog));
   }
 
   /** What was pasted. Copied cells come as their picture and their text; who doesn't want the picture gets the text. */
@@ -140,7 +146,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     }
     const Type = Desc ? msgType.EXCEL_NEW : msgType.IMAGE_NEW;
     const file = await withOwnName(source);
-    await uploads.uploadPageFile({ file, Type, resolution, Desc }, targetOf(dialog));
+    await uploads.uploadPageFile({ file, Type, resolution, Desc }, aimAt(dialog));
   }
 
   /** What the server did not take waits on the strip for its user. */
@@ -159,7 +165,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     chooseFolder,
     drop,
     paste,
-    sendPageFile: (source: PageFile, dialog: string) => void uploads.uploadPageFile(source, targetOf(dialog)),
+    sendPageFile: (source: PageFile, dialog: string) => void uploads.uploadPageFile(source, aimAt(dialog)),
   };
 }
 

@@ -78,7 +78,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   const typists = typing(conversation);
   const search = findBar(conversation);
   const background = ovChatBackground(root, { canvas: messages.output, frame: () => conversation.frame?.element });
-  const writing = composer(conversation, { outbox, emojiList, sentText: messages.toEnd });
+  const writing = composer(conversation, { outbox, emojiList });
 
   function drawNow(): void {
     if (!place) return;

@@ -19,15 +19,13 @@ import { RecalledTexts } from "./recalledTexts.ts";
 interface Parts {
   outbox: Outbox;
   emojiList: OvEmojiList;
-  /** A new message is on its way. */
-  sentText(): void;
 }
 
 /** From so many letters on the text is shown in a font of the system. */
 const longText = 5000;
 
 /** Where messages are written: the input with what belongs to it, and what waits there to be sent. */
-export function composer(conversation: Conversation, { outbox, emojiList, sentText }: Parts) {
+export function composer(conversation: Conversation, { outbox, emojiList }: Parts) {
   const { root, input, draw } = conversation;
   const { drafts } = outbox;
   const recalled = new RecalledTexts();
@@ -65,7 +63,7 @@ export function composer(conversation: Conversation, { outbox, emojiList, sentTe
     if (quoted?.kind === "edit") return;
     input.value = "";
     keepDraft();
-    sentText();
+    root.$broadcast("showNewest", [dialog.id]);
   }
 
   function keepDraft(): void {

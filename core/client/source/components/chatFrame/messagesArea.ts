@@ -2,6 +2,7 @@ import { html, render, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isHistoryWanted } from "../../service/ovDialogsList/wantedHistory.ts";
+import type { MessageFrame } from "../../service/ovFramesList.ts";
 import { type Content, icon } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 import { frameScroll } from "./frameScroll.ts";
@@ -14,9 +15,7 @@ interface MessagesArea {
   show(): void;
   /** Another dialog is open. */
   restart(): void;
-  /** Follows the end again. */
-  toEnd(): void;
-  /** The same for somebody who asked for it, and who then writes on. */
+  /** Follows the end again for somebody who asked for it, and who then writes on. */
   scrollDown(): void;
   /** Goes on to older messages when the first one is in view already. */
   wantOlder(): void;
@@ -117,18 +116,20 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     conversation.focus();
   }
 
+  /** In an empty frame stands the way back to what was said before. */
+  function offerEarlier({ element }: MessageFrame): void {
+    const label = text("conversation.earlier");
+    render(html`<button type="button" class="ov-link ov-earlier" @click=${bringBack}>${label}</button>`, element);
+  }
+
   const cleared = (id: string, all: boolean) => {
     // It is empty because its reader wanted it so.
-    const frame = all ? frames.get(id, true)?.element : undefined;
-    if (!frame || frame.hasAttribute("data-cleared")) return;
-    frame.setAttribute("data-cleared", "");
-    render(
-      html`<button type="button" class="ov-link ov-earlier" @click=${bringBack}>${text("conversation.earlier")}</button>`,
-      frame,
-    );
+    const frame = all ? frames.get(id, true) : undefined;
+    if (!frame) return;
+    frame.element.setAttribute("data-cleared", "");
+    offerEarlier(frame);
   };
   root.$on("clearPrivateMessages", (_event, [uin, , all]) => cleared(`UIN-${uin}`, all));
-  // Without history there is no way back in a conference.
   root.$on("clearConfMessages", (_event, [uid, , all]) => cleared(`UID-${uid}`, all && isHistoryWanted("UID")));
 
   return {
@@ -138,6 +139,8 @@ export function messagesArea(conversation: Conversation): MessagesArea {
       if (!dialog) return;
       const frame = frames.get(dialog.id);
       frame.show();
+      // Nor does it come by itself where its reader wants no history. Without that there is no way back in a conference.
+      if (!dialog.isConference && !isHistoryWanted("UIN") && !isEmpty()) offerEarlier(frame);
       keepFew(dialog.id);
       if (renderer.needsRegroup(dialog.id)) renderer.regroupFrame(dialog.id);
       scroll.start(frame);
@@ -145,7 +148,6 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     restart() {
       isLoading = false;
     },
-    toEnd: scroll.toEnd,
     scrollDown,
     wantOlder: scroll.wantOlder,
     draw(over) {

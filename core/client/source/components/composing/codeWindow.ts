@@ -49,6 +49,7 @@ export async function writeCode(
         Msg: JSON.stringify({ Msg: code, Lang: language }),
         MsgType: CMD.msgType.SOURCE_CODE,
       });
+      root.$broadcast("showNewest", [id]);
     }
     close();
   }
