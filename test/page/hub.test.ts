@@ -148,6 +148,29 @@ test("a question that the server refused takes no answer from those that come la
   assert.deepEqual(photos, ["next: face"]);
 });
 
+test("a photo that got lost costs no other card its own, and slow ones reach theirs", () => {
+  for (const [happens, faces] of [
+    ["ask pong ask answer pong ask answer pong", "2: a, 3: b"],
+    ["ask ask pong pong answer answer", "1: a, 2: b"],
+    ["ask pong answer ask answer pong", "1: a, 2: b"],
+  ] as const) {
+    hub.forgetServerRequests();
+    const seen: string[] = [];
+    let asked = 0;
+    let answered = 0;
+    const steps = {
+      ask() {
+        const card = ++asked;
+        root.SendCMDToServer([CMD.cs_get_uin_foto, "S", card, ({ Foto }) => void seen.push(`${card}: ${Foto}`)]);
+      },
+      answer: () => push(CMD.sc_user_foto, { Foto: "ab"[answered++] }),
+      pong: () => push(CMD.sc_pong),
+    };
+    for (const step of happens.split(" ")) steps[step as keyof typeof steps]();
+    assert.equal(seen.join(", "), faces);
+  }
+});
+
 test("an answer that names its file reaches whoever asked last about that one", () => {
   const answers: string[] = [];
   const ask = (name: string, echo: string) => {

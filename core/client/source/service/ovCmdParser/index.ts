@@ -1,5 +1,5 @@
 import type { HostMessage } from "../../../modules/cmd/channels.ts";
-import { commandCode } from "../../../modules/cmd/cmd.ts";
+import { CMD, commandCode } from "../../../modules/cmd/cmd.ts";
 import { isSecretCMD, withoutCredential } from "../../../modules/cmd/secretCommands.ts";
 import type { AnswerCallback, CommandArgument } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -9,7 +9,7 @@ import { answeredBy, type ServerMessages, serverMessages } from "../serverMessag
 import { failureHandlers } from "./failures.ts";
 import { hostHandlers } from "./hostHandlers.ts";
 import type { HostHandlers, HubContext, LoginStatistics, ServerHandlers, SpecialSenders } from "./hub.ts";
-import { PendingCallbacks } from "./pendingCallbacks.ts";
+import { namelessAnswers, PendingCallbacks } from "./pendingCallbacks.ts";
 import { serverHandlers } from "./serverHandlers.ts";
 import { sessionSenders } from "./sessionSenders.ts";
 import { sessionHandlers } from "./sessionStart.ts";
@@ -71,6 +71,9 @@ export class OvCmdParser {
     const payload = args.join("\r");
     this.#context.connect.SendDataToServer({ CMD: code, Data: payload });
     this.#mirror(false, code, payload);
+    // The server reads in order, so its pong tells that it has read what came before.
+    const { root, callbacks } = this.#context;
+    if (namelessAnswers.has(code)) root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, callbacks.onRead(code)]);
     return false;
   }
 

@@ -1,3 +1,4 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { viewQuestions } from "../serverMessages/index.ts";
@@ -7,11 +8,16 @@ type Callback = AnswerCallback<unknown>;
 /** No answer comes later than this after a refusal of the server. */
 const patience = 15_000;
 
+/** Questions whose answers name nothing: one that got lost would leave its answer to the wrong one, and so on for good. */
+export const namelessAnswers: ReadonlySet<string> = new Set([CMD.cs_get_uin_foto, CMD.cs_get_media_conf_user_list]);
+
 /** The callbacks that wait for an answer, first in, first out for each request code. */
 export class PendingCallbacks {
   readonly #lists = new Map<string, Callback[]>();
   /** When the server refused something, of callbacks that waited then. */
   readonly #doubts = new WeakMap<Callback, number>();
+  /** The server has read their questions. */
+  readonly #read = new WeakSet<Callback>();
   /** The arguments of each question that was sent only once, by the callback that closes them. */
   readonly #questions = new WeakMap<Callback, unknown[]>();
   /** The questions of views that went with the connection: of each code the arguments of the last, until the next. */
@@ -19,6 +25,7 @@ export class PendingCallbacks {
 
   add(code: string, callback: Callback, args: unknown[]): void {
     this.#doubts.delete(callback);
+    this.#read.delete(callback);
     // It may itself be what breaks the connection.
     if (!this.#questions.delete(callback)) this.#questions.set(callback, args);
     this.lost.delete(code);
@@ -29,11 +36,14 @@ export class PendingCallbacks {
 
   /**
    * Takes the oldest callback off and gives it the data; false when none was waiting. One that waits for an echo takes no
-   * answer without it, except that of a question which the server refused: it says nothing at all.
+   * answer without it, except that of a question which the server refused: it says nothing at all. A single one that the
+   * server has read and not answered is lost; several are only slow.
    */
   resolve(code: string, data: unknown): boolean {
     const all = this.#lists.get(code) ?? [];
-    const waiting = all.filter((callback) => !this.#isRefused(callback));
+    const read = all.filter((callback) => this.#read.has(callback));
+    const lost = read.length === 1 ? read[0] : undefined;
+    const waiting = all.filter((callback) => callback !== lost && !this.#isRefused(callback));
     // Where nobody else waits, the answer was only slow.
     const list = waiting.length ? waiting : all;
     const { What, Hash = What } = Object(data) as { What?: unknown; Hash?: unknown };
@@ -46,6 +56,12 @@ export class PendingCallbacks {
     else this.#lists.delete(code);
     callback?.(data);
     return callback !== undefined;
+  }
+
+  /** Tells what to do when the server has read the newest question of the code. */
+  onRead(code: string): () => void {
+    const callback = this.#lists.get(code)?.at(-1);
+    return () => void (callback && this.#read.add(callback));
   }
 
   /** The server does not say what it has refused: it was what gets no answer in spite of all patience. */
