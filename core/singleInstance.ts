@@ -5,10 +5,10 @@ import { listenFrom } from "./service/net.ts";
 import { log, warn } from "./service/quorlConsole.ts";
 
 /**
- * One host runs per profile. It listens on the loopback network, and the file "logs/pid" of the profile tells where: the
- * id of the installation, the port, and the desktop of its window. A second start asks there whether its own installation
- * answers; then that one shows its window and the second start ends, before it has touched the profile's database. From
- * another desktop it can also have the running one leave, and take its place. macOS needs none of this.
+ * One host runs per profile. It listens on the loopback network, and the file "logs/pid" of the profile tells where: an id
+ * of its own, the port, and the desktop of its window. A second start asks there whether the one with this id answers; then
+ * that one shows its window and the second start ends, before it has touched the profile's database. From another desktop
+ * it can also have the running one leave, and take its place. macOS needs none of this.
  */
 const startLocalPort = 32019;
 const answerTime = 5000;
@@ -45,18 +45,21 @@ export function isOnOtherDesktop(pidPath: string): boolean {
   return Boolean(desktop && ownDesktop()) && desktop !== ownDesktop();
 }
 
-/** Asks the running instance of this profile to show itself. False when there is none: this start may go on. */
-export function callRunningInstance(pidPath: string, order: "" | typeof leave = ""): Promise<boolean> {
+/**
+ * Asks the running instance of this profile to show itself. False when there is none: this start may go on. Nothing when
+ * somebody has taken the call and doesn't answer.
+ */
+export function callRunningInstance(pidPath: string, order: "" | typeof leave = ""): Promise<boolean | undefined> {
   const pid = readPidFile(pidPath);
-  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const { promise, resolve } = Promise.withResolvers<boolean | undefined>();
   if (!pid) return Promise.resolve(false);
   const socket = createConnection(pid.port, "127.0.0.1", () => socket.write(pid.id + order));
-  const finish = (isRunning: boolean): void => {
+  const finish = (isRunning?: boolean): void => {
     clearTimeout(timer);
     socket.destroy();
     resolve(isRunning);
   };
-  const timer = setTimeout(finish, answerTime, false);
+  const timer = setTimeout(finish, answerTime);
   socket.once("data", (answer) => {
     log(`data: ${answer}`);
     finish(answer.toString() === "OK");
@@ -69,7 +72,7 @@ export function callRunningInstance(pidPath: string, order: "" | typeof leave = 
   return promise;
 }
 
-/** Waits for later starts of this installation; `show` brings the window forward. Without a free port nobody waits. */
+/** Waits for later starts with the same profile; `show` brings the window forward. Without a free port nobody waits. */
 export async function listenForStarts(
   pidPath: string,
   id: string,

@@ -38,6 +38,8 @@ const isUpdateStart =
 
 /** Longer than another start needs before it can be called. */
 const startTime = 8000;
+/** So long one that takes the call may be too busy to answer. */
+const busyTime = 40_000;
 
 /** macOS brings the running program forward by itself. */
 const needsOneInstance = process.platform !== "darwin";
@@ -107,7 +109,6 @@ async function startClient(): Promise<void> {
     if (window.isDestroyed()) return;
     throw failure;
   }
-  if (needsOneInstance) listener = await listenForStarts(pidPath, hostState.myHWND, showWindow, close);
 }
 
 /**
@@ -117,9 +118,10 @@ async function startClient(): Promise<void> {
 async function openDatabase(path: string, pidPath: string): Promise<boolean> {
   // On Windows only the program that the user has just started may come to the front. This hands its right to the running one.
   if (process.platform === "win32") app.requestSingleInstanceLock();
-  const limit = Date.now() + startTime;
+  const began = Date.now();
   for (;;) {
-    if (needsOneInstance && (await callRunningInstance(pidPath))) {
+    const isRunning = needsOneInstance && (await callRunningInstance(pidPath));
+    if (isRunning) {
       if (isOnOtherDesktop(pidPath)) await offerToMove(pidPath);
       return false;
     }
@@ -129,7 +131,8 @@ async function openDatabase(path: string, pidPath: string): Promise<boolean> {
       DbWork.connect();
       return true;
     } catch (failure) {
-      if (Date.now() > limit || !isDatabaseInUse(failure)) throw failure;
+      const patience = isRunning === undefined ? busyTime : startTime;
+      if (Date.now() > began + patience || !isDatabaseInUse(failure)) throw failure;
     }
   }
 }
@@ -181,6 +184,8 @@ function openWindow(): BrowserWindow {
 async function loadServices(window: BrowserWindow, logs: string): Promise<HostServices> {
   // The browser is on its way before this process has its hands full.
   await turn();
+  // On a busy computer the rest takes long, and whoever starts the client again would only find its database in use.
+  if (needsOneInstance) listener = await listenForStarts(`${logs}pid`, crypto.randomUUID(), showWindow, close);
   const [{ startServices }, { installationId, systemName }] = await Promise.all([
     import("./hostServices.ts"),
     import("./service/machine.ts"),

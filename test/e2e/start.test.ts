@@ -57,6 +57,8 @@ test("of two starts at the same moment, also the very first ones, one shows the 
   const ended = await Promise.race([one, other].map((client) => client.exited.then(() => client)));
   assert.equal(await ended.exited, 0, ended.log);
   const running = ended === one ? other : one;
+  const steps = ["Later starts call", "OS ver"].map((text) => running.log.indexOf(text));
+  assert.ok(steps[0]! < steps[1]!, "on a busy computer nobody could call it for long");
   await running.openPage();
   await running.page.locator("#loginField").waitFor();
 });

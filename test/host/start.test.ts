@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { createServer } from "node:net";
+import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -34,6 +34,17 @@ test("a start finds the running client of its own profile, and no other", async 
     assert.ok(!(await callRunningInstance(pid)), JSON.stringify(stale));
   }
   assert.equal(shown, 1);
+
+  // One that is too busy to answer is there all the same.
+  const busy = createServer().listen(0, "127.0.0.1");
+  t.after(() => busy.close());
+  await once(busy, "listening");
+  writeFileSync(pid, `machine.one\r\n${(busy.address() as AddressInfo).port}`);
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const call = callRunningInstance(pid);
+  await once(busy, "connection");
+  t.mock.timers.tick(5000);
+  assert.equal(await call, undefined);
 });
 
 test("the window opens where it was, as long as a display reaches there", () => {
