@@ -35,18 +35,16 @@ const outcomes = {
   remembered: { gone: "again", refusal: "form", end: "form" },
   returning: { gone: "again", refusal: "again", end: "anew" },
   typedAccepted: { gone: "anew", refusal: "goesOn", end: "anew" },
-  accepted: { gone: "again", refusal: "goesOn", end: "anew" },
   open: { gone: "again", refusal: "goesOn", end: "anew" },
 } satisfies Record<string, Record<Failure, Outcome>>;
 
-/** None without a line: what an old one still brings means nothing. */
+/** None without a session: what its old line still brings means nothing. */
 function stage(): keyof typeof outcomes | undefined {
   const { phase, id, isTyped, isReturn } = session;
-  if (!id) return undefined;
+  if (!id || phase === "leaving") return undefined;
   if (phase === "registering") return "typed";
   if (phase === "login") return isTyped ? "typed" : isReturn ? "returning" : "remembered";
-  if (phase === "accepted") return isTyped ? "typedAccepted" : "accepted";
-  return ovConst.LoggedIn ? "open" : undefined;
+  return phase === "accepted" && isTyped ? "typedAccepted" : "open";
 }
 
 /** Errors that end a session that is under way. */
