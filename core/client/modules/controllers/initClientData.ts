@@ -4,7 +4,7 @@
  */
 import { keyCodes } from "../../source/service/keyCodes.ts";
 import { ovConst } from "../../source/service/ovConst.ts";
-import { isTypingAhead } from "../../source/ui/typedAhead.ts";
+import { endWait, isAwaiting } from "../../source/ui/keyboard.ts";
 import type { ClientInformation } from "../cmd/channelRecords.ts";
 import type { HostAnswer } from "../cmd/channels.ts";
 import { CMD } from "../cmd/cmd.ts";
@@ -85,7 +85,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   /** Leads from a page to the conversation, and from there out of sight. */
   const leave = () => {
     // Whoever gives up a window that is still to come doesn't mean this one.
-    if (isTypingAhead()) return;
+    if (isAwaiting()) return endWait();
     if (["ChatFrame", "Welcome"].includes(root.visibleFrame())) tellHost(CMD.ce_hide_program);
     else root.leavePage();
   };

@@ -11,9 +11,9 @@ import {
   type ViewName,
   type WindowName,
 } from "../service/views.ts";
+import { awaitAsked, endWait } from "../ui/keyboard.ts";
 import { emptyState } from "../ui/pieces.ts";
 import { text } from "../ui/texts.ts";
-import { awaitWindow, showWithTyped, typeAhead } from "../ui/typedAhead.ts";
 import { frames, panels, tools, type ViewButton, type ViewRow, windows } from "./views.ts";
 
 const placed = { ...panels, ...frames, ...tools };
@@ -98,9 +98,10 @@ function registerLateView<V extends PlacedName>(root: RootScope, name: V, { load
       withView((view) => {
         if (wish !== mine) return;
         isShown = true;
-        showWithTyped(element, () => view.show(element, params as never));
+        view.show(element, params as never);
+        endWait();
       });
-      if (!isShown && name in frames) typeAhead(element);
+      if (!isShown && name in frames) awaitAsked();
     },
     hide() {
       wish = undefined;
@@ -120,7 +121,7 @@ function registerLateWindow<W extends WindowName>(root: RootScope, name: W, { lo
   );
   root.$on(`show${name}` as "showQrCode", (_event, [params]) => {
     const mine = ++wishes;
-    awaitWindow();
+    awaitAsked();
     // Whoever double-clicks before it is loaded wants it once.
     withWindow((view) => mine === wishes && view.show(params));
   });

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit";
 import { ifDefined } from "lit/directives/if-defined.js";
 import { live } from "lit/directives/live.js";
-import { isText } from "./passTyping.ts";
+import { isText } from "./hands.ts";
 import { type Content, icon } from "./pieces.ts";
 
 /**

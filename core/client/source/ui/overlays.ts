@@ -1,11 +1,11 @@
 import type { ContextMenuItem } from "@vaadin/context-menu";
 import { html, render, type TemplateResult } from "lit";
 import { late } from "../../modules/ovtools/other/late.ts";
+import { endWait, isAsked, isAwaiting } from "./keyboard.ts";
 import { withFewMarks } from "./markup.ts";
+import { type Question, showNews } from "./newsBox.ts";
 import { holdKeys, PageWindow } from "./pageWindow.ts";
-import { passTyping } from "./passTyping.ts";
 import { icon } from "./pieces.ts";
-import { isTypingAhead } from "./typedAhead.ts";
 
 /** What comes up over the page: menus, questions and short messages. All texts are drawn as text. */
 
@@ -74,7 +74,7 @@ export function openMenu(
     releaseKeys();
     setTimeout(() => menu.remove(), 300); // the closing is still being drawn
     // The menu itself gives the focus back to its button, where the next blank would open it again.
-    if (closed) setTimeout(() => isTypingAhead() || closed());
+    if (closed) setTimeout(() => isAwaiting() || closed());
   });
   document.body.append(menu);
   const { x, y } = place instanceof Element ? place.getBoundingClientRect() : place;
@@ -197,26 +197,33 @@ export function toast(message: string | TemplateResult, kind: "info" | "error" =
   });
 }
 
-interface Question {
-  title?: string | TemplateResult | undefined;
-  message: string | TemplateResult;
-  confirm: string;
-  /** Without it the box only tells something. */
-  cancel?: string;
-  danger?: boolean;
-  /** Neither Esc answers it nor Enter, before somebody has gone to its button. */
-  insist?: boolean;
-  /** It comes up by itself. */
-  isUnasked?: boolean;
-  /** Takes the question back; the answer is then false. */
-  signal?: AbortSignal;
+let offered: { words: string; card: HTMLElementTagNameMap["vaadin-notification"] } | undefined;
+
+/** What could open by itself, if its user didn't use the window just now: a click on the card opens it. */
+export function offer(words: string, open: () => void): void {
+  withNotifications((Notification) => {
+    if (offered?.card.opened) {
+      if (offered.words === words) return;
+      offered.card.close();
+    }
+    const go = () => {
+      card.close();
+      open();
+    };
+    const content = html`<button type="button" class="ov-link" @click=${go}>${withFewMarks(words)}</button>`;
+    const card = Notification.show(content, { position: "top-center", duration: newsTime });
+    offered = { words, card };
+  });
 }
 
 /** Asks a question over the page; true when the user confirmed. */
 export async function ask(question: Question): Promise<boolean> {
+  // The kit's own box always takes the focus.
+  if (!isAsked()) return showNews(question);
   // What comes later comes after the keys that a busy page still has to hear: Enter would send what is in the input.
   if (!customElements.get("vaadin-confirm-dialog")) await import("./widgetKit.ts");
   if (question.signal?.aborted) return false;
+  endWait();
   return new Promise((resolve) => {
     const box = document.createElement("vaadin-confirm-dialog");
     if (typeof question.title === "object") {
@@ -228,16 +235,6 @@ export async function ask(question: Question): Promise<boolean> {
       box.header = question.title ?? "";
     }
     box.confirmText = question.confirm;
-    if (question.insist) {
-      box.noCloseOnEsc = true;
-      // It gives its button the focus, once it is there.
-      const toBox = ({ target }: FocusEvent) => {
-        if (target === box) return;
-        box.removeEventListener("focusin", toBox);
-        setTimeout(() => box.focus());
-      };
-      box.addEventListener("focusin", toBox);
-    }
     if (question.danger) box.confirmTheme = "error primary";
     if (question.cancel !== undefined) {
       box.cancelButtonVisible = true;
@@ -249,7 +246,6 @@ export async function ask(question: Question): Promise<boolean> {
     box.append(message);
     const before = document.activeElement as HTMLElement | null;
     const releaseKeys = holdKeys(question.signal);
-    passTyping(box, question.isUnasked);
     let confirmed = false;
     box.addEventListener("confirm", () => {
       confirmed = true;

@@ -2,9 +2,9 @@ import type {} from "@vaadin/dialog";
 import { html, nothing, render } from "lit";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { focusSoon } from "./focusSoon.ts";
-import { passTyping } from "./passTyping.ts";
+import { endWait, isAsked, loseKeyboard } from "./keyboard.ts";
+import { nextTabLeadsTo } from "./nextTab.ts";
 import type { Content } from "./pieces.ts";
-import { insertTyped, stopAwaiting } from "./typedAhead.ts";
 
 interface WindowOptions {
   id?: string;
@@ -13,8 +13,6 @@ interface WindowOptions {
   leave: () => void;
   /** Enter in one of its fields. */
   submit?: () => void;
-  /** It comes up by itself. */
-  isUnasked?: boolean;
 }
 
 export interface WindowContent {
@@ -32,11 +30,9 @@ export const pageUncovered = "ov-page-uncovered";
 export class PageWindow {
   readonly #dialog = document.createElement("vaadin-dialog");
   readonly #releaseKeys = holdKeys();
-  readonly #isUnasked: boolean;
-  #isClosed = false;
+  readonly #closing = new AbortController();
 
-  constructor({ id, width, leave, submit, isUnasked = false }: WindowOptions) {
-    this.#isUnasked = isUnasked;
+  constructor({ id, width, leave, submit }: WindowOptions) {
     const dialog = this.#dialog;
     // It may be the first window: it comes up as soon as the kit is there.
     void import("./widgetKit.ts");
@@ -58,7 +54,8 @@ export class PageWindow {
 
   /** Shows the content; the first time, the window comes up with it. What comes after it was closed is late. */
   draw({ title, tools, body, buttons }: WindowContent): void {
-    if (this.#isClosed) return;
+    const { signal } = this.#closing;
+    if (signal.aborted) return;
     const dialog = this.#dialog;
     dialog.headerTitle = title ?? "";
     render(
@@ -68,16 +65,20 @@ export class PageWindow {
       dialog,
     );
     if (dialog.isConnected) return;
-    if (this.#isUnasked) passTyping(dialog, true);
-    const typed = this.#isUnasked ? "" : stopAwaiting();
+    const takesKeyboard = isAsked();
+    endWait();
+    dialog.noFocusTrap = !takesKeyboard;
+    dialog.classList.toggle("ov-unasked", !takesKeyboard);
     document.body.append(dialog);
     dialog.opened = true;
-    focusSoon(() => dialog.querySelector<HTMLElement>(".ov-form :is(input, textarea)"), 20); // the window itself comes first
-    queueMicrotask(() => insertTyped(typed, dialog)); // it has the focus by then
+    if (!takesKeyboard) nextTabLeadsTo(dialog, signal);
+    else focusSoon(() => dialog.querySelector<HTMLElement>(".ov-form :is(input, textarea)"), 20); // the window itself comes first
   }
 
   close(): void {
-    this.#isClosed = true;
+    // The rest of what he is writing in it is not for the dialog behind.
+    if (!isAsked() && this.#dialog.contains(document.activeElement)) loseKeyboard();
+    this.#closing.abort();
     this.#releaseKeys();
     this.#dialog.opened = false;
     setTimeout(() => {

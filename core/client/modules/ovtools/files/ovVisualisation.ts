@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from "lit";
 import { announce } from "../../../source/ui/announce.ts";
-import { drawSoon, whenStill } from "../../../source/ui/drawSoon.ts";
+import { drawSoon } from "../../../source/ui/drawSoon.ts";
+import { whenStill } from "../../../source/ui/hands.ts";
 import { repeat } from "../../../source/ui/repeat.ts";
 import { text, words } from "../../../source/ui/texts.ts";
 import { transferRow } from "../../../source/ui/transferRow.ts";

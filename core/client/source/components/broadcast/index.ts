@@ -10,11 +10,11 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { drawText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { KeptRecord } from "../../service/keptText.ts";
-import { pauseInTyping } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { WindowView } from "../../service/views.ts";
 import { checkbox } from "../../ui/fields.ts";
+import { byItself } from "../../ui/keyboard.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { icon, itemContent } from "../../ui/pieces.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
@@ -69,13 +69,12 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     if (isOpening) return;
     isOpening = true;
     await new Promise((later) => setTimeout(later, pause));
-    await pauseInTyping();
     isOpening = false;
     const [first] = broadcasts.values();
     if (!first) return;
     const width = Math.min(innerWidth - 40, 900);
-    box ??= new PageWindow({ id: "BroadcastWindow", width, leave: () => {}, isUnasked: true });
-    select(current ?? first);
+    box ??= new PageWindow({ id: "BroadcastWindow", width, leave: () => {} });
+    byItself(() => select(current ?? first));
   }
 
   function select(broadcast: Broadcast): void {
@@ -219,13 +218,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     events: {
       onReceiveBroadcast: receive,
       // He has read them on another device.
-      async closeReceiveBroadcast() {
-        const read = [...broadcasts.keys()];
-        // The next words would go to the dialog behind.
-        await pauseInTyping();
-        for (const ID of read) broadcasts.delete(ID);
-        current = undefined;
-        if (broadcasts.size) return open();
+      closeReceiveBroadcast() {
         if (windowState) tellHost(CMD.ce_set_window_state, windowState);
         close();
       },

@@ -10,7 +10,7 @@ import { attachActions } from "../../service/contributionPoints.ts";
 import { type OpenDialog, readDialogId } from "../../service/dialogIds.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { awaitChooser, isTypingAhead } from "../../ui/typedAhead.ts";
+import { awaitAsked, isAwaiting } from "../../ui/keyboard.ts";
 import type { ChatTransfers } from "./chatTransfers.ts";
 import { addMediaActions } from "./mediaActions.ts";
 
@@ -63,8 +63,8 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
 
   const choose = (open: (transfers: ChatTransfers) => void) => {
     // Whoever presses the key again, since nothing has come up yet, means one chooser.
-    if (isTypingAhead()) return;
-    awaitChooser();
+    if (isAwaiting()) return;
+    awaitAsked();
     withTransfers(open);
   };
   attachActions.add({

@@ -20,9 +20,9 @@ import { dialogName, readDialogId } from "../../service/dialogIds.ts";
 import type { Body } from "../../service/outbox/bodies.ts";
 import type { RefusedMessage } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { notePress } from "../../ui/keyboard.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import { stopAwaiting } from "../../ui/typedAhead.ts";
 import { filePreview, picturePreview, withOwnName } from "./previews.ts";
 import { type Chosen, togetherSender } from "./sendTogether.ts";
 
@@ -187,15 +187,18 @@ function openChooser(root: RootScope, options: Partial<HTMLInputElement>, take: 
   document.getElementById("chosenFiles")?.remove();
   const input = document.createElement("input");
   Object.assign(input, { id: "chosenFiles", type: "file", multiple: true, hidden: true, ...options });
-  input.addEventListener("cancel", stopAwaiting);
+  const goOn = () => {
+    notePress();
+    // Enter would open the menu again.
+    root.$broadcast("focusToEnterChat");
+  };
+  input.addEventListener("cancel", goOn);
   input.addEventListener("change", () => {
     input.remove();
-    stopAwaiting();
+    goOn();
     // The browser asks whether to send a folder. Whoever writes on may say no without having seen that.
     if (input.files?.length) take([...input.files]);
     else toast(text("transfer.noFolder"));
-    // Enter would open the menu again.
-    root.$broadcast("focusToEnterChat");
   });
   // An open menu lets no click beside it through: the field has its own before it stands in the page.
   input.click();

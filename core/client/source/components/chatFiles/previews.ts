@@ -5,8 +5,8 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { isText } from "../../ui/hands.ts";
 import { ask } from "../../ui/overlays.ts";
-import { isText } from "../../ui/passTyping.ts";
 import { icon } from "../../ui/pieces.ts";
 import { words } from "../../ui/texts.ts";
 

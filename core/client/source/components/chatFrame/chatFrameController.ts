@@ -2,12 +2,13 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { DialogType, OpenDialog } from "../../service/dialogIds.ts";
-import { hasMarkedText, isFilledByPictures } from "../../service/looking.ts";
+import { isFilledByPictures } from "../../service/looking.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovChatBackground } from "../../service/ovChatBackground.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
 import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
+import { isAsked, loseKeyboard, takeKeyboard } from "../../ui/keyboard.ts";
 import { closeMenu } from "../../ui/overlays.ts";
 import { isPageCovered } from "../../ui/pageWindow.ts";
 import { composingAids } from "../composing/composingAids.ts";
@@ -26,6 +27,7 @@ import { messageKeys } from "./messageKeys.ts";
 import { messageMenu } from "./messageMenu.ts";
 import { messagesArea } from "./messagesArea.ts";
 import { type Conversation, currentDialog, runningMedia } from "./openDialog.ts";
+import { ownInput } from "./ownInput.ts";
 import { letPluginsWrite } from "./pluginAccess.ts";
 import { conversationStrips } from "./strips.ts";
 import { typing } from "./typing.ts";
@@ -46,6 +48,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   input.id = "enterChatTextChatFrame";
   let place: HTMLElement | undefined;
   let dialog: OpenDialog | undefined;
+  let isShown = false;
 
   const draw = drawSoon(drawNow);
   const conversation: Conversation = {
@@ -63,6 +66,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     },
     focus(caret) {
       if (!conversation.isVisible || isPageCovered()) return;
+      if (isAsked()) takeKeyboard();
       input.focus({ preventScroll: true });
       if (caret !== undefined) input.setSelectionRange(caret, caret);
     },
@@ -106,11 +110,18 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     const isSame = next?.id === dialog?.id;
     if (!isSame) leave();
     dialog = next;
+    noteOpening(isSame);
     draw();
     if (isSame || !next) return;
     messages.restart();
     typists.restart();
     writing.start(next);
+  }
+
+  /** What has come up by itself takes no letter before its user has gone into it. */
+  function noteOpening(wasThere: boolean): void {
+    if (isAsked()) takeKeyboard();
+    else if (!wasThere) loseKeyboard();
   }
 
   function rename(type: DialogType, id: number, title = dialog?.title, topic = ""): void {
@@ -121,6 +132,8 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
 
   registerView(root, "ChatFrame", {
     show(element) {
+      noteOpening(isShown);
+      isShown = true;
       place = element;
       // At once: the frame needs its size, and the input gets the focus next.
       drawNow();
@@ -128,7 +141,10 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
       if (dialog) void background.apply(dialog.id);
       writing.show();
     },
-    hide: leave,
+    hide() {
+      isShown = false;
+      leave();
+    },
   });
   root.$on("fillChatFrame", (_event, about) => open(currentDialog(root, ...about)));
   root.$on("removeFrameChat", (_event, [type, id]) => {
@@ -153,8 +169,8 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   root.$on("focusToEnterChat", (_event, [caret]) => conversation.focus(caret));
   root.$on("on_mainWindowFocused", () => {
     // Whoever was writing elsewhere goes on there.
-    const isIdle = document.activeElement === document.body && !hasMarkedText();
-    if (isIdle && !isFilledByPictures()) conversation.focus();
+    const isIdle = document.activeElement === document.body && !getSelection()?.toString().trim();
+    if (isIdle && !isFilledByPictures() && !isPageCovered()) input.focus({ preventScroll: true });
   });
   root.registerRightsCheck("setRightsChatFrame", () => {
     void writing.loadHeight();
@@ -171,6 +187,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   letPluginsWrite(conversation);
   const menu = messageMenu(conversation);
   listenToClicks(conversation, messages.output, menu);
+  ownInput(conversation);
   writeOn(conversation);
   registerHotKeys(conversation, {
     ...writing,

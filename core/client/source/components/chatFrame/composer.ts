@@ -169,7 +169,7 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
     draw(): TemplateResult {
       const { dialog } = conversation;
       const { quoted } = quotes;
-      input.placeholder = ovService.Lang(27);
+      input.placeholder = input.inert ? text("input.enter") : ovService.Lang(27);
       return html`${resizer({
         id: "inputResizerChatFrame",
         axis: "y",

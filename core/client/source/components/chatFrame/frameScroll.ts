@@ -1,6 +1,6 @@
 import { seeEnd } from "../../service/looking.ts";
 import type { MessageFrame } from "../../service/ovFramesList.ts";
-import { isAiming, isMouseDown } from "../../ui/drawSoon.ts";
+import { isMouseDown } from "../../ui/hands.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /** Whoever is so near to the end, in pixels, reads what comes in. */
@@ -36,8 +36,8 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   let snap: ReturnType<typeof setTimeout> | undefined;
   /** Runs while the reader turns back or has a message in his hands: what comes in then would carry him to the end. */
   let turning: ReturnType<typeof setTimeout> | undefined;
-  /** When the first message came that waits below for that. */
-  let newsSince: number | undefined;
+  /** Something new waits below for that. */
+  let hasNews = false;
   /** Moves to its end, smoothly. */
   let riding: HTMLElement | undefined;
 
@@ -70,20 +70,16 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     element.scrollTo({ top: element.scrollHeight, behavior });
   }
 
-  /** The mouse is on its way to a message, or held down there: another one would be answered, forwarded or opened. */
-  const isInHand = () =>
-    isMouseDown() || (isAiming(newsSince) && conversation.frame?.element.matches(":hover") === true);
-
   function turnBack(): void {
     // The wheel alone doesn't end such a ride: it would carry the reader on to the end.
     riding?.scrollTo({ top: riding.scrollTop, behavior: "instant" });
     riding = undefined;
     clearTimeout(turning);
     turning = setTimeout(() => {
-      if (isInHand()) return turnBack();
+      if (isMouseDown()) return turnBack();
       turning = undefined;
-      if (newsSince !== undefined && isFollowing) toEnd(true);
-      newsSince = undefined;
+      if (hasNews && isFollowing) toEnd(true);
+      hasNews = false;
     }, turnTime);
   }
 
@@ -91,7 +87,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   function holdStill(): void {
     const wasRiding = riding !== undefined;
     turnBack();
-    if (wasRiding) newsSince ??= performance.now();
+    hasNews ||= wasRiding;
   }
 
   /** The frame was scrolled, or its reader has tried to. */
@@ -139,8 +135,8 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     if (!frame) return;
     if (conversation.isVisible && frame === conversation.frame) {
       findEnd(frame);
-      if (!turning && isInHand()) turnBack();
-      if (turning) newsSince ??= performance.now();
+      if (!turning && isMouseDown()) turnBack();
+      if (turning) hasNews = true;
       else if (isFollowing) moveToEnd(frame, smooth);
     } else {
       // What has come meanwhile is at the end.
@@ -158,7 +154,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     start(frame) {
       for (const timer of [snap, turning]) clearTimeout(timer);
       turning = undefined;
-      newsSince = undefined;
+      hasNews = false;
       follow(restOf(frame) <= nearEnd);
       // It may have been left on the way there.
       if (isFollowing) moveToEnd(frame);

@@ -1,6 +1,5 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { dialogName } from "../../service/dialogIds.ts";
-import { pauseInTyping } from "../../service/looking.ts";
 import { codeDraft, joined } from "../../service/outbox/drafts.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { isHeld } from "../../service/outbox/serverCopy.ts";
@@ -50,7 +49,6 @@ export function handBackWords(root: RootScope, { drafts, giveUp }: Outbox): void
     const written = joined(drafts.text(dialog), ...changes, drafts.text(code)).trim();
     if (written) {
       remember(dialog, title);
-      await pauseInTyping();
       await offerWords(written, title, `${text("conf.unsent")}\n`);
     }
     forget(dialog);

@@ -7,7 +7,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { lastOwnText, mayEdit } from "../../service/ovMessageRender/drawnMessages.ts";
 import type { Action, ContributionPoint } from "../../ui/contributions.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
-import { awaitWindow, isTypingAhead } from "../../ui/typedAhead.ts";
+import { awaitAsked, mayWrite } from "../../ui/keyboard.ts";
 import { changeLayout } from "./keyboardLayouts.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Quoting } from "./quoting.ts";
@@ -66,10 +66,15 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   /** Hands the partner over to a colleague. */
   async function redirect(): Promise<void> {
     const { dialog, isVisible } = conversation;
-    if (!isVisible || !dialog || dialog.isConference || !ovService.checkRights(CMD.RS.QAllowRedirectDialogs)) return;
-    // Whoever presses the key again, since nothing has come up yet, means one window.
-    if (isTypingAhead()) return;
-    awaitWindow();
+    if (
+      !isVisible ||
+      !mayWrite() ||
+      !dialog ||
+      dialog.isConference ||
+      !ovService.checkRights(CMD.RS.QAllowRedirectDialogs)
+    )
+      return;
+    awaitAsked();
     const { redirectPartner } = await import("../privateInfo/redirect.ts");
     redirectPartner(root, dialog.number);
   }
@@ -159,7 +164,9 @@ function bindActions(conversation: Conversation): void {
 
   function press(place: (typeof places)[number], action: Action<OpenDialog>): void {
     const { dialog, isVisible } = conversation;
-    if (!dialog || !isVisible || !place.offered(dialog).includes(action) || action.isDisabled?.(dialog)) return;
+    // In a dialog that has come up by itself nobody means to call or to send anything.
+    if (!dialog || !isVisible || !mayWrite() || !place.offered(dialog).includes(action) || action.isDisabled?.(dialog))
+      return;
     action.run?.(dialog);
   }
 

@@ -1,8 +1,7 @@
 import { isFilledByPictures } from "../../service/looking.ts";
+import { isPaste, isText } from "../../ui/hands.ts";
 import { closeMenu } from "../../ui/overlays.ts";
 import { isPageCovered } from "../../ui/pageWindow.ts";
-import { isPaste, isText, refuseWords } from "../../ui/passTyping.ts";
-import { isTypingAhead } from "../../ui/typedAhead.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /** Where somebody writes. The pages of the server have fields of their own. */
@@ -46,7 +45,6 @@ export function writeOn(conversation: Conversation): void {
     const focused = document.activeElement;
     const isLedByKeys = focused !== clicked && focused !== document.body;
     const isInMenu = clicked !== null && focused?.closest("vaadin-context-menu[opened]");
-    const isBesideAll = focused === document.body && clicked === focused;
     clicked = null;
     // Whoever looks into a menu with the mouse and then writes chooses no entry by that.
     if (isInMenu && isText(event) && textInView()) {
@@ -56,22 +54,12 @@ export function writeOn(conversation: Conversation): void {
       return;
     }
     if (!focused?.matches(idlePlaces)) return;
-    if (key !== " " && key !== "Enter") {
-      if (isPaste(event) || isText(event)) goToText();
-      return;
-    }
+    if (isPaste(event) || (isText(event) && key !== " ")) return goToText();
     const text = textInView();
-    // A select finds its choices by their words.
-    if (!text && !focused.matches("select")) refuseWords(event);
     // Whoever has come with the keys presses what he has come to.
-    if (!text || isLedByKeys || ctrlKey || altKey || metaKey) return;
-    // The lists beside the message have a use for the blank.
-    if (text === input && (!input.value || focused.closest(".ov-long-list, .ov-frames"))) return;
-    if (text === input && key === "Enter") {
-      // It may have been meant for something else. Whoever has clicked beside everything before sends with the next one.
-      if (!isBesideAll) return;
-      event.preventDefault();
-    }
+    if (!text || isLedByKeys || ctrlKey || altKey || metaKey || !(key === " " || key === "Enter")) return;
+    // The lists beside the message have a use for the blank, and Enter may have been meant for something else.
+    if (text === input && (!input.value || key === "Enter" || focused.closest(".ov-long-list, .ov-frames"))) return;
     goToText();
     // It writes, and neither presses the same once more nor publishes a notice.
     event.stopImmediatePropagation();
@@ -79,11 +67,6 @@ export function writeOn(conversation: Conversation): void {
 
   const leaveKeyboard = (event: MouseEvent) => {
     const target = event.target as Element;
-    // An impatient click ends no wait, unless it is for another field.
-    if (isTypingAhead()) {
-      if (!target.closest(`${writable}, select`)) event.preventDefault();
-      return;
-    }
     const isButton = target.closest(buttons) !== null;
     const isCall = target.closest(callPlaces) !== null;
     // Whoever mutes himself writes on, also when he has clicked on a message before.

@@ -8,9 +8,9 @@ import { attachActions, inputButtons } from "../../service/contributionPoints.ts
 import type { OpenDialog } from "../../service/dialogIds.ts";
 import type { Drafts } from "../../service/outbox/drafts.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { awaitAsked } from "../../ui/keyboard.ts";
 import type { MenuEntry } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import { awaitWindow } from "../../ui/typedAhead.ts";
 import type { Conversation } from "../chatFrame/openDialog.ts";
 
 interface Parts {
@@ -40,7 +40,7 @@ export function composingAids(conversation: Conversation, { emojiList, drafts }:
       return { label, key: `Alt+${number}`, dense: true, disabled: !phrase, run: () => insertPhrase(number) };
     });
     const edit = () => {
-      awaitWindow();
+      awaitAsked();
       withEditor((editPhrases) => void editPhrases(root, conversation.focus));
     };
     return [...entries, { label: ovService.Lang(655), icon: "pencil", apart: true, run: edit }];
@@ -70,7 +70,7 @@ export function composingAids(conversation: Conversation, { emojiList, drafts }:
     icon: "code",
     label: () => text("code.title"),
     run(dialog: OpenDialog) {
-      awaitWindow();
+      awaitAsked();
       withCode((writeCode) => writeCode(root, dialog, drafts, conversation.focus));
     },
   });

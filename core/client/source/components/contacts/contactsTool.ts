@@ -5,7 +5,8 @@ import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovServ
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
-import { drawCalmly, whenStill } from "../../ui/drawSoon.ts";
+import { drawCalmly } from "../../ui/drawSoon.ts";
+import { whenStill } from "../../ui/hands.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
 import { awaitedState, type Content, emptyState } from "../../ui/pieces.ts";
 import { type TextKey, text } from "../../ui/texts.ts";

@@ -3,8 +3,7 @@ import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts"
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
-import { offerWords } from "../../ui/offerWords.ts";
-import { awaitWindow, hasGoneOn, showWithTyped } from "../../ui/typedAhead.ts";
+import { awaitAsked, isAwaiting } from "../../ui/keyboard.ts";
 
 interface NewConference {
   name: string;
@@ -23,15 +22,14 @@ export function makeConference(
   made = () => {},
 ): void {
   const answer: AnswerCallback<ServerMessages[typeof CMD.sc_join_txt_channel]> = ({ UID }) => {
-    if (hasGoneOn()) return;
-    showWithTyped(document.body, () => {
-      made();
-      if (UID) root.$broadcast("OpenConf", [UID, password]);
-    });
+    // Whoever has gone on elsewhere finds it in his list.
+    if (!isAwaiting()) return;
+    made();
+    if (UID) root.$broadcast("OpenConf", [UID, password]);
   };
   answer.confName = name;
   const { SessionID, lockInterface } = ovConst;
   const about = [name, topic, password, kind, uins.join()];
-  awaitWindow(offerWords);
+  awaitAsked();
   root.SendCMDToServer([lockInterface, CMD.cs_create_txt_channel, SessionID, ...about, answer]);
 }

@@ -4,7 +4,6 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { openUnasked } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { toast } from "../../ui/overlays.ts";
 
 /** News on the bulletin board brings it up, for whoever has one and isn't writing elsewhere. */
 export function followBoard(root: RootScope, hasBoard: () => boolean): void {
@@ -17,6 +16,6 @@ export function followBoard(root: RootScope, hasBoard: () => boolean): void {
     root.$broadcast("playSound", ["BBS"]);
     const open = () => void root.$broadcast("selectDialog", ["BBS"]);
     if (root.visibleFrame() === "BBS") root.$broadcast("refreshBBS");
-    else openUnasked(root, open, () => toast(news));
+    else openUnasked(root, open, news);
   });
 }

@@ -2,7 +2,8 @@ import { html, nothing, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { drawCalmly, isAiming } from "../../ui/drawSoon.ts";
+import { drawCalmly } from "../../ui/drawSoon.ts";
+import { isMouseMoving } from "../../ui/hands.ts";
 import { LongList } from "../../ui/longList.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
 import { conferencePicture, isWebVisitor, nameWithoutMark, personPicture } from "../../ui/person.ts";
@@ -14,9 +15,6 @@ import { previewText } from "./preview.ts";
 
 /** As in dialogs.css. */
 export const rowHeight = 52;
-
-/** Nobody sets out sooner for a row that he has just found, in milliseconds. */
-const reaction = 300;
 
 interface ListOptions<T extends DialogItem> {
   id: string;
@@ -48,8 +46,6 @@ export class DialogList<T extends DialogItem> {
   #wanted = "";
   #active = "";
   readonly #settle = drawCalmly(() => this.#arrange(), 0);
-  /** When the rows were moved of late, and how they stood before. */
-  #moves: readonly { time: number; from: readonly T[] }[] = [];
 
   constructor(options: ListOptions<T>) {
     this.#options = options;
@@ -80,7 +76,6 @@ export class DialogList<T extends DialogItem> {
     element.addEventListener("contextmenu", (event) => this.#openMenu(event));
     element.addEventListener("dragstart", dragPerson);
     element.addEventListener("keydown", (event) => this.#press(event));
-    addEventListener("pointermove", () => this.#moveBack(), { capture: true });
     // Whoever comes back begins at the open dialog.
     element.addEventListener("focusout", ({ relatedTarget }) => {
       // The menu of a row leads back to it.
@@ -97,7 +92,7 @@ export class DialogList<T extends DialogItem> {
     this.#state = state;
     // Whom the user has just found elsewhere comes to the top at once.
     const isFound = isThere(selected) && !this.#list.items.some(({ id }) => id === selected);
-    if (isAiming() && !isFound) {
+    if (isMouseMoving() && !isFound) {
       this.#settle();
       this.#list.items = this.#inPlace(items);
     } else this.#arrange();
@@ -111,24 +106,8 @@ export class DialogList<T extends DialogItem> {
     // Whoever answers in the open dialog goes to the top with it; others take nobody there who is looking through the list.
     const isAnswer = first?.id === selected && ovService.IM("UID" in first ? first.LastSpeaker : first.Speaker);
     const isSeen = this.#list.isInView(0) || (isAnswer && this.#list.isInView(before));
-    if (before !== 0 && !isAiming()) {
-      this.#moves = [...this.#unseenMoves(), { time: performance.now(), from: this.#list.items }];
-    }
     this.#list.items = items;
     if (before !== 0 && isSeen) this.#list.toTop();
-  }
-
-  #unseenMoves() {
-    return this.#moves.filter(({ time }) => performance.now() - time <= reaction);
-  }
-
-  /** A hand that sets out right after the rows have moved is on its way to where it saw them before. */
-  #moveBack(): void {
-    const [first] = this.#unseenMoves();
-    this.#moves = [];
-    if (!first) return;
-    this.#list.items = first.from;
-    this.draw(this.#state);
   }
 
   /** A message moves no other dialog under a hand that is about to press: what is written next would go to other people. */

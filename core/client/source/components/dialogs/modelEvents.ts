@@ -2,9 +2,9 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
-import { isWriting } from "../../service/looking.ts";
+import { openByItself } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { isAiming } from "../../ui/drawSoon.ts";
+import { isInUse } from "../../ui/hands.ts";
 import { conferenceId, type DialogItem, type DialogRows, privateId } from "./dialogRows.ts";
 
 interface Panel {
@@ -82,36 +82,31 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
   root.$on("clearNotificationBlink", () => tellHost(CMD.ce_break_blink));
 
   // Dialogs that go
-  /** Whoever writes in one that others take away, or is about to click there, means nobody else with his next words. */
-  const isEngaged = () => isWriting() || isAiming();
   let areAllGoing = false;
   root.$on("removePrivateFromDialogs", (_event, [uin, unasked = false]) => {
     const id = privateId(uin);
     const at = rows.privates.findIndex((item) => item.id === id);
     const wasOpen = rows.selected === id;
-    const keepsKeyboard = unasked && isEngaged();
     rows.remove(id);
     changed();
     if (at >= 0) root.$broadcast("removeFrameChat", ["UIN", uin]);
     const isLast = !rows.privates.length && !rows.conferences.some((item) => item.id === rows.selected);
     if (areAllGoing || !(wasOpen || (isLast && !unasked))) return;
-    goOn(rows.privates[at] ?? rows.privates.at(-1) ?? rows.conferences[0], keepsKeyboard);
+    goOn(rows.privates[at] ?? rows.privates.at(-1) ?? rows.conferences[0], unasked);
   });
   root.$on("removeConfFromDialogs", (_event, [uid, unasked]) => {
     const id = conferenceId(uid);
     if (!rows.find(id)) return;
     const wasOpen = rows.selected === id;
-    const keepsKeyboard = unasked ? isEngaged() : isWriting();
     rows.remove(id);
     changed();
     root.$broadcast("removeFrameChat", ["UID", uid]);
-    if (wasOpen || !(keepsKeyboard || rows.conferences.length || rows.privates.length)) {
-      goOn(rows.conferences[0] ?? rows.privates[0], keepsKeyboard);
+    if (wasOpen || !(rows.conferences.length || rows.privates.length)) {
+      goOn(rows.conferences[0] ?? rows.privates[0], unasked);
     }
   });
   root.$on("clearAllDialogsMessages", () => {
     const wasOpen = rows.privates.some((item) => item.id === rows.selected);
-    const keepsKeyboard = isEngaged();
     // Each that went would open the next one, and ask the server for it again.
     areAllGoing = true;
     for (const { UIN } of [...rows.privates]) {
@@ -120,19 +115,21 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
     }
     areAllGoing = false;
     root.$broadcast("clearPrivatesOnReconnect");
-    if (wasOpen) goOn(rows.conferences[0], keepsKeyboard);
+    if (wasOpen) goOn(rows.conferences[0], true);
   });
   root.$on("clearAllConfMessages", () => {
     for (const { UID } of rows.conferences) root.$broadcast("clearConfHistory", [UID, 0]);
   });
 
   /**
-   * The open dialog is gone: the next one opens, or the place where one begins. Others can end a dialog at any moment, and
-   * what is being written must not go on in front of other people. A page in its place, or over it, stays.
+   * The open dialog is gone: the next one opens, or the place where one begins. Where others have ended it, no other one
+   * comes up before somebody who is using the window. A page in its place, or over it, stays.
    */
-  function goOn(next: DialogItem | undefined, keepsKeyboard: boolean): void {
-    if (next && !keepsKeyboard && root.visibleFrame() === "ChatFrame") {
-      panel.open(next);
+  function goOn(next: DialogItem | undefined, isUnasked: boolean): void {
+    if (next && !(isUnasked && isInUse()) && root.visibleFrame() === "ChatFrame") {
+      const open = () => panel.open(next);
+      if (isUnasked) openByItself(root, open);
+      else open();
       return;
     }
     rows.selected = "";

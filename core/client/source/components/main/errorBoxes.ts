@@ -4,8 +4,9 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { TextItems } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { pauseInTyping } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { notePress } from "../../ui/keyboard.ts";
+import { showNews } from "../../ui/newsBox.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { icon } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
@@ -55,13 +56,13 @@ export function errorBoxes(root: RootScope): void {
     hideLock();
     const restoring = isConnectionLost(box);
     if (restoring) restoringText.textContent = box.text;
-    // What somebody writes meanwhile would go into the box, and be lost. Whoever logs in waits for the answer.
-    if (root.loginFormHidden) await pauseInTyping();
-    await ask({
+    // Whoever logs in waits for the answer.
+    if (!root.loginFormHidden) notePress();
+    const tell = root.loginFormHidden ? showNews : ask;
+    await tell({
       title: Number(box.code) >= 0 ? helpLink(box.code) : undefined,
       message: restoring ? html`${restoringText}\n\n${unsafeHTML(ovConst.loadGif)}` : box.text,
       insist: restoring,
-      isUnasked: true,
       confirm: box.button ?? words.close,
       signal: closing.signal,
     });

@@ -5,7 +5,6 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { words } from "../../ui/texts.ts";
-import { isTypingAhead } from "../../ui/typedAhead.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
@@ -51,8 +50,6 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
     lockWindow = document.createElement("vaadin-dialog");
     Object.assign(lockWindow, { headerTitle: ovService.Lang(18), noCloseOnEsc: true, noCloseOnOutsideClick: true });
     lockWindow.className = "ovWin ov-lock";
-    // Else the middle of a sentence would be missing.
-    lockWindow.noFocusTrap = isTypingAhead();
     lockWindow.width = "260px";
     const button = html`<div slot="footer">
       <vaadin-button @click=${cancel}>${words.cancel}</vaadin-button>

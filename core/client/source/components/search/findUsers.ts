@@ -3,7 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
-import { whenStill } from "../../ui/drawSoon.ts";
+import { whenStill } from "../../ui/hands.ts";
 
 export type FoundUser = ServerMessages[typeof CMD.sc_find_users_list][number];
 

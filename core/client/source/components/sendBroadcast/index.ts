@@ -16,7 +16,6 @@ import { momentField, stillToCome } from "../../ui/momentField.ts";
 import { toast } from "../../ui/overlays.ts";
 import { icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
-import { awaitChooser } from "../../ui/typedAhead.ts";
 import { filePreview, picturePreview, withOwnName } from "../chatFiles/previews.ts";
 import { type Attached, delivery, type Written } from "./delivery.ts";
 import { loadPeople } from "./people.ts";
@@ -198,7 +197,6 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
           <input
             type="file"
             multiple
-            @click=${awaitChooser}
             @change=${({ currentTarget }: Event) => {
               const input = currentTarget as HTMLInputElement;
               void upload([...(input.files ?? [])]);
@@ -210,6 +208,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
           type="button"
           id="sendBroadcast"
           class="ov-primary"
+          ?data-unsaved=${count > 0}
           ?disabled=${!count || sending.isAwaited}
           @click=${({ detail }: MouseEvent) => {
             // The field may be empty again before the second half of a double click.

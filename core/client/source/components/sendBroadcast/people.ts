@@ -4,7 +4,7 @@ import type { ContactNode } from "../../../modules/ovtools/ovService/ovServiceCh
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { whenStill } from "../../ui/drawSoon.ts";
+import { whenStill } from "../../ui/hands.ts";
 import { nameOrNumber } from "../../ui/unknownName.ts";
 import { withKnownName } from "../contacts/contactLists.ts";
 import type { Recipients, Source } from "./recipients.ts";

@@ -149,7 +149,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
 
   function draw(): void {
     if (place?.hidden !== false) return;
-    const saveButton = html`<button type="button" id="saveProfile" class="ov-primary" @click=${save}>${ovService.Lang(77)}</button>`;
+    const saveButton = html`<button type="button" id="saveProfile" class="ov-primary" data-unsaved @click=${save}>${ovService.Lang(77)}</button>`;
     drawFramePage(place, {
       title: shown?.name ?? ovService.Lang(721),
       tools: shown?.changes ? saveButton : nothing,

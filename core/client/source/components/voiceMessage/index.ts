@@ -68,6 +68,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
     height: 256,
     leave: () => void leave(),
   });
+  box.body.dataset.unsaved = "";
 
   async function start(): Promise<void> {
     phase = "starting";

@@ -2,10 +2,9 @@ import type { OfferedFile } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { whenStill } from "../../ui/drawSoon.ts";
+import { whenStill } from "../../ui/hands.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import { pauseInTyping } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { sayForSure } from "../sayForSure.ts";
 import { type FilesOffer, type Offer, readOffer, sizeOf } from "./offer.ts";
@@ -56,8 +55,6 @@ export class DirectReceive {
       void this.accept(uin);
       return;
     }
-    // It takes the place of the tool in which somebody may be looking for a colleague.
-    await pauseInTyping();
     whenStill(() => {
       if (this.#list.get(uin)?.isAccepted === false) this.#root.$broadcast("showGuestTool", ["ReceiveFiles"]);
     });

@@ -1,7 +1,8 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { onBundleDownloaded } from "../../../modules/ovtools/files/ovBundleFilesWriter.ts";
+import { notePress } from "../../ui/keyboard.ts";
 import { pageUncovered } from "../../ui/pageWindow.ts";
-import { leaveComputer, returnToComputer, seeAgain, stayHere } from "../looking.ts";
+import { leaveComputer, returnToComputer, seeAgain } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { session } from "../session.ts";
 import type { HostHandlers, HubContext } from "./hub.ts";
@@ -65,9 +66,11 @@ export function hostHandlers(context: HubContext): HostHandlers {
     },
     [CMD.ec_open_dialog]: ({ itemID }) => {
       if (!itemID) return;
-      stayHere();
+      notePress();
       send("selectDialog", [String(itemID)]);
       send("showNewest", [String(itemID)]);
+      // It may have been open already.
+      send("focusToEnterChat");
     },
     [CMD.ec_open_local_kanban]: (url) => {
       send("selectDialog", ["Kanban"]);

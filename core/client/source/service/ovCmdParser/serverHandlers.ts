@@ -3,6 +3,7 @@ import type { WebinarAction } from "../../../modules/ovtools/media/webinarState.
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { EventArgs, EventName } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { text } from "../../ui/texts.ts";
 import { unknownName } from "../../ui/unknownName.ts";
 import { openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
@@ -192,8 +193,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       ]),
     [CMD.sc_set_remote_client_current_place_id]: ({ Show, Place, ID }) => {
       if (Show) tellHost(CMD.ce_show_on_top);
-      const refuse = () => console.warn(`The place ${Place} is not opened: the user is writing`);
-      openUnasked(root, () => places[Place]?.(ID), refuse);
+      openUnasked(root, () => places[Place]?.(ID), text("news.place"));
     },
     [CMD.sc_token_created]: (token) => {
       const waiting = callbacks.takeFirst(

@@ -2,10 +2,10 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { offerWords } from "../../ui/offerWords.ts";
+import { awaitAsked, giveUp, isAwaiting } from "../../ui/keyboard.ts";
 import { ask } from "../../ui/overlays.ts";
-import { awaitWindow, giveUp, hasGoneOn, isTypingAhead, showWithTyped } from "../../ui/typedAhead.ts";
-import { isInView, isWriting, openUnasked } from "../looking.ts";
+import { text } from "../../ui/texts.ts";
+import { isInView, openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { sayForSure } from "../sayForSure.ts";
 import type { ConferenceRecord } from "../serverMessages/dialogs.ts";
@@ -123,18 +123,20 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
     const { UID, ConvID, IDMsgRead } = conference.info;
     if (UID === this.#joining) {
       this.#joining = undefined;
-      // At once: what the user types from now on is for it.
-      if (!hasGoneOn()) {
-        showWithTyped(document.body, () => this.#select(UID));
+      // Whoever has gone on elsewhere finds it in his list.
+      if (isAwaiting()) {
+        this.#select(UID);
         return;
       }
     }
     const isLoggingIn = this.root.skipInitialDialogOpen && !ovConst.UserInfo.hasInvite;
     const opensNow = isWanted || (this.held.size === 1 && !isLoggingIn);
-    if (isInView(this.root, `UID-${UID}`) && !isWriting()) this.showConf(UID);
+    if (isInView(this.root, `UID-${UID}`)) this.showConf(UID);
     // The page that lies over it stays, and so does the keyboard.
     else if (this.isCurrent(UID)) this.messages.catchUp(conference, ConvID - IDMsgRead);
-    else if (opensNow && this.root.GetChatType() !== "BBS") openUnasked(this.root, () => this.#select(UID));
+    else if (opensNow && this.root.GetChatType() !== "BBS") {
+      openUnasked(this.root, () => this.#select(UID), text("news.conference", conference.info.ConfName));
+    }
   }
 
   #hold(info: Conference): HeldConference {
@@ -158,7 +160,7 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
     const conference = this.get(uid);
     if (!conference) {
       this.#joining = uid;
-      awaitWindow(offerWords);
+      awaitAsked();
       const { lockInterface, SessionID } = ovConst;
       this.root.SendCMDToServer([lockInterface, CMD.cs_join_txt_channel, SessionID, uid, password]);
       return;
@@ -183,7 +185,7 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
 
   /** The server refuses something, maybe this: whoever puts the user into the conference later doesn't open it for him. */
   forgetOrders(): void {
-    if (isTypingAhead()) giveUp();
+    giveUp();
     this.#joining = undefined;
     this.#leaving.clear();
   }

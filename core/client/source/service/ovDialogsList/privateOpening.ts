@@ -1,6 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { text } from "../../ui/texts.ts";
 import { isLookingAt, openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
@@ -91,7 +92,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     if (!dialog.info.DisplayName) findName(dialog);
     const inFront = root.GetChatTypeID();
     if (list.isCurrent(UIN)) isLookingAt(root, inFront) && list.readToEnd(UIN);
-    else if (!request) openUnasked(root, () => show(dialog));
+    else if (!request) openUnasked(root, () => show(dialog), text("news.goOn", dialog.info.DisplayName || String(UIN)));
     else if (request.replaces === inFront) show(dialog);
     if (HelloMsg && !wasOpen) root.$broadcast("addCustomMSG", [{ UIN, Text: HelloMsg }]);
   }

@@ -12,7 +12,6 @@ import { paragraphs } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { shortened } from "../../ui/markup.ts";
-import { toast } from "../../ui/overlays.ts";
 import { isLookingAt, openUnasked } from "../looking.ts";
 import { heldMessage } from "../outbox/serverCopy.ts";
 import { ovConst } from "../ovConst.ts";
@@ -170,7 +169,7 @@ export class OvMessageRender {
     this.#addLocal({ ...notice, ...(isPrivate ? { UIN: ID, UID: undefined } : { UID: ID }) });
     const open = () => void this.#root.$broadcast(isPrivate ? "OpenPrivate" : "OpenConf", [ID]);
     // Nothing in the lists tells of it.
-    openUnasked(this.#root, open, () => toast(shortened(paragraphs(Text), 200)));
+    openUnasked(this.#root, open, shortened(paragraphs(Text), 200));
     if (StayOnTop) tellHost(CMD.ce_show_on_top);
   }
 

@@ -5,6 +5,8 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { announce } from "../../ui/announce.ts";
 import { Markup } from "../../ui/markup.ts";
+import { text } from "../../ui/texts.ts";
+import { dialogName } from "../dialogIds.ts";
 import { isInFront, openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 
@@ -49,6 +51,7 @@ function cut(text: string, length: number, longer: string, fitting: string): str
 export function popUp(root: RootScope, dialog: string, isConference: boolean): void {
   const { EventsPopupOnChannelMessage, EventsPopupOnPrivateMessage } = ovConst.ClientSettings;
   if (Number(isConference ? EventsPopupOnChannelMessage : EventsPopupOnPrivateMessage) !== 1) return;
-  openUnasked(root, () => void root.$broadcast("selectDialog", [dialog]));
+  const open = () => void root.$broadcast("selectDialog", [dialog]);
+  openUnasked(root, open, text("news.message", dialogName(root, dialog)));
   tellHost(CMD.ce_show_on_top);
 }

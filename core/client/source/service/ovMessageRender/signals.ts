@@ -10,6 +10,7 @@ import {
 } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import type { TypesOf } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { text } from "../../ui/texts.ts";
 import { openUnasked } from "../looking.ts";
 import { notify } from "./notify.ts";
 
@@ -22,7 +23,7 @@ const beep: Signal = (root, message) => {
   if (message.History || ovService.IM(uin)) return;
   root.$broadcast("playSound", ["BEEP"]);
   tellHost(CMD.ce_show_on_top);
-  openUnasked(root, () => void root.$broadcast("OpenPrivate", [uin]));
+  openUnasked(root, () => void root.$broadcast("OpenPrivate", [uin]), text("news.signal", root.getDisplayName(uin)));
 };
 
 /** The model of the conferences takes the member out and says so. */
@@ -52,8 +53,10 @@ export const signals: Record<TypesOf<"signal">, Signal> = {
 const followRedirect: Signal = (root, message) => {
   const redirect = message.History || message.UpSync ? null : readRedirect(message.Msg);
   if (!redirect || !ovService.IM(redirect.UIN) || redirect.UINTo === root.GetChatID()) return;
-  const go = (how: "AddPrivate" | "OpenPrivate") => () => void root.$broadcast(how, [redirect.UINTo]);
-  openUnasked(root, go("OpenPrivate"), go("AddPrivate"));
+  const open = () => void root.$broadcast("OpenPrivate", [redirect.UINTo]);
+  openUnasked(root, open, text("news.goOn", root.getDisplayName(redirect.UINTo)));
+  // He finds it in his list, too.
+  root.$broadcast("AddPrivate", [redirect.UINTo]);
 };
 
 /** What other units have to do with messages that are drawn too. */

@@ -2,7 +2,7 @@ import type { Unchecked, WindowServedCalls } from "../../../modules/cmd/pluginMs
 import { name } from "../../../modules/ovtools/other/fields.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
-import { isInView, pauseInTyping } from "../looking.ts";
+import { isInView } from "../looking.ts";
 import type { PluginClient } from "./client.ts";
 import { annotate, clearNotes, getMessage } from "./messageNotes.ts";
 import "./composerHooks.ts";
@@ -32,17 +32,15 @@ export const windowCalls: WindowCalls = {
     if (level === "error") console.error(`[plugin:${id}] ${text}`);
     toast(name(text), level === "error" ? "error" : "info");
   },
-  alert: async ({ root }, id, { text, ok }, byUser) => {
+  alert: ({ root }, id, { text, ok }) => {
     console.error(`[plugin:${id}] ${text}`);
-    if (!byUser) await pauseInTyping();
     const button = typeof ok === "string" && ok ? ok : undefined;
     return new Promise((closed) => {
       root.$broadcast("ErrorMsg", [-1, String(text ?? ""), undefined, closed, button]);
     });
   },
-  "client.reload": async (_client, id, _payload, byUser): Promise<false> => {
+  "client.reload": async (_client, id): Promise<false> => {
     console.warn(`[plugin:${id}] client reload requested`);
-    if (!byUser) await pauseInTyping();
     // Nobody is left to answer when the window has gone.
     if (await ovService.reloadClientDialog()) await new Promise(() => {});
     return false;

@@ -1,0 +1,55 @@
+/** What the user's hands do at this window. What comes by itself makes way for them. */
+
+/** Hears of an event before anybody can keep it to himself. */
+export function watch<Type extends keyof WindowEventMap>(
+  type: Type,
+  note: (event: WindowEventMap[Type]) => void,
+  signal?: AbortSignal,
+): void {
+  globalThis.addEventListener?.(type, note, { capture: true, ...(signal && { signal }) });
+}
+
+/** The key writes something. AltGr, which some letters need, may count as both. */
+export function isText({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  return key.length === 1 && !metaKey && ctrlKey === altKey;
+}
+
+/** The key pastes what was copied. */
+export function isPaste({ key, code, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean {
+  return !altKey && !metaKey && ((code === "KeyV" && ctrlKey) || (key === "Insert" && shiftKey));
+}
+
+let lastMove = Number.NEGATIVE_INFINITY;
+let lastUse = Number.NEGATIVE_INFINITY;
+/** The main button is held down: it marks and drags. */
+let isHeld = false;
+for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel", "wheel", "dragover"] as const) {
+  watch(type, ({ buttons }) => {
+    lastMove = performance.now();
+    if (type === "pointerdown") lastUse = lastMove;
+    // Should the page miss that it is let go, the next move tells.
+    isHeld = buttons === 1;
+  });
+}
+watch("keydown", () => {
+  lastUse = performance.now();
+});
+
+export const isMouseDown = (): boolean => isHeld;
+
+/** A hand that has stopped for so long, in milliseconds, is not on its way to what it sees. */
+const rest = 500;
+export const isMouseMoving = (): boolean => isHeld || performance.now() - lastMove < rest;
+
+/** Acts at once, or as soon as the mouse rests: nothing moves away from under a hand that is about to press. */
+export function whenStill(act: () => void): void {
+  if (isMouseMoving()) setTimeout(whenStill, 100, act);
+  else act();
+}
+
+/** Between two words, or two messages, somebody who writes may think as long. */
+const thinking = 10_000;
+
+/** He types or presses something. What he does in the pages of the server's modules and of plugins they keep to themselves. */
+export const isInUse = (): boolean =>
+  performance.now() - lastUse < thinking || document.activeElement?.matches("iframe") === true;

@@ -1,0 +1,100 @@
+/**
+ * Who has the keyboard: only its user moves it. What he has asked for takes the focus when it opens. What comes by itself
+ * leaves it where it is, and the conversation takes no letter (`mayWrite`) before he has opened what is shown there, or has
+ * gone into it.
+ */
+import { isText, watch } from "./hands.ts";
+
+/** What opens so soon after a press, in milliseconds, is its answer. */
+const answerTime = 1000;
+let press: { time: number } | undefined;
+
+/** The user has just chosen something, be it where the page doesn't hear of it: in a notification, or in a file chooser. */
+export function notePress(): void {
+  press = { time: performance.now() };
+}
+for (const type of ["pointerdown", "click", "drop", "paste"] as const) watch(type, notePress);
+watch("keydown", (event) => {
+  if (isText(event)) {
+    press = undefined;
+    return;
+  }
+  notePress();
+  // A sentence ends with such a key as well: it asks for what opens at once, and for nothing later.
+  const own = press;
+  setTimeout(() => {
+    if (press === own) press = undefined;
+  });
+});
+
+let depth = 0;
+
+/** Nobody has asked for what this opens. */
+export function byItself<T>(act: () => T): T {
+  depth++;
+  try {
+    return act();
+  } finally {
+    depth--;
+  }
+}
+
+/** What has not come by then is not coming, in milliseconds. As long a request covers the page (`lockPatience`). */
+const patience = 15_000;
+let wait: ReturnType<typeof setTimeout> | undefined;
+
+/** He waits for something that he has asked for. Until it is there, nobody gets what he types. */
+export const isAwaiting = (): boolean => wait !== undefined;
+
+/** What opens now is the answer to its user: it takes the keyboard. */
+export const isAsked = (): boolean =>
+  isAwaiting() || (depth === 0 && press !== undefined && performance.now() - press.time < answerTime);
+
+/** What he has asked for, if he has, takes its time. */
+export function awaitAsked(): void {
+  if (!isAsked()) return;
+  clearTimeout(wait);
+  wait = setTimeout(giveUp, patience);
+  tell();
+}
+
+/** It is there, or he has gone on to something else. */
+export function endWait(): void {
+  if (!isAwaiting()) return;
+  clearTimeout(wait);
+  wait = undefined;
+  tell();
+}
+
+/** It doesn't come. The rest of a sentence that was for it is not for the open dialog. */
+export function giveUp(): void {
+  if (!isAwaiting()) return;
+  isOwn = false;
+  endWait();
+}
+
+/** What is shown in the middle of the window is there because of its user. */
+let isOwn = true;
+const hearers: (() => void)[] = [];
+
+export const mayWrite = (): boolean => isOwn && !isAwaiting();
+
+export function takeKeyboard(): void {
+  isOwn = true;
+  endWait();
+  tell();
+}
+
+export function loseKeyboard(): void {
+  isOwn = false;
+  tell();
+}
+
+/** Calls back whenever `mayWrite` may have another answer. */
+export function followKeyboard(changed: () => void): void {
+  hearers.push(changed);
+}
+
+function tell(): void {
+  for (const changed of hearers) changed();
+}

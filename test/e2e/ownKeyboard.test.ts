@@ -1,0 +1,109 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { broadcast } from "../../demo/news.ts";
+import { startServer } from "../../demo/server.ts";
+import { type Client, startClient } from "./fixtures/client.ts";
+import { logIn } from "./fixtures/session.ts";
+import { BORIS, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
+
+const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
+const signal = CMD.msgType.BEEP;
+
+/** As if he had used the window long ago: the page's clock goes on by a minute, and the hand rests. */
+async function rest({ page }: Client): Promise<void> {
+  await page.evaluate(() => {
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 60_000;
+  });
+}
+
+test("only its user moves the keyboard", async (t) => {
+  await using server = await startServer();
+  const [annUin, boris] = [server.uin("ann"), server.uin("boris")];
+  for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
+  await using ann = await startClient({ server });
+  const { page } = ann;
+  await logIn(ann, "ann");
+
+  await t.test("a dialog that has opened by itself takes no letter, call or focus before he goes into it", async () => {
+    await open(ann, BORIS);
+    await rest(ann);
+    server.say("olena", "ann", "", signal);
+    await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
+    await page.evaluate(() => document.querySelector("textarea")?.focus());
+    await write(ann, "For Boris");
+    await page.keyboard.press("F5");
+    await page.evaluate(() => ovComponents.root.$broadcast("focusToEnterChat"));
+    await write(ann, "For Boris");
+    await holds(ann, "");
+    assert.equal(await message(ann, "For Boris").count(), 0);
+    assert.equal(await row(ann, OLENA).locator(".ov-badge").count(), 1); // he hasn't seen it
+    await page.keyboard.press("Tab");
+    await write(ann, "For Olena");
+    await message(ann, "For Olena").waitFor();
+    await row(ann, OLENA).locator(".ov-badge").waitFor({ state: "detached" });
+  });
+
+  await t.test("while he uses the window a card tells of what would open, and a click on it does", async () => {
+    await open(ann, BORIS);
+    await page.keyboard.type("one ");
+    server.say("olena", "ann", "", signal);
+    const card = page.locator("vaadin-notification-card").getByRole("button", { name: OLENA });
+    await card.waitFor();
+    await page.keyboard.type("two");
+    await holds(ann, "one two");
+    assert.equal(await title(ann), BORIS);
+    await card.click();
+    await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
+    await page.keyboard.type("Here I am");
+    await holds(ann, "Here I am");
+    await input(ann).fill("");
+  });
+
+  await t.test("a click on a notification leads into its dialog, whatever has opened before", async () => {
+    await open(ann, BORIS);
+    await input(ann).fill("");
+    await rest(ann);
+    await page.evaluate(() => ovComponents.root.$broadcast("receiveBBS"));
+    await page.locator("#newNotice").waitFor();
+    await ann.closeWindow();
+    server.say("olena", "ann", "Are you there?");
+    await ann.called("Notification.show");
+    ann.order("notification", "click");
+    await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
+    await page.keyboard.type("Yes?");
+    await holds(ann, "Yes?");
+    await input(ann).fill("");
+  });
+
+  await t.test("a broadcast and an error leave him his sentence, and are answered by none of its keys", async () => {
+    await open(ann, BORIS);
+    await page.keyboard.type("Who ");
+    broadcast(server.hub, boris, { people: [annUin], type: 2, text: "Who comes?" });
+    const reply = page.locator("#BroadcastWindow textarea");
+    await reply.waitFor();
+    await page.screenshot({ path: "/tmp/shot-broadcast.png" });
+    await write(ann, "is there");
+    await holds(ann, "Who is there");
+    assert.equal(await message(ann, "Who is there").count(), 0);
+    for (const key of ["Tab", "Tab"]) await page.keyboard.press(key);
+    console.log(await page.evaluate(() => document.activeElement?.outerHTML.slice(0, 300)));
+    await page.keyboard.type("I do");
+    assert.equal(await reply.inputValue(), "I do");
+    await page.locator("#closeBroadcast").click();
+    await page.locator("#BroadcastWindow").waitFor({ state: "detached" });
+
+    await input(ann).focus();
+    await page.evaluate(() => ovComponents.root.$broadcast("ErrorMsg", [5, "Not possible"]));
+    const box = page.getByRole("alertdialog");
+    await box.waitFor();
+    await page.screenshot({ path: "/tmp/shot-error.png" });
+    await write(ann, "?");
+    await message(ann, "Who is there?").waitFor();
+    assert.ok(await box.isVisible());
+    await page.keyboard.press("Escape");
+    await box.waitFor({ state: "detached" });
+    assert.ok(await page.evaluate(() => ovConst.mainWindowSate.visible));
+  });
+});
