@@ -2,7 +2,8 @@
 import { createCodec } from "../codec.ts";
 import { showBox, showMenu } from "./boxes.ts";
 import type { FromHost, FromPage, PageSide } from "./contract.ts";
-import { passOverTyping, takeKeys, watchFrame, watchPage } from "./watchPage.ts";
+import { passOverTyping, takeKeys } from "./foreignKeys.ts";
+import { watchFrame, watchPage } from "./watchPage.ts";
 
 declare global {
   interface Window {

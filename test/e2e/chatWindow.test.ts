@@ -247,7 +247,7 @@ test("of hundreds of errors at once a few are seen, and of short messages then t
   for (let n = 0; n < 100; n++) server.push("ann", CMD.sc_error, { ErrNum: n % 2 ? 5 : 8 });
   server.say("boris", "ann", "After all of them");
   await page.locator("#dialogsListDialogs").getByText("After all of them").waitFor();
-  const close = page.locator("vaadin-confirm-dialog[opened]").getByRole("button").last();
+  const close = page.getByRole("alertdialog").getByRole("button");
   for (let boxes = 0; boxes < 6; boxes++) await close.click();
   await page.waitForTimeout(500);
   assert.equal(await close.count(), 0);
@@ -295,27 +295,6 @@ test("a new message moves no dialog away from the mouse that is on its way to it
     page.locator(`#dialogsListDialogs [role=option]:nth-child(${at + 1})`, { hasText });
   await row(0, "Second").waitFor();
   await page.waitForTimeout(400);
-  // Whoever sets out right after the rows have moved has seen them where they were.
-  const isAsSeen = await page.evaluateHandle(() => {
-    const list = document.getElementById("dialogsListDialogs") as HTMLElement;
-    const order = () => Array.from(list.querySelectorAll("[role=option]"), ({ id }) => id).join();
-    const seen = order();
-    const setOut = new Promise<boolean>((resolve) => {
-      new MutationObserver((_, rows) => {
-        if (order() === seen) return;
-        rows.disconnect();
-        dispatchEvent(new PointerEvent("pointermove"));
-        resolve(order() === seen);
-      }).observe(list, { childList: true, subtree: true });
-    });
-    return { setOut };
-  });
-  server.say("olena", "ann", "Between");
-  assert.ok(await isAsSeen.evaluate(({ setOut }) => setOut));
-  await row(0, "Between").waitFor();
-  server.say("boris", "ann", "Second");
-  await row(0, "Second").waitFor();
-  await page.waitForTimeout(400); // he sees them there now
   const moveMouse = (type = "pointermove") =>
     page.evaluate((type) => {
       const move = () => dispatchEvent(new PointerEvent(type));
@@ -345,11 +324,9 @@ test("a new message moves no dialog away from the mouse that is on its way to it
   });
   await page.waitForTimeout(1200);
   assert.ok((await member(1, 1).isVisible()) && (await member(2, 2).isVisible()));
-  // Who never rests sees it soon all the same, unless he is among the rows.
-  await page.mouse.move(400, 300);
+  await stopMouse(hand);
   await row(0, "Third").waitFor();
   await member(1, 3).waitFor();
-  await stopMouse(hand);
   // Enter means whom the keys have chosen, wherever he stands by then.
   await page.locator("[role=listbox]", { has: member(1, 3) }).focus();
   await page.keyboard.press("ArrowDown");

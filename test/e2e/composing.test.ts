@@ -70,13 +70,7 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
   });
   assert.deepEqual(copied, ["text/plain", "So a <b> & c😃, right?"]);
 
-  // What is typed before its window is there belongs to the code.
-  await ann.page.locator("#clipPopupButton").click();
-  await entry.evaluate(async (entry: HTMLElement) => {
-    entry.click();
-    await new Promise((later) => setTimeout(later));
-    document.execCommand("insertText", false, "// ");
-  });
+  await attach(ann, "Code");
   const area = ann.page.getByRole("textbox", { name: "Code" });
   const paste = (code: string) =>
     area.evaluate((area, code) => {
@@ -87,10 +81,10 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
     }, code);
   // A whole file takes no minutes, and is taken back with one key.
   await paste("  a < b;\n".repeat(10_000));
-  assert.equal((await area.inputValue()).length, 70_003);
+  assert.equal((await area.inputValue()).length, 70_000);
   await keyboard.press("Control+z");
   await paste("    if (a) {\r\n      b();\r\n \r\n    }");
-  const code = "// if (a) {\n  b();\n\n}";
+  const code = "if (a) {\n  b();\n\n}";
   // What was not sent waits there.
   await keyboard.press("Escape");
   await area.waitFor({ state: "detached" });

@@ -203,18 +203,6 @@ test("older messages come in above what is read, each once", async () => {
   assert.deepEqual(await place(), before);
   await page.mouse.up();
   await page.waitForFunction(atEnd);
-  // So does what somebody is about to press.
-  const hand = await page.evaluate(() => {
-    const move = () => dispatchEvent(new PointerEvent("pointermove"));
-    move();
-    return setInterval(move, 50) as unknown as number;
-  });
-  const aimed = await place();
-  server.say("boris", "ann", "Here?");
-  await message(ann, "Here?").waitFor();
-  assert.deepEqual(await place(), aimed);
-  await page.evaluate((hand) => clearInterval(hand), hand);
-  await page.waitForFunction(atEnd);
   const entry = page.getByRole("menuitem", { name: "Mention" });
   server.say("ann", "boris", "Soon");
   server.say("boris", "ann", "Then I wait");

@@ -11,8 +11,18 @@ import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 
 const env = { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/loopbackNetwork.ts")}` };
 
+/** While somebody uses the window, an offer waits behind its button. */
+async function seeOffer({ page }: Client): Promise<void> {
+  await page.locator("#btn_ReceiveFiles").waitFor();
+  await page.evaluate(() => void ovComponents.root.$broadcast("toggleTool", ["ReceiveFiles"]));
+  await page.getByRole("button", { name: "Accept" }).waitFor();
+}
+
 const openPrivate = ({ page }: Client, uin: number): Promise<unknown> =>
-  page.evaluate((uin) => ovComponents.root.$broadcast("OpenPrivate", [uin]), uin);
+  page.evaluate((uin) => {
+    dispatchEvent(new PointerEvent("pointerdown")); // as if he had clicked for it
+    ovComponents.root.$broadcast("OpenPrivate", [uin]);
+  }, uin);
 
 test("a folder goes straight from one user to another, and a third can disturb none of it", async () => {
   await using server = await startServer();
@@ -45,7 +55,7 @@ test("a folder goes straight from one user to another, and a third can disturb n
     }
   };
   const accept = boris.page.getByRole("button", { name: "Accept" });
-  await accept.waitFor();
+  await seeOffer(boris);
   disturb();
   await accept.click();
   await boris.page.locator("#directTransfers progress").waitFor();
@@ -60,7 +70,7 @@ test("a folder goes straight from one user to another, and a third can disturb n
   // Who has changed his mind is told so on both sides. What goes the other way meanwhile is none of it.
   boris.order("dialog", { filePaths: [join(sent, "4.jpg")] });
   await boris.page.keyboard.press("Control+Shift+V");
-  await ann.page.getByRole("button", { name: "Accept" }).waitFor();
+  await seeOffer(ann);
   const elsewhere = await LineClient.login(server, "boris");
   for (const [refuse, stopped] of [
     [() => boris.page.locator("#ReceiveFiles").getByRole("button", { name: "Cancel" }).click(), ann],
@@ -68,7 +78,7 @@ test("a folder goes straight from one user to another, and a third can disturb n
   ] as const) {
     ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
     await ann.page.keyboard.press("Control+Shift+V");
-    await accept.waitFor();
+    await seeOffer(boris);
     await refuse();
     await stopped.page.getByText("File transfer aborted").last().waitFor();
     await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
@@ -100,6 +110,7 @@ test("a folder goes straight from one user to another, and a third can disturb n
   // What another computer of the user has accepted, too, goes to that one: the sender tells of it, but never comes here.
   const List = ["1", "song.mp3", "", "5", "128", ""].join("•");
   olena.send(CMD.cs_files_request_transfer, { UIN: numbers.boris, FilesCount: 1, FilesSize: 5, Desc: "", List });
+  await seeOffer(boris);
   await accept.click();
   const counts = { Percents: 50, TotalSize: 5, CurrentCount: 0, TotalCount: 1, Speed: 1, CurrentTransfer: 2 };
   await olena.next(CMD.sc_files_transfer_accept);
@@ -132,7 +143,7 @@ test("a folder goes straight from one user to another, and a third can disturb n
   );
   boris.order("dialog", { filePaths: [join(sent, "4.jpg")] });
   await boris.page.keyboard.press("Control+Shift+V");
-  await ann.page.getByRole("button", { name: "Accept" }).waitFor();
+  await seeOffer(ann);
   await reconnect(boris, () => server.cut("boris"));
   for (const { page } of [ann, boris]) await page.locator("#directTransfers").waitFor({ state: "detached" });
   await olena.close();

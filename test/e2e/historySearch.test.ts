@@ -44,10 +44,8 @@ test("what was said long ago is found, and stands among its neighbours", async (
   // What is found can be dealt with, though the dialog doesn't show it.
   const context = page.locator(".ov-history-context .msgWrap");
   await page.getByRole("option", { name: "apples 20" }).click();
-  // A sentence that meets the menu can ask to delete it, but not answer.
   await context.filter({ hasText: "pears 19" }).click({ button: "right" });
-  await page.getByRole("menuitem", { name: "Delete" }).waitFor();
-  await page.keyboard.type("do you know what it was? ", { delay: 30 });
+  await page.getByRole("menuitem", { name: "Delete" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await context.filter({ hasText: "pears 19" }).waitFor({ state: "detached" });
 

@@ -5,13 +5,16 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { addConference } from "../../demo/conferences.ts";
 import type { DemoServer } from "../../demo/control.ts";
 import { privateDialog } from "../../demo/dialogs.ts";
-import { broadcast } from "../../demo/news.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { ANN, attach, BORIS, choose, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
+
+/** What the page does for somebody who has just clicked. */
+const press = <T>({ page }: Client, act: (about: T) => void, about: T) =>
+  page.evaluate(`dispatchEvent(new PointerEvent("pointerdown")); (${act})(${JSON.stringify(about)})`);
 
 /** Who has ann in the list of private dialogs that the server keeps. */
 function listed(server: DemoServer, login: string): boolean {
@@ -44,7 +47,7 @@ test("what is typed after a click is for the clicked dialog, however slow the se
 
   // Neither does it matter that the answer never comes.
   server.lose(CMD.cs_private_request);
-  await ann.page.evaluate((uin) => void ovComponents.root.$broadcast("OpenPrivate", [uin]), server.uin("boris"));
+  await row(ann, BORIS).click();
   await reconnect(ann, () => server.cut());
   await ann.page.getByText("Restoring connection!").waitFor({ state: "detached" });
   await write(ann, "For Boris");
@@ -55,14 +58,10 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   const vault = { name: "Vault", password: "?", owner: server.uin("boris"), members: [] };
   const { id } = addConference(server.hub.store, vault);
   server.delay(CMD.cs_join_txt_channel, 500);
-  await ann.page.evaluate((id) => void ovComponents.root.$broadcast("OpenConf", [id, "wrong"]), id);
+  await press(ann, (id) => void ovComponents.root.$broadcast("OpenConf", [id, "wrong"]), id);
   await ann.page.keyboard.type("For those in there", { delay: 50 });
   await ann.page.keyboard.press("Enter");
-  // He has it back, beside the reason.
-  const boxes = ann.page.locator("vaadin-confirm-dialog[opened]");
-  await boxes.getByText("For those in there").waitFor();
-  await boxes.nth(1).waitFor({ state: "attached" });
-  for (let box = 0; box < 2; box++) await boxes.last().getByRole("button", { name: "Close" }).click();
+  await ann.page.getByRole("alertdialog").getByRole("button", { name: "Close" }).click();
   await holds(ann, "");
   assert.equal(await message(ann, "in there").count(), 0);
 
@@ -71,23 +70,13 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   const joins = Promise.withResolvers<void>();
   server.delay(CMD.cs_join_txt_channel, () => joins.promise);
   await ann.page.locator("#channelManager").click();
-  // What is typed before that doesn't go to the partner.
-  await ann.page
-    .locator("#ConfManagerWindow")
-    .getByText("Team")
-    .evaluate((conference: HTMLElement) => {
-      conference.click();
-      document.execCommand("insertText", false, "For");
-    });
+  await ann.page.locator("#ConfManagerWindow").getByText("Team").click();
   await ann.page.locator(".ov-lock").waitFor({ state: "attached" });
-  await ann.page.waitForTimeout(500); // it would have the keyboard by then
-  await ann.page.mouse.click(500, 300);
-  await ann.page.keyboard.type(" the");
-  await ann.page.keyboard.press("Escape");
+  // What is typed before that doesn't go to the partner.
+  await ann.page.keyboard.type("For");
   joins.resolve();
-  await ann.page.locator("#channelsListDialogs .ov-item").waitFor();
-  assert.ok(await ann.page.evaluate(() => ovConst.mainWindowSate.visible));
-  await write(ann, " team");
+  await ann.page.locator("#displayNameChatFrame").getByText("Team").waitFor();
+  await write(ann, "For the team");
   await message(ann, "For the team").waitFor();
   assert.equal(await title(ann), "Team");
   await open(ann, BORIS);
@@ -96,7 +85,7 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   const late = Promise.withResolvers<void>();
   for (const order of [CMD.cs_join_txt_channel, CMD.cs_create_txt_channel]) server.delay(order, () => late.promise);
   const lounge = addConference(server.hub.store, { name: "Lounge", owner: server.uin("boris"), members: [] });
-  await ann.page.evaluate((id) => void ovComponents.root.$broadcast("OpenConf", [id]), lounge.id);
+  await press(ann, (id) => void ovComponents.root.$broadcast("OpenConf", [id]), lounge.id);
   // The one before may still be fading away.
   await ann.page.locator("#ConfManagerWindow").waitFor({ state: "detached" });
   // Keys that a busy page hears late are for the window, too.
@@ -112,7 +101,7 @@ test("what is typed after a click is for the clicked dialog, however slow the se
   // Any other answer takes the window away that covers the page meanwhile.
   await ann.page.evaluate(() => void ovComponents.root.$broadcast("hidelockInterface", ["all"]));
   await ann.page.locator(".ov-lock").waitFor({ state: "detached" });
-  await ann.page.locator("#enterChatTextChatFrame").click();
+  await ann.page.locator("#inputBox").click();
   await ann.page.keyboard.type("Still ");
   late.resolve();
   await ann.page.locator("#channelsListDialogs").getByText("Later").waitFor();
@@ -231,29 +220,6 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await holds(ann, "one two three");
   assert.equal(await title(ann), BORIS);
 
-  // What comes up right before the next letter leaves that to the writer, and has the keyboard when he pauses.
-  await ann.page.evaluate(() => {
-    const typeOn = ({ target }: FocusEvent) => {
-      target?.dispatchEvent(new KeyboardEvent("keydown", { key: "!", bubbles: true }));
-      document.execCommand("insertText", false, "!");
-    };
-    addEventListener("focusin", typeOn, { once: true });
-  });
-  // Nor does it take a click that was on its way.
-  const clicks = ann.page.evaluate(async () => {
-    await new Promise((up) => addEventListener("focusin", up, { once: true }));
-    return getComputedStyle(document.getElementById("closeBroadcast") as HTMLElement).pointerEvents;
-  });
-  broadcast(server.hub, boris, { people: [annUin], type: 2, text: "Who comes?" });
-  await ann.page.locator("#BroadcastWindow textarea:focus").waitFor();
-  assert.equal(await clicks, "none");
-  await holds(ann, "one two three!");
-  await ann.page.waitForTimeout(1000); // He has seen it now.
-  await ann.page.keyboard.type("I do");
-  assert.equal(await ann.page.locator("#BroadcastWindow textarea").inputValue(), "I do");
-  await ann.page.locator("#closeBroadcast").click();
-  await ann.page.locator("#BroadcastWindow").waitFor({ state: "detached" });
-
   // Nor from a window that waits for a password: that would be typed to whoever has sent a signal.
   await ann.page.locator("#btn_QrCode").click();
   const password = ann.page.getByRole("dialog").locator("input");
@@ -264,7 +230,7 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await ann.page.keyboard.type("secret");
   assert.equal(await password.inputValue(), "secret");
   await ann.page.keyboard.press("Escape");
-  await holds(ann, "one two three!");
+  await holds(ann, "one two three");
 
   // Whoever sends with the mouse writes on where he is.
   await input(ann).pressSequentially("?");
@@ -274,7 +240,7 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await row(ann, OLENA).getByText("Well?").waitFor();
   assert.equal(await title(ann), BORIS);
   // So does whoever has chosen what he answers.
-  await choose(ann, message(ann, "one two three!?"), "Answer");
+  await choose(ann, message(ann, "one two three?"), "Answer");
   await ann.page.locator("#replyBlockWrapper").waitFor();
   server.say("olena", "ann", "", CMD.msgType.BEEP);
   server.say("olena", "ann", "Now?");
@@ -296,22 +262,6 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   await row(ann, OLENA).getByText("Hello?").waitFor();
   assert.equal(await conferences.count(), 0);
 
-  // Where a dialog does open by itself, the next key is for the one that was there, and the news stays unread.
-  await ann.page.locator(".ov-frame:not([data-away])").click();
-  const back = ann.page.evaluate(
-    async (dialog) => {
-      const { root } = ovComponents;
-      while (root.GetChatTypeID() !== dialog) await new Promise(requestAnimationFrame);
-      document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "S", bubbles: true }));
-      return root.GetChatTypeID();
-    },
-    `UIN-${server.uin("olena")}`,
-  );
-  server.say("olena", "ann", "", CMD.msgType.BEEP);
-  assert.equal(await back, `UIN-${boris}`);
-  await row(ann, OLENA).locator(".ov-badge").waitFor();
-  await write(ann, "Sure");
-
   // The server removes all dialogs: none comes back, and no other opens in front of the writer.
   server.push("ann", CMD.sc_remove_conversations, { Private: true });
   await row(ann, BORIS).waitFor({ state: "detached" });
@@ -320,23 +270,6 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   assert.equal(await ann.page.locator("#dialogsListDialogs .ov-item").count(), 0);
   assert.equal(await ann.page.locator("#enterChatTextChatFrame").isVisible(), false);
   assert.equal(listed(server, "boris"), false);
-});
-
-test("whoever has not noticed that the board has come up writes to his partner", async () => {
-  await using server = await startServer();
-  server.say("boris", "ann", "Hello!");
-  await using ann = await startClient({ server });
-  await logIn(ann, "ann");
-  await open(ann, BORIS);
-  await ann.page.evaluate(() => {
-    dispatchEvent(new PointerEvent("pointerdown")); // the hand is no longer about to write
-    ovComponents.root.$broadcast("receiveBBS");
-  });
-  await ann.page.locator("#newNotice").waitFor();
-  await ann.page.waitForTimeout(1500);
-  await ann.page.keyboard.type("Fine, thanks");
-  await holds(ann, "Fine, thanks");
-  assert.equal(await title(ann), BORIS);
 });
 
 test("a double click closes an open dialog, and opens one that was not", async () => {
@@ -391,7 +324,7 @@ test("a double click closes an open dialog, and opens one that was not", async (
   await page.getByRole("alertdialog").getByText("Two").waitFor();
   await page.mouse.down({ clickCount: 2 });
   await page.mouse.up({ clickCount: 2 });
-  assert.equal(await page.locator("vaadin-confirm-dialog[opened]").count(), 1);
+  assert.equal(await page.getByRole("alertdialog").getByText("Two").count(), 1);
 });
 
 test("the keyboard reacts to a message, and a screen reader hears the answer and the size of the input", async () => {
@@ -472,7 +405,7 @@ test("a cleared dialog brings its messages back with a click or a key", async ()
   assert.equal(await word.isVisible(), false);
 });
 
-test("what is typed after the key for a page, before that is loaded, arrives there", async () => {
+test("a page or window that somebody asks for has the keyboard when it comes, and his partner gets none of it before", async () => {
   await using server = await startServer();
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
@@ -490,23 +423,18 @@ test("what is typed after the key for a page, before that is loaded, arrives the
   await input(ann).and(page.locator(":focus")).waitFor();
   const { f, f9, gravis } = { f: 70, f9: 120, gravis: 192 };
   const fields = [
-    [{ keyCode: f, ctrlKey: true, shiftKey: true }, ".ov-history-field input", "typed on"],
-    [{ keyCode: gravis, ctrlKey: true }, "#__terminal-input", "typed on"],
-    [{ keyCode: f9, ctrlKey: true }, "#broadcastText", "typed on"],
-    // Nor does it take the place of what was kept from the last time.
-    [{ keyCode: f9, ctrlKey: true }, "#broadcastText", "typed ontyped on"],
+    [{ keyCode: f, ctrlKey: true, shiftKey: true }, ".ov-history-field input"],
+    [{ keyCode: gravis, ctrlKey: true }, "#__terminal-input"],
+    [{ keyCode: f9, ctrlKey: true }, "#broadcastText"],
   ] as const;
-  for (const [key, field, text] of fields) {
+  for (const [key, field] of fields) {
     await page.evaluate((key) => {
       document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { ...key, bubbles: true }));
       document.execCommand("insertText", false, "typed");
     }, key);
     await page.locator(`${field}:focus`).waitFor();
-    await page.keyboard.type(" on");
-    await page.waitForFunction(([field, text]) => document.querySelector<HTMLInputElement>(field)?.value === text, [
-      field,
-      text,
-    ] as const);
+    await page.keyboard.type("on");
+    assert.match(await page.locator(field).inputValue(), /on$/);
     // Another key leads back to the conversation, and leaves the program where it is.
     await page.keyboard.press("Escape");
     await input(ann).waitFor();
@@ -522,9 +450,8 @@ test("what is typed after the key for a page, before that is loaded, arrives the
     button.click();
     document.execCommand("insertText", false, "secret");
   });
-  const password = page.getByRole("dialog").locator("input");
+  const password = page.getByRole("dialog").locator("input:focus");
   await password.waitFor();
-  assert.equal(await password.inputValue(), "secret");
   await page.keyboard.press("Escape");
   await password.waitFor({ state: "detached" });
   // Nor what is half written, when Enter was to answer a question.

@@ -502,6 +502,7 @@ test("a notice on the board and a changed setting are there at the next start", 
     return ovComponents.root.visibleFrame();
   });
   assert.notEqual(frame, "BBS");
+  await page.getByRole("button", { name: "New message on the announcements board" }).click();
   await page.locator(".ov-notice-card", { hasText: "onerror" }).waitFor();
   assert.equal(await page.evaluate(() => "hit" in window), false);
   assert.equal(await page.evaluate(() => ovConst.ClientSettings.SysEventsHistory_1_Num), 77);

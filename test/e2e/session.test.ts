@@ -74,15 +74,15 @@ test("a lost server is found again, and who breaks it off logs in by hand", asyn
   await typing;
   await lost.waitFor();
   await client.logged("Reconnect!");
-  // Who was about to send his message doesn't log out with the same key.
+  // Who was about to send his message doesn't log out with the same key: it stays, and the next begins on a new line.
   await page.keyboard.press("Enter");
   {
     await using _again = await startServer({ file, port: server.port });
     await loggedIn(client);
     await lost.waitFor({ state: "detached" });
     await page.keyboard.type("tence");
-    await holds(client, "Half a sentence");
-    assert.equal(await page.locator("vaadin-confirm-dialog, vaadin-dialog").count(), 0);
+    await holds(client, "Half a sen\ntence");
+    assert.equal(await page.locator("[role=alertdialog]").count(), 0);
     // Emoji that are left open hold up no news for long.
     await page.locator("#smileysButton").click();
   }

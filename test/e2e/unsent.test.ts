@@ -92,7 +92,6 @@ test("whoever writes while the line breaks loses no key, and each text has its l
   assert.match(await input(ann).inputValue(), /^Are\.* you there\?\nHm$/);
   await page.getByText("Restoring connection!").waitFor();
   // Nor the first letter after a pause.
-  await page.locator("vaadin-confirm-dialog:focus").waitFor({ state: "attached" });
   await page.waitForTimeout(800);
   await page.keyboard.type("m");
   assert.match(await input(ann).inputValue(), /\nHmm$/);

@@ -72,6 +72,23 @@ export function registerLateViews(root: RootScope): void {
     registerLateView(root, name as "Welcome", row as ViewRow<"Welcome">);
   for (const [name, row] of Object.entries(windows))
     registerLateWindow(root, name as "QrCode", row as ViewRow<"QrCode">);
+  root.$on("enableGlobalHotKeys", loadAhead);
+}
+
+let isAhead = false;
+
+/** Once somebody is logged in, the scripts come one by one while the page is idle: nobody then types ahead of a view. */
+function loadAhead(): void {
+  if (isAhead) return;
+  isAhead = true;
+  const scripts = Object.values<ViewRow>(views).flatMap(({ load }) => load ?? []);
+  const next = () => {
+    const load = scripts.shift();
+    // What could not be loaded is tried again when it is wanted.
+    if (load) void load().then(later, later);
+  };
+  const later = () => void requestIdleCallback(next);
+  later();
 }
 
 function registerLateView<V extends PlacedName>(root: RootScope, name: V, { load, hears }: ViewRow<V>): void {

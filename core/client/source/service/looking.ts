@@ -88,8 +88,12 @@ const scrolling = /^(Tab|Arrow|Page|Home|End)/;
 
 /** Opens it without the keyboard. It counts as seen with the first sign of the user. */
 export function openByItself(root: RootScope, open: () => void): void {
+  const place = () => `${root.visibleFrame()} ${root.GetChatTypeID()}`;
+  const before = { place: place(), isNoticed };
   isNoticed = false;
   byItself(open);
+  if (place() === before.place) isNoticed = before.isNoticed;
+  if (isNoticed) return;
   const noticing = new AbortController();
   const notice = (event: Event) => {
     if (isNoticed || (event instanceof KeyboardEvent && !scrolling.test(event.key))) return;

@@ -1,7 +1,6 @@
 import { html, nothing, render, type TemplateResult } from "lit";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../service/ovConst.ts";
-import { announce } from "./announce.ts";
 import { withFewMarks } from "./markup.ts";
 import { nextTabLeadsTo } from "./nextTab.ts";
 import { keepOnTop } from "./onTop.ts";
@@ -37,8 +36,10 @@ export function showNews({ title, message, confirm, cancel, danger, insist, sign
   const safe = (content: string | TemplateResult) => (typeof content === "string" ? withFewMarks(content) : content);
   render(
     html`<div class="ov-news-box" role="alertdialog" aria-labelledby="newsTitle" aria-describedby="newsText">
-      ${title ? html`<h3 id="newsTitle">${safe(title)}</h3>` : nothing}
-      <div id="newsText" class="ov-question">${safe(message)}</div>
+      <div role="alert">
+        ${title ? html`<h3 id="newsTitle">${safe(title)}</h3>` : nothing}
+        <div id="newsText" class="ov-question">${safe(message)}</div>
+      </div>
       <div class="ov-page-buttons">
         ${
           cancel === undefined
@@ -54,7 +55,6 @@ export function showNews({ title, message, confirm, cancel, danger, insist, sign
   const box = cover.firstElementChild as HTMLElement;
   keepOnTop(cover, closing.signal);
   nextTabLeadsTo(box, closing.signal);
-  announce(box.textContent ?? "");
 
   if (!insist && cancel === undefined) {
     const name = `news ${ovService.RandomHash(10)}`;

@@ -2,6 +2,7 @@ import type {} from "@vaadin/dialog";
 import { html, nothing, render } from "lit";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { focusSoon } from "./focusSoon.ts";
+import { isText } from "./hands.ts";
 import { endWait, isAsked, loseKeyboard } from "./keyboard.ts";
 import { nextTabLeadsTo } from "./nextTab.ts";
 import type { Content } from "./pieces.ts";
@@ -31,6 +32,8 @@ export class PageWindow {
   readonly #dialog = document.createElement("vaadin-dialog");
   readonly #releaseKeys = holdKeys();
   readonly #closing = new AbortController();
+  /** The last key in it was a letter. */
+  #isWriting = false;
 
   constructor({ id, width, leave, submit }: WindowOptions) {
     const dialog = this.#dialog;
@@ -41,7 +44,11 @@ export class PageWindow {
     dialog.className = "ov-window";
     dialog.noCloseOnOutsideClick = true;
     dialog.noCloseOnEsc = true;
+    dialog.addEventListener("pointerdown", () => {
+      this.#isWriting = false;
+    });
     dialog.addEventListener("keydown", (event) => {
+      this.#isWriting = isText(event);
       // A window that is still fading away has had its answer.
       if (!dialog.opened || event.defaultPrevented || event.isComposing) return;
       const isField = event.target instanceof HTMLInputElement && event.target.type !== "checkbox";
@@ -76,8 +83,8 @@ export class PageWindow {
   }
 
   close(): void {
-    // The rest of what he is writing in it is not for the dialog behind.
-    if (!isAsked() && this.#dialog.contains(document.activeElement)) loseKeyboard();
+    // The rest of what is being written in it is not for the dialog behind.
+    if (this.#isWriting && this.#dialog.contains(document.activeElement)) loseKeyboard();
     this.#closing.abort();
     this.#releaseKeys();
     this.#dialog.opened = false;

@@ -38,12 +38,18 @@ export function writeOn(conversation: Conversation): void {
     clicked = detail || button === 2 ? document.activeElement : null;
   };
 
+  /** The key before was a letter: a sentence answers and presses nothing with its blanks and its end. */
+  let isSentence = false;
+
   const hearKey = (event: KeyboardEvent) => {
     const { key, ctrlKey, altKey, metaKey } = event;
     // A capital, or another language, begins with one of these.
     if (["Shift", "Alt", "AltGraph"].includes(key)) return;
     const focused = document.activeElement;
+    const endsWord = isSentence && (key === " " || key === "Enter") && focused?.matches("button, vaadin-button");
+    if (key !== " ") isSentence = isText(event);
     const isLedByKeys = focused !== clicked && focused !== document.body;
+    const isBesideAll = focused === document.body && clicked === focused;
     const isInMenu = clicked !== null && focused?.closest("vaadin-context-menu[opened]");
     clicked = null;
     // Whoever looks into a menu with the mouse and then writes chooses no entry by that.
@@ -53,13 +59,22 @@ export function writeOn(conversation: Conversation): void {
       goToText();
       return;
     }
+    if (endsWord && !textInView()) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
     if (!focused?.matches(idlePlaces)) return;
     if (isPaste(event) || (isText(event) && key !== " ")) return goToText();
     const text = textInView();
     // Whoever has come with the keys presses what he has come to.
     if (!text || isLedByKeys || ctrlKey || altKey || metaKey || !(key === " " || key === "Enter")) return;
-    // The lists beside the message have a use for the blank, and Enter may have been meant for something else.
-    if (text === input && (!input.value || key === "Enter" || focused.closest(".ov-long-list, .ov-frames"))) return;
+    // The lists beside the message have a use for the blank.
+    if (text === input && (!input.value || focused.closest(".ov-long-list, .ov-frames"))) return;
+    if (text === input && key === "Enter") {
+      // It may have been meant for something else. Whoever has clicked beside everything before sends with the next one.
+      if (!isBesideAll) return;
+      event.preventDefault();
+    }
     goToText();
     // It writes, and neither presses the same once more nor publishes a notice.
     event.stopImmediatePropagation();

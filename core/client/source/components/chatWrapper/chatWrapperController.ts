@@ -113,8 +113,8 @@ export function chatWrapperController(root: RootScope): void {
     right.pin(undefined);
     draw();
   });
-  root.$on("showGuestTool", (_event, [tool]) => {
-    right.welcome(tool, root.visibleFrame());
+  root.$on("showGuestTool", (_event, [tool, isSeen]) => {
+    right.welcome(tool, root.visibleFrame(), isSeen);
     draw();
   });
   root.$on("hideTool", (_event, [tool]) => {

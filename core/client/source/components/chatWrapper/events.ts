@@ -29,8 +29,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     /** A pinned tool stays whatever dialog is opened. The window's own pin button does the same. */
     pinTool(tool: ToolName, silent?: boolean): void;
     unPinTool(): void;
-    /** Shows a tool that has something to tell by itself, until `hideTool`. */
-    showGuestTool(tool: ToolName): void;
+    /** A tool that has something to tell by itself has its button until `hideTool`, and comes up if it is to be seen. */
+    showGuestTool(tool: ToolName, isSeen: boolean): void;
     hideTool(tool: ToolName): void;
     /** The user has a new name. */
     changeMyName(name: string): void;

@@ -91,10 +91,13 @@ export class RightSide {
     if (!silent) this.#keep({ pinTool: tool ?? "" });
   }
 
-  /** Shows a tool that comes by itself. What the user has chosen stays as it is, and is seen again when the guest goes. */
-  welcome(guest: ToolName, frame: FrameName): void {
+  /**
+   * Shows a tool that comes by itself, or only its button. What the user has chosen stays as it is, and is seen again when
+   * the guest goes.
+   */
+  welcome(guest: ToolName, frame: FrameName, isSeen: boolean): void {
     this.#guest = guest;
-    this.#isGuestSeen = true;
+    this.#isGuestSeen ||= isSeen;
     this.refresh(frame);
   }
 

@@ -88,7 +88,6 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
       message: text("update.stranger", servers.find(({ id }) => id === chosen)?.label ?? ""),
       confirm: ovService.Lang(1118),
       cancel: words.cancel,
-      isUnasked: true,
       signal,
     });
     if (signal.aborted) return;

@@ -2,9 +2,11 @@ import type { OfferedFile } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { whenStill } from "../../ui/hands.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
+import { openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { sayForSure } from "../sayForSure.ts";
 import { type FilesOffer, type Offer, readOffer, sizeOf } from "./offer.ts";
@@ -55,9 +57,12 @@ export class DirectReceive {
       void this.accept(uin);
       return;
     }
-    whenStill(() => {
-      if (this.#list.get(uin)?.isAccepted === false) this.#root.$broadcast("showGuestTool", ["ReceiveFiles"]);
-    });
+    const show = (isSeen: boolean) => {
+      if (this.#list.get(uin)?.isAccepted === false) this.#root.$broadcast("showGuestTool", ["ReceiveFiles", isSeen]);
+    };
+    // It would take the place of the tool in which somebody may be looking for a colleague.
+    show(false);
+    openUnasked(this.#root, () => show(true), `${offer.name}: ${ovService.Lang(600)}`);
   }
 
   async chooseFolder(uin: number): Promise<void> {

@@ -8,6 +8,7 @@ import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
 import { authorOf, type ChatMessageRecord, dialogOf } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../dialogIds.ts";
+import { isInView } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { type Body, bodyOf, contentOf, originalIndex, plainBody, replyTo, withReturns } from "./bodies.ts";
 import { Drafts, joined } from "./drafts.ts";
@@ -332,21 +333,29 @@ export function outbox(root: RootScope): Outbox {
     checkAll();
   }
 
+  /** Whoever goes on to another dialog takes it for sent. */
+  function tellHeld(): void {
+    const left = [...held].filter((dialog) => !isInView(root, dialog));
+    for (const dialog of left) {
+      held.delete(dialog);
+      if (drafts.text(dialog) || drafts.changes(dialog).length) news.cameBack(dialog);
+    }
+    if (left.length) keep();
+  }
+
   root.$on("OnPrivateMessage", (_event, [message]) => arrived(message));
   root.$on("OnConfMessage", (_event, [message]) => arrived(message));
   root.$on("restoreMessage", async () => {
     current = ovConst.SessionID;
     await loading;
-    // Whoever has gone on to another dialog takes it for sent.
-    for (const dialog of held) if (drafts.text(dialog) || drafts.changes(dialog).length) news.cameBack(dialog);
-    if (held.size) keep();
-    held.clear();
+    tellHeld();
     sent.forgetOld(now() - longestDelay);
     for (const message of sent.onTheWay()) if (!message.session) sendAgain(message);
     // An earlier page has left them.
     for (const message of sent.list) if (message.isRefused && !offered.has(message)) offer(message);
     checkAll();
   });
+  root.$on("fillChatFrame", () => ovConst.LoggedIn && tellHeld());
   root.$on("serverRefused", doubt);
   // Whoever is back in a conference can learn what has arrived there.
   root.$on("addNewConfData", (_event, [{ UID }]) => void check(`UID-${UID}`));
@@ -366,6 +375,7 @@ export function outbox(root: RootScope): Outbox {
         held.add(dialog);
         return false;
       }
+      held.delete(dialog);
       // What came back goes on its way again with this text, or was taken out of it.
       sent.remove(
         ...sent.list.filter((other) => other.isBack && other.dialog === dialog && other.edit === manner.edit),

@@ -4,6 +4,7 @@ import { isSecretCMD, withoutCredential } from "../../../modules/cmd/secretComma
 import type { AnswerCallback, CommandArgument } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ObjToString, StringToObj } from "../../../modules/ovtools/ovService/base/data.ts";
+import { byItself } from "../../ui/keyboard.ts";
 import { ovConst } from "../ovConst.ts";
 import { answeredBy, type ServerMessages, serverMessages } from "../serverMessages/index.ts";
 import { failureHandlers } from "./failures.ts";
@@ -101,7 +102,7 @@ export class OvCmdParser {
     const request = code in this.#incomingHandlers ? undefined : requestOf.get(code);
     if (!request) return true;
     this.#context.root.$broadcast("hidelockInterface");
-    this.#context.callbacks.resolve(request, read(code, data));
+    byItself(() => this.#context.callbacks.resolve(request, read(code, data)));
     this.#mirror(true, code, data);
     return false;
   }
@@ -128,7 +129,8 @@ export class OvCmdParser {
     this.#mirror(true, code, args);
     try {
       const handler = this.#incomingHandlers[code as keyof ServerMessages] as (message: unknown) => void;
-      handler(read(code, args[0] ?? ""));
+      // Nothing of it takes the keyboard, unless its user waits for that.
+      byItself(() => handler(read(code, args[0] ?? "")));
     } catch (error) {
       // The commands behind it must still get their turn.
       console.error(`The handler of the server command ${code} failed: ${(error as Error).stack}`);

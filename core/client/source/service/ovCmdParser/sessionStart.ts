@@ -1,7 +1,6 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isInUse } from "../../ui/hands.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
@@ -57,7 +56,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     root.$broadcast("setAllUsersInfo", [[robot(ovConst.VerlaName)]]);
     if (!resumes) root.$broadcast("hideLogin");
     // Whoever writes there goes on, and not in the conversation below.
-    else if (!forms.has(root.visibleFrame()) && !isInUse()) {
+    else if (!forms.has(root.visibleFrame()) && !document.activeElement?.matches("input, textarea, iframe")) {
       // It takes the page along that it has opened.
       root.$broadcast("showHideMenu", [false]);
       root.$broadcast("setChatViewAndTools", [{}]);
