@@ -77,18 +77,32 @@ test("only its user moves the keyboard", async (t) => {
     await input(ann).fill("");
   });
 
+  await t.test("he sees at once what he has sent, though his mouse never rests", async () => {
+    await open(ann, BORIS);
+    await server.flood("boris", "ann", 30, 12);
+    const hand = await page.evaluate(() => {
+      const move = () => dispatchEvent(new PointerEvent("pointermove"));
+      return setInterval(move, 50) as unknown as number;
+    });
+    await write(ann, "Fine");
+    await message(ann, "Fine").waitFor();
+    await page.waitForFunction(() => {
+      const frame = document.querySelector(".ov-frame:not([data-away])") as HTMLElement;
+      return frame.scrollHeight - frame.scrollTop - frame.clientHeight < 2;
+    });
+    await page.evaluate((hand) => clearInterval(hand), hand);
+  });
+
   await t.test("a broadcast and an error leave him his sentence, and are answered by none of its keys", async () => {
     await open(ann, BORIS);
     await page.keyboard.type("Who ");
     broadcast(server.hub, boris, { people: [annUin], type: 2, text: "Who comes?" });
     const reply = page.locator("#BroadcastWindow textarea");
     await reply.waitFor();
-    await page.screenshot({ path: "/tmp/shot-broadcast.png" });
     await write(ann, "is there");
     await holds(ann, "Who is there");
     assert.equal(await message(ann, "Who is there").count(), 0);
     for (const key of ["Tab", "Tab"]) await page.keyboard.press(key);
-    console.log(await page.evaluate(() => document.activeElement?.outerHTML.slice(0, 300)));
     await page.keyboard.type("I do");
     assert.equal(await reply.inputValue(), "I do");
     await page.locator("#closeBroadcast").click();
@@ -98,7 +112,6 @@ test("only its user moves the keyboard", async (t) => {
     await page.evaluate(() => ovComponents.root.$broadcast("ErrorMsg", [5, "Not possible"]));
     const box = page.getByRole("alertdialog");
     await box.waitFor();
-    await page.screenshot({ path: "/tmp/shot-error.png" });
     await write(ann, "?");
     await message(ann, "Who is there?").waitFor();
     assert.ok(await box.isVisible());
