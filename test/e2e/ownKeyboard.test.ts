@@ -45,6 +45,23 @@ test("only its user moves the keyboard", async (t) => {
     await row(ann, OLENA).locator(".ov-badge").waitFor({ state: "detached" });
   });
 
+  await t.test("nothing that the server sends is an answer to his last press, whoever forgets to say so", async () => {
+    await open(ann, BORIS);
+    await page.evaluate((olena) => {
+      const closing = new AbortController();
+      const open = () => {
+        closing.abort();
+        ovComponents.root.$broadcast("OpenPrivate", [olena]);
+      };
+      ovComponents.root.$on("OnPrivateMessage", open, { signal: closing.signal });
+    }, server.uin("olena"));
+    await message(ann, "Hello!").click();
+    server.say("boris", "ann", "Well?");
+    await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
+    await page.keyboard.type("For Boris");
+    assert.equal(await input(ann).inputValue(), "");
+  });
+
   await t.test("while he uses the window a card tells of what would open, and a click on it does", async () => {
     await open(ann, BORIS);
     await page.keyboard.type("one ");
@@ -79,7 +96,7 @@ test("only its user moves the keyboard", async (t) => {
 
   await t.test("he sees at once what he has sent, though his mouse never rests", async () => {
     await open(ann, BORIS);
-    await server.flood("boris", "ann", 30, 12);
+    await server.flood("boris", "ann", 200, 40);
     const hand = await page.evaluate(() => {
       const move = () => dispatchEvent(new PointerEvent("pointermove"));
       return setInterval(move, 50) as unknown as number;
