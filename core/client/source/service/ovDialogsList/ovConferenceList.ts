@@ -5,7 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { awaitAsked, giveUp, isAwaiting } from "../../ui/keyboard.ts";
 import { ask } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import { isInView, openUnasked } from "../looking.ts";
+import { openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { sayForSure } from "../sayForSure.ts";
 import type { ConferenceRecord } from "../serverMessages/dialogs.ts";
@@ -131,9 +131,8 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
     }
     const isLoggingIn = this.root.skipInitialDialogOpen && !ovConst.UserInfo.hasInvite;
     const opensNow = isWanted || (this.held.size === 1 && !isLoggingIn);
-    if (isInView(this.root, `UID-${UID}`)) this.showConf(UID);
-    // The page that lies over it stays, and so does the keyboard.
-    else if (this.isCurrent(UID)) this.messages.catchUp(conference, ConvID - IDMsgRead);
+    // The page that lies over it stays, and so does what stands beside it.
+    if (this.isCurrent(UID)) this.messages.catchUp(conference, ConvID - IDMsgRead);
     else if (opensNow && this.root.GetChatType() !== "BBS") {
       openUnasked(this.root, () => this.#select(UID), text("news.conference", conference.info.ConfName));
     }
