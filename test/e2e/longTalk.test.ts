@@ -120,3 +120,50 @@ test("of hundreds of dialogs that somebody has looked into few stay drawn, and a
   await message(ann, "I am Colleague 0.").waitFor();
   assert.deepEqual(await messages(ann).locator(".messageText").allInnerTexts(), ["I am Colleague 0.", ...later]);
 });
+
+test("whoever reads far back has few messages laid out, and meets all of them on his way down", async () => {
+  await using server = await startServer();
+  for (let i = 1; i <= 700; i++) server.say("boris", "ann", `word ${i}.`);
+  await using ann = await startClient({ server });
+  const { page } = ann;
+  await logIn(ann, "ann");
+  await open(ann, "Борис");
+  await message(ann, "word 700.").waitFor();
+  const unread = page.locator(`#dUIN-${server.uin("boris")} .ov-badge`);
+  const laidOut = () => messages(ann).filter({ visible: true });
+  const climb = async () => {
+    await page.locator(frame).hover();
+    while (!(await message(ann, "word 1.").count())) {
+      await page.mouse.wheel(0, -100_000);
+      await page.waitForTimeout(50);
+    }
+  };
+  await climb();
+  assert.equal(await messages(ann).count(), 700);
+  assert.ok((await laidOut().count()) < 500);
+
+  // What comes meanwhile is neither seen nor read.
+  server.say("boris", "ann", "word 701.");
+  await unread.waitFor();
+  assert.equal(await message(ann, "word 701.").isVisible(), false);
+  const seen = new Set<string>();
+  while (await page.locator("#scrollDownButton").isVisible()) {
+    for (const text of await laidOut().locator(".messageText").allInnerTexts()) seen.add(text);
+    await page.mouse.wheel(0, 2000);
+    await page.waitForTimeout(50);
+  }
+  assert.deepEqual(
+    [...seen],
+    Array.from({ length: 701 }, (_, i) => `word ${i + 1}.`),
+  );
+  await unread.waitFor({ state: "detached" });
+
+  // The button leads there at once, and what lies far above goes.
+  server.say("boris", "ann", "word 702.");
+  await message(ann, "word 1.").waitFor({ state: "detached" });
+  await climb();
+  await page.locator("#scrollDownButton").click();
+  await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
+  assert.ok(await message(ann, "word 702.").isVisible());
+  assert.ok((await messages(ann).count()) <= 200);
+});

@@ -43,8 +43,20 @@ export class MessageFrame {
     return this.#isShown === true;
   }
 
+  /** Only so many of its messages and notices are laid out: the reader is far above the others. */
+  fold(count = Number.POSITIVE_INFINITY): void {
+    // Each tells for itself: a rule for all that follow one costs the square of their number.
+    for (const [place, item] of [...this.container.children].entries())
+      item.toggleAttribute("data-fold", place >= count);
+  }
+
+  get isFolded(): boolean {
+    return this.container.lastElementChild?.hasAttribute("data-fold") === true;
+  }
+
   /** Its end is in view, or was when it was hidden. */
   get isAtEnd(): boolean {
+    if (this.isFolded) return false;
     const { scrollHeight, scrollTop, clientHeight } = this.element;
     const distance = this.#isShown ? scrollHeight - scrollTop - clientHeight : (this.#distance ?? 0);
     return distance <= clientHeight;

@@ -25,6 +25,8 @@ export function findBar(conversation: Conversation): FindBar {
 
   function find(): void {
     const { frame } = conversation;
+    // It may stand in what is folded up.
+    frame?.fold();
     if (frame) finder.find(frame.container, field.value);
     strips.changed();
   }

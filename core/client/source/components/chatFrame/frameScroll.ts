@@ -1,5 +1,6 @@
 import { seeEnd } from "../../service/looking.ts";
 import type { MessageFrame } from "../../service/ovFramesList.ts";
+import { foldFar, unfoldEnd } from "../../service/ovMessageRender/longFrames.ts";
 import { isMouseDown } from "../../ui/hands.ts";
 import type { Conversation } from "./openDialog.ts";
 
@@ -41,7 +42,8 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   /** Moves to its end, smoothly. */
   let riding: HTMLElement | undefined;
 
-  const restOf = ({ element }: MessageFrame) => element.scrollHeight - element.scrollTop - element.clientHeight;
+  const restOf = ({ element, isFolded }: MessageFrame) =>
+    isFolded ? Number.POSITIVE_INFINITY : element.scrollHeight - element.scrollTop - element.clientHeight;
 
   function follow(now: boolean): void {
     if (conversation.dialog) seeEnd(conversation.root, conversation.dialog.id, now);
@@ -64,6 +66,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
 
   function moveToEnd(frame: MessageFrame, smooth = false): void {
     const { element } = frame;
+    unfoldEnd(conversation.root, frame);
     // What comes faster than it can be read is not worth a ride.
     const behavior = smooth && restOf(frame) < element.clientHeight ? "smooth" : "instant";
     riding = behavior === "smooth" ? element : undefined;
@@ -95,6 +98,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     // A new size moves the messages without anybody's doing: `onResize`, which comes next, sees to that.
     if (frame !== conversation.frame || !frame.isShown || size !== sizeOf(frame)) return;
     if (wantsOlder) turnBack();
+    foldFar(frame);
     const { scrollTop } = frame.element;
     const isUp = scrollTop < lastTop;
     const rest = restOf(frame);
@@ -183,7 +187,9 @@ function firstInView({ element, container }: MessageFrame): Element | undefined 
   let to = container.children.length - 1;
   while (from < to) {
     const middle = (from + to) >> 1;
-    if (topOf(container.children[middle] as Element) >= top) to = middle;
+    const item = container.children[middle] as Element;
+    // What is folded up has no place.
+    if (topOf(item) >= top || !item.getClientRects().length) to = middle;
     else from = middle + 1;
   }
   return container.children[from];

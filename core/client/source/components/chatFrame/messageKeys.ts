@@ -44,7 +44,10 @@ export function messageKeys(
     event.preventDefault();
     event.stopPropagation();
   });
-  return () => choose(messages().at(-1));
+  return () => {
+    conversation.frame?.fold();
+    choose(messages().at(-1));
+  };
 }
 
 export function focusMessage(message: HTMLElement, options?: FocusOptions): void {

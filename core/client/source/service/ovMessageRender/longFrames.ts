@@ -16,10 +16,34 @@ const unseen = { most: 20, kept: 10 };
  */
 export function shorten(root: RootScope, frame: MessageFrame): void {
   const { most, kept } = frame.isShown ? inView : frame.element.dataset.away === "new" ? unseen : away;
-  if (frame.container.childElementCount <= most || !frame.isAtEnd) return;
+  if (frame.container.childElementCount > most && frame.isAtEnd) letGo(root, frame, kept);
+}
+
+function letGo(root: RootScope, frame: MessageFrame, kept: number): void {
   if (frame.chatType === "UIN") {
     root.$broadcast("clearPrivHistory", [frame.chatID, kept]);
   } else if (frame.chatType === "UID" && isHistoryWanted("UID")) {
     root.$broadcast("clearConfHistory", [frame.chatID, kept]);
   }
+}
+
+/**
+ * Folds up what stands far below somebody who reads on upwards, until he comes down again. With a whole day laid out below
+ * him, each turn of the wheel would take longer than the one before.
+ */
+export function foldFar(frame: MessageFrame): void {
+  const { isFolded, container, element } = frame;
+  const { clientHeight: screen, scrollHeight, scrollTop } = element;
+  const { top = 0 } = container.children[inView.most]?.getClientRects()[0] ?? {};
+  if (top > 5 * screen) frame.fold(inView.most);
+  else if (isFolded && scrollHeight - scrollTop < 3 * screen) {
+    frame.fold([...container.children].findIndex((item) => item.hasAttribute("data-fold")) + inView.kept);
+  }
+}
+
+/** He goes back to the end, and needs no more what he has read above. */
+export function unfoldEnd(root: RootScope, frame: MessageFrame): void {
+  if (!frame.isFolded) return;
+  letGo(root, frame, inView.kept);
+  frame.fold();
 }

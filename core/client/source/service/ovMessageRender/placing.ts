@@ -84,6 +84,9 @@ function place(container: HTMLElement, items: Item[], below: Element | null = nu
   });
   const template = document.createElement("template");
   template.innerHTML = markup`${drawn}`.text;
+  // What comes behind folded messages is as far away.
+  if (!below && container.lastElementChild?.hasAttribute("data-fold"))
+    for (const node of template.content.children) node.setAttribute("data-fold", "");
   const nodes = [...template.content.children].filter((node) => !node.classList.contains("daySeparator"));
   items.forEach(({ post }, i) => {
     remember(nodes[i] as Element, post);
