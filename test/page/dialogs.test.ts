@@ -10,6 +10,7 @@ import type {
   PrivateDialog,
   UserProfile,
 } from "../../core/client/source/service/ovDialogsList/records.ts";
+import { notePress } from "../../core/client/source/ui/keyboard.ts";
 import { addConference } from "../../demo/conferences.ts";
 import { marksOf, privateDialog } from "../../demo/dialogs.ts";
 import { touchDialogList } from "../../demo/people.ts";
@@ -455,18 +456,22 @@ test("a conference opens when the user has joined it, and no other in its place"
   const opened: string[] = [];
   root.$on("selectDialog", (_event, [id]) => void opened.push(id));
   await page.login(server, "ann");
-  root.$broadcast("OpenConf", [secret, "wrong"]);
+  const choose = (uid: number, password: string) => {
+    notePress();
+    root.$broadcast("OpenConf", [uid, password]);
+  };
+  choose(secret, "wrong");
   const moderator = await LineClient.login(server, "boris");
   const joined = page.event("confUserList");
   moderator.send(CMD.cs_forcibly_join_to_text_channel, { UID: other, UINS: `${ann}` });
   await joined;
   const refusal = page.event("ErrorMsg");
-  root.$broadcast("OpenConf", [refused, "wrong"]);
+  choose(refused, "wrong");
   await refusal;
   const broughtIn = page.event("confUserList");
   moderator.send(CMD.cs_forcibly_join_to_text_channel, { UID: refused, UINS: `${ann}` });
   await broughtIn;
-  root.$broadcast("OpenConf", [secret, "word"]);
+  choose(secret, "word");
   await page.until(() => opened.length > 0);
   assert.deepEqual(opened, [`UID-${secret}`]);
   await moderator.close();

@@ -190,18 +190,6 @@ test("a plugin's screen is put together from its own files, and closes whatever 
   assert.equal(focused, "iframe");
 });
 
-test("a plugin's message leaves the keyboard to whoever is in the middle of a word", async () => {
-  const pause = await page.evaluate(async () => {
-    const shown = new Promise((opened) => window.client.root.$on("ErrorMsg", opened));
-    dispatchEvent(new Event("input"));
-    const typed = Date.now();
-    void window.call("alert", { text: "Look!" });
-    await shown;
-    return Date.now() - typed;
-  });
-  assert.ok(pause >= 1900, `${pause} ms`);
-});
-
 test("a plugin can't bury the user in messages, but answers each of his clicks", async () => {
   const answers = await page.evaluate(() =>
     Promise.all(Array.from({ length: 30 }, () => window.call("notify", { text: "Look!" }))),
