@@ -85,8 +85,8 @@ test("what somebody does at one computer holds at his other one", async () => {
   office.order("idle", 100_000);
   while (profile()?.state !== 1) await home.page.waitForTimeout(50);
   await home.page.evaluate(() => {
-    const later = Date.now() + 3_600_000;
-    Date.now = () => later;
+    const now = performance.now.bind(performance);
+    performance.now = () => now() + 3_600_000;
   });
   home.order("focus", true);
   while (profile()?.state !== 0) await home.page.waitForTimeout(50);

@@ -3,6 +3,7 @@ import "@vaadin/dialog";
 import { html, nothing, render } from "lit";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../service/ovConst.ts";
+import { fadeOut } from "./pageWindow.ts";
 import { type Content, toolButton } from "./pieces.ts";
 
 interface FreeWindowOptions {
@@ -65,7 +66,6 @@ export class FreeWindow {
       (this.#before as HTMLElement | null)?.focus();
       (inside as HTMLElement).blur();
     }
-    this.#dialog.opened = false;
-    setTimeout(() => this.#dialog.remove(), 300); // the closing is still being drawn
+    void fadeOut(this.#dialog);
   }
 }

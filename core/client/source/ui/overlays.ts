@@ -66,13 +66,13 @@ export function openMenu(
   menu.addEventListener("item-selected", run, { once: true }); // while it fades away it still has the keyboard
   menu.addEventListener("keydown", toButtons, { capture: true });
   menu.addEventListener("mouseover", letPass(menu), { capture: true });
+  menu.addEventListener("closed", () => menu.remove());
   const releaseKeys = holdKeys();
   let wasOpen = false; // it also tells that it begins closed
   menu.addEventListener("opened-changed", (event) => {
     wasOpen ||= event.detail.value;
     if (event.detail.value || !wasOpen) return;
     releaseKeys();
-    setTimeout(() => menu.remove(), 300); // the closing is still being drawn
     // The menu itself gives the focus back to its button, where the next blank would open it again.
     if (closed) setTimeout(() => isAwaiting() || closed());
   });
@@ -254,7 +254,7 @@ export async function ask(question: Question): Promise<boolean> {
     for (const answer of ["confirm", "cancel"] as const) box.addEventListener(answer, releaseKeys);
     box.addEventListener("closed", () => {
       resolve(confirmed);
-      setTimeout(() => box.remove(), 300);
+      box.remove();
     });
     question.signal?.addEventListener("abort", () => {
       box.opened = false;

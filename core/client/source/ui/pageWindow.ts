@@ -87,12 +87,17 @@ export class PageWindow {
     if (this.#isWriting && this.#dialog.contains(document.activeElement)) loseKeyboard();
     this.#closing.abort();
     this.#releaseKeys();
-    this.#dialog.opened = false;
-    setTimeout(() => {
-      this.#dialog.remove();
-      dispatchEvent(new Event(pageUncovered));
-    }, 300); // the closing is still being drawn
+    void fadeOut(this.#dialog).then(() => dispatchEvent(new Event(pageUncovered)));
   }
+}
+
+/** Closes what the kit has opened over the page, and takes it out when its closing has been drawn. */
+export async function fadeOut(overlay: HTMLElement & { opened: boolean }): Promise<void> {
+  const closed = new Promise((resolve) => overlay.addEventListener("closed", resolve, { once: true }));
+  const isDrawn = overlay.opened && customElements.get(overlay.localName) !== undefined;
+  overlay.opened = false;
+  if (isDrawn) await closed;
+  overlay.remove();
 }
 
 /** A window lies over the page: the next letter is for its fields, and may belong to a password. */

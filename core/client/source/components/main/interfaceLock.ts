@@ -4,6 +4,7 @@ import { unsafeHTML } from "lit/directives/unsafe-html.js";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { fadeOut } from "../../ui/pageWindow.ts";
 import { words } from "../../ui/texts.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -33,8 +34,7 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
     if (!closing) return;
     clearTimeout(wayOut);
     lockWindow = undefined;
-    closing.opened = false;
-    setTimeout(() => closing.remove(), 300); // the closing is still being drawn
+    void fadeOut(closing);
   }
 
   function show(canCancel: boolean, onCancel?: () => void): void {
