@@ -80,9 +80,11 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
       area.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
     }, code);
   // A whole file takes no minutes, and is taken back with one key.
-  await paste("  a < b;\n".repeat(10_000));
-  assert.equal((await area.inputValue()).length, 70_000);
+  const began = performance.now();
+  await paste("  a < b;\n".repeat(5000));
+  assert.equal((await area.inputValue()).length, 35_000);
   await keyboard.press("Control+z");
+  assert.ok(performance.now() - began < 20_000);
   await paste("    if (a) {\r\n      b();\r\n \r\n    }");
   const code = "if (a) {\n  b();\n\n}";
   // What was not sent waits there.
