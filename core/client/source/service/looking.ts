@@ -43,11 +43,20 @@ export function seeAgain(root: RootScope): void {
 /** The host tells a moment late that somebody has left the window: what comes meanwhile would count as read. */
 const hasFocus = (): boolean => ovConst.isWindowFocused && globalThis.document?.hasFocus() !== false;
 
-/** What came up by itself is seen with the first sign of its user: until then nothing in it counts as read. */
-let isNoticed = true;
+/** Something has come up by itself, and its user has given no sign since: nothing in it counts as read. */
+let unseen: RootScope | undefined;
+const scrolling = /^(Tab|Arrow|Page|Home|End)/;
+for (const sign of ["pointermove", "pointerdown", "wheel", "keydown", "focus"] as const) {
+  watch(sign, (event) => {
+    const root = unseen;
+    if (!root || (event instanceof KeyboardEvent && !scrolling.test(event.key))) return;
+    unseen = undefined;
+    seeAgain(root);
+  });
+}
 
 /** The user is at this window, and knows what is open: what opens now is seen. */
-export const isPresent = (): boolean => hasFocus() && !isAbsent && isNoticed;
+export const isPresent = (): boolean => hasFocus() && !isAbsent && !unseen;
 
 /** The user has the dialog open before him: what is said there now needs no notice. */
 export function isInFront(root: RootScope, dialog: string): boolean {
@@ -78,30 +87,17 @@ export const isPlaceNeeded = (): boolean =>
  * says what it is, and opens with a click on that.
  */
 export function openUnasked(root: RootScope, open: () => void, words: string): void {
-  const isBusy = () => isInUse() || isAwaiting() || isPlaceNeeded();
-  const act = () => (isBusy() ? offer(words, open) : openByItself(root, open));
-  if (isBusy()) act();
-  else whenStill(act);
+  whenStill(() => {
+    if (isInUse() || isAwaiting() || isPlaceNeeded()) offer(words, open);
+    else openByItself(root, open);
+  });
 }
-
-const scrolling = /^(Tab|Arrow|Page|Home|End)/;
 
 /** Opens it without the keyboard. It counts as seen with the first sign of the user. */
 export function openByItself(root: RootScope, open: () => void): void {
   const place = () => `${root.visibleFrame()} ${root.GetChatTypeID()}`;
-  const before = { place: place(), isNoticed };
-  isNoticed = false;
+  const before = { place: place(), unseen };
+  unseen = root;
   byItself(open);
-  if (place() === before.place) isNoticed = before.isNoticed;
-  if (isNoticed) return;
-  const noticing = new AbortController();
-  const notice = (event: Event) => {
-    if (isNoticed || (event instanceof KeyboardEvent && !scrolling.test(event.key))) return;
-    noticing.abort();
-    isNoticed = true;
-    seeAgain(root);
-  };
-  for (const sign of ["pointermove", "pointerdown", "wheel", "keydown", "focus"] as const) {
-    watch(sign, notice, noticing.signal);
-  }
+  if (place() === before.place) unseen = before.unseen;
 }

@@ -4,9 +4,8 @@
 export function watch<Type extends keyof WindowEventMap>(
   type: Type,
   note: (event: WindowEventMap[Type]) => void,
-  signal?: AbortSignal,
 ): void {
-  globalThis.addEventListener?.(type, note, { capture: true, ...(signal && { signal }) });
+  globalThis.addEventListener?.(type, note, { capture: true });
 }
 
 /** The key writes something. AltGr, which some letters need, may count as both. */
