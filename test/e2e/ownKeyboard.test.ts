@@ -131,6 +131,12 @@ test("only its user moves the keyboard", async (t) => {
     await box.waitFor();
     await write(ann, "?");
     await message(ann, "Who is there?").waitFor();
+    // Esc leaves what he has begun, then the error.
+    await page.keyboard.press("ArrowUp");
+    const change = page.locator("#editMessageWrapper");
+    await change.waitFor();
+    await page.keyboard.press("Escape");
+    await change.waitFor({ state: "detached" });
     assert.ok(await box.isVisible());
     await page.keyboard.press("Escape");
     await box.waitFor({ state: "detached" });

@@ -4,6 +4,7 @@ import { ovConst } from "../service/ovConst.ts";
 import { withFewMarks } from "./markup.ts";
 import { nextTabLeadsTo } from "./nextTab.ts";
 import { keepOnTop } from "./onTop.ts";
+import { isPageCovered } from "./pageWindow.ts";
 
 export interface Question {
   title?: string | TemplateResult | undefined;
@@ -54,13 +55,20 @@ export function showNews({ title, message, confirm, cancel, danger, insist, sign
   document.body.append(cover);
   const box = cover.firstElementChild as HTMLElement;
   keepOnTop(cover, closing.signal);
-  nextTabLeadsTo(box, closing.signal);
+  nextTabLeadsTo(box, closing.signal, true);
 
   if (!insist && cancel === undefined) {
     const name = `news ${ovService.RandomHash(10)}`;
     const esc = { key: ovConst.keyCodes.esc, func: () => close(true), lockPrev: true };
     ovService._hotkeys?.addPreset(name, [esc], document);
     closing.signal.addEventListener("abort", () => ovService._hotkeys?.removePreset(name));
+    // A window below would take the key for itself.
+    const leave = (event: KeyboardEvent) => {
+      if (event.key !== "Escape" || !isPageCovered()) return;
+      event.stopImmediatePropagation();
+      close(true);
+    };
+    addEventListener("keydown", leave, { capture: true, signal: closing.signal });
   }
   closing.signal.addEventListener("abort", () => cover.remove());
   return promise;

@@ -23,18 +23,12 @@ export function ownInput(conversation: Conversation): void {
   });
 
   const isClosed = () => conversation.isVisible && input.inert;
-  /** The place where he writes, below the input: that takes no click while it is closed. */
-  const isInside = ({ target }: Event) => (target as Element).closest("#ChatFrame") !== null;
-  addEventListener(
-    "pointerdown",
-    (event) => {
-      if (!isClosed() || !isInside(event)) return;
-      takeKeyboard();
-      // The click itself would take the focus away again.
-      addEventListener("click", () => conversation.focus(), { once: true });
-    },
-    { capture: true },
-  );
+  const enter = ({ target }: Event) => isClosed() && (target as Element).closest("#ChatFrame") && takeKeyboard();
+  addEventListener("pointerdown", enter, { capture: true });
+  // While it is closed, the input leaves its clicks to the box around it.
+  addEventListener("click", ({ target }) => {
+    if ((target as Element).matches("#inputBox, #inputBox > .ov-write")) conversation.focus();
+  });
   addEventListener(
     "keydown",
     (event) => {
