@@ -26,6 +26,17 @@ test("only its user moves the keyboard", async (t) => {
   const { page } = ann;
   await logIn(ann, "ann");
 
+  await t.test("a conference that he has asked the server for has the keyboard when it comes", async () => {
+    await page.locator("#channelManager").click();
+    await page.locator("#conManagerFilterField:focus").waitFor();
+    await page.keyboard.type("Lunch");
+    await page.keyboard.press("Enter");
+    await page.locator("#displayNameChatFrame").getByText("Lunch").waitFor();
+    await page.keyboard.type("Hi all");
+    await holds(ann, "Hi all");
+    await input(ann).fill("");
+  });
+
   await t.test("a dialog that has opened by itself takes no letter, call or focus before he goes into it", async () => {
     await open(ann, BORIS);
     await rest(ann);
@@ -33,12 +44,15 @@ test("only its user moves the keyboard", async (t) => {
     await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
     await page.evaluate(() => document.querySelector("textarea")?.focus());
     await write(ann, "For Boris");
+    assert.equal(await row(ann, OLENA).locator(".ov-badge").count(), 1); // he hasn't seen it
     await page.keyboard.press("F5");
-    await page.evaluate(() => ovComponents.root.$broadcast("focusToEnterChat"));
+    // Nor does it become his by what he closes.
+    await page.locator("#btn_Search").click();
+    await page.locator("#globalSearch input:focus").waitFor();
+    await page.keyboard.press("Escape");
     await write(ann, "For Boris");
     await holds(ann, "");
     assert.equal(await message(ann, "For Boris").count(), 0);
-    assert.equal(await row(ann, OLENA).locator(".ov-badge").count(), 1); // he hasn't seen it
     await page.keyboard.press("Tab");
     await write(ann, "For Olena");
     await message(ann, "For Olena").waitFor();
@@ -138,8 +152,14 @@ test("only its user moves the keyboard", async (t) => {
     await page.keyboard.press("Escape");
     await change.waitFor({ state: "detached" });
     assert.ok(await box.isVisible());
+    // A click that the box keeps from another dialog ends what he writes in this one.
+    await page.locator(".ov-news:not([inert])").waitFor();
+    await row(ann, OLENA).click({ force: true });
+    await write(ann, "For Olena");
+    await holds(ann, "");
     await page.keyboard.press("Escape");
     await box.waitFor({ state: "detached" });
+    assert.equal(await message(ann, "For Olena").count(), 0);
     assert.ok(await page.evaluate(() => ovConst.mainWindowSate.visible));
   });
 });

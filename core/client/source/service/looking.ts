@@ -88,7 +88,7 @@ export const isPlaceNeeded = (): boolean =>
  */
 export function openUnasked(root: RootScope, open: () => void, words: string): void {
   whenStill(() => {
-    if (isInUse() || isAwaiting() || isPlaceNeeded()) offer(words, open);
+    if (isInUse() || isAwaiting() || isPlaceNeeded() || isPageCovered()) offer(words, open);
     else openByItself(root, open);
   });
 }

@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from "lit";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../service/ovConst.ts";
+import { loseKeyboard } from "./keyboard.ts";
 import { withFewMarks } from "./markup.ts";
 import { nextTabLeadsTo } from "./nextTab.ts";
 import { keepOnTop } from "./onTop.ts";
@@ -52,6 +53,8 @@ export function showNews({ title, message, confirm, cancel, danger, insist, sign
     </div>`,
     cover,
   );
+  // Whoever presses something below means to write there, and no longer to the dialog that is open.
+  cover.addEventListener("pointerdown", ({ target }) => target === cover && loseKeyboard());
   document.body.append(cover);
   const box = cover.firstElementChild as HTMLElement;
   keepOnTop(cover, closing.signal);

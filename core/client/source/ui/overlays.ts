@@ -197,23 +197,25 @@ export function toast(message: string | TemplateResult, kind: "info" | "error" =
   });
 }
 
-let offered: { words: string; card: HTMLElementTagNameMap["vaadin-notification"] } | undefined;
+let offered: HTMLElementTagNameMap["vaadin-notification"] | undefined;
 
 /** What could open by itself, if its user didn't use the window just now: a click on the card opens it. */
 export function offer(words: string, open: () => void): void {
   withNotifications((Notification) => {
-    if (offered?.card.opened) {
-      if (offered.words === words) return;
-      offered.card.close();
-    }
+    withdrawOffer();
     const go = () => {
-      card.close();
+      withdrawOffer();
       open();
     };
     const content = html`<button type="button" class="ov-link" @click=${go}>${withFewMarks(words)}</button>`;
-    const card = Notification.show(content, { position: "top-center", duration: newsTime });
-    offered = { words, card };
+    offered = Notification.show(content, { position: "top-center", duration: newsTime });
   });
+}
+
+/** He has gone on to something else, or to that itself. */
+export function withdrawOffer(): void {
+  offered?.close();
+  offered = undefined;
 }
 
 /** Asks a question over the page; true when the user confirmed. */

@@ -10,7 +10,7 @@ import { attachActions } from "../../service/contributionPoints.ts";
 import { type OpenDialog, readDialogId } from "../../service/dialogIds.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { awaitAsked, isAwaiting } from "../../ui/keyboard.ts";
+import { awaitAsked, endWait, isAwaiting } from "../../ui/keyboard.ts";
 import type { ChatTransfers } from "./chatTransfers.ts";
 import { addMediaActions } from "./mediaActions.ts";
 
@@ -65,6 +65,8 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     // Whoever presses the key again, since nothing has come up yet, means one chooser.
     if (isAwaiting()) return;
     awaitAsked();
+    // The system's chooser takes the keyboard from the window.
+    addEventListener("blur", endWait, { once: true });
     withTransfers(open);
   };
   attachActions.add({

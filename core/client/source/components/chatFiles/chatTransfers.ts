@@ -20,7 +20,7 @@ import { dialogName, readDialogId } from "../../service/dialogIds.ts";
 import type { Body } from "../../service/outbox/bodies.ts";
 import type { RefusedMessage } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { notePress } from "../../ui/keyboard.ts";
+import { endWait } from "../../ui/keyboard.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { filePreview, picturePreview, withOwnName } from "./previews.ts";
@@ -188,7 +188,7 @@ function openChooser(root: RootScope, options: Partial<HTMLInputElement>, take: 
   const input = document.createElement("input");
   Object.assign(input, { id: "chosenFiles", type: "file", multiple: true, hidden: true, ...options });
   const goOn = () => {
-    notePress();
+    endWait();
     // Enter would open the menu again.
     root.$broadcast("focusToEnterChat");
   };

@@ -48,7 +48,6 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   input.id = "enterChatTextChatFrame";
   let place: HTMLElement | undefined;
   let dialog: OpenDialog | undefined;
-  let isShown = false;
 
   const draw = drawSoon(drawNow);
   const conversation: Conversation = {
@@ -66,7 +65,6 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     },
     focus(caret) {
       if (!conversation.isVisible || isPageCovered()) return;
-      if (isAsked()) takeKeyboard();
       input.focus({ preventScroll: true });
       if (caret !== undefined) input.setSelectionRange(caret, caret);
     },
@@ -110,18 +108,14 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     const isSame = next?.id === dialog?.id;
     if (!isSame) leave();
     dialog = next;
-    noteOpening(isSame);
+    // What has come up by itself takes no letter before its user has gone into it.
+    if (isAsked()) takeKeyboard();
+    else if (!isSame) loseKeyboard();
     draw();
     if (isSame || !next) return;
     messages.restart();
     typists.restart();
     writing.start(next);
-  }
-
-  /** What has come up by itself takes no letter before its user has gone into it. */
-  function noteOpening(wasThere: boolean): void {
-    if (isAsked()) takeKeyboard();
-    else if (!wasThere) loseKeyboard();
   }
 
   function rename(type: DialogType, id: number, title = dialog?.title, topic = ""): void {
@@ -132,8 +126,6 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
 
   registerView(root, "ChatFrame", {
     show(element) {
-      noteOpening(isShown);
-      isShown = true;
       place = element;
       // At once: the frame needs its size, and the input gets the focus next.
       drawNow();
@@ -141,10 +133,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
       if (dialog) void background.apply(dialog.id);
       writing.show();
     },
-    hide() {
-      isShown = false;
-      leave();
-    },
+    hide: leave,
   });
   root.$on("fillChatFrame", (_event, about) => open(currentDialog(root, ...about)));
   root.$on("removeFrameChat", (_event, [type, id]) => {

@@ -67,10 +67,8 @@ export function hostHandlers(context: HubContext): HostHandlers {
     [CMD.ec_open_dialog]: ({ itemID }) => {
       if (!itemID) return;
       notePress();
-      send("selectDialog", [String(itemID)]);
+      send("selectDialog", [String(itemID), true]);
       send("showNewest", [String(itemID)]);
-      // It may have been open already.
-      send("focusToEnterChat");
     },
     [CMD.ec_open_local_kanban]: (url) => {
       send("selectDialog", ["Kanban"]);
