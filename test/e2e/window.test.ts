@@ -90,7 +90,7 @@ test("with a remembered login the window opens as the settings say", async () =>
   await client.quit();
   await using next = await startClient({ home: client.home });
   const isLarge = () => ovConst.mainWindowSate.visible && outerWidth === screen.width;
-  await next.page.waitForFunction(isLarge);
+  await next.page.waitForFunction(isLarge, undefined, { polling: 20 });
   // It keeps its size while it is away.
   await next.command(CMD.ce_hide_program);
   await next.page.waitForFunction(() => !ovConst.mainWindowSate.visible, undefined, { polling: 20 });
