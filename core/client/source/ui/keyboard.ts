@@ -9,7 +9,7 @@ import { isText, watch } from "./hands.ts";
 const answerTime = 1000;
 let press: { time: number } | undefined;
 
-/** The user has just chosen something, be it where the page doesn't hear of it: in a notification, or in a file chooser. */
+/** The user has just chosen something, be it where the page doesn't hear of it, as in a notification. */
 export function notePress(): void {
   press = { time: performance.now() };
 }
