@@ -66,14 +66,8 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   /** Hands the partner over to a colleague. */
   async function redirect(): Promise<void> {
     const { dialog, isVisible } = conversation;
-    if (
-      !isVisible ||
-      !mayWrite() ||
-      !dialog ||
-      dialog.isConference ||
-      !ovService.checkRights(CMD.RS.QAllowRedirectDialogs)
-    )
-      return;
+    if (!isVisible || !mayWrite() || !dialog || dialog.isConference) return;
+    if (!ovService.checkRights(CMD.RS.QAllowRedirectDialogs)) return;
     awaitAsked();
     const { redirectPartner } = await import("../privateInfo/redirect.ts");
     redirectPartner(root, dialog.number);

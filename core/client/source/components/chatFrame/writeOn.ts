@@ -62,6 +62,7 @@ export function writeOn(conversation: Conversation): void {
     if (endsWord && !textInView()) {
       event.preventDefault();
       event.stopImmediatePropagation();
+      return;
     }
     if (!focused?.matches(idlePlaces)) return;
     if (isPaste(event) || (isText(event) && key !== " ")) return goToText();

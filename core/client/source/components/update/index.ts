@@ -54,7 +54,9 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   function finish({ ok, problem }: UpdateEnd): void {
     if (!box) return;
     hide();
-    const proceed = () => isWanted || leadToLogin();
+    const proceed = () => {
+      if (!isWanted) root.$broadcast("showLogin");
+    };
     if (ok) {
       restart();
     } else if (isMissing) {
@@ -68,31 +70,15 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     }
   }
 
-  function leadToLogin(): void {
-    // The end of this connection would be told to somebody who is just typing his password.
-    root.$broadcast("StopPingTimer");
-    root.$broadcast("showLogin");
-  }
-
-  /**
-   * An update is a program, and any computer of the network can answer the search for servers. Nothing when the connection
-   * was lost before its user had answered.
-   */
-  async function mayUpdate(): Promise<boolean | undefined> {
+  /** An update is a program, and any computer of the network can answer the search for servers. */
+  async function mayUpdate(): Promise<boolean> {
     if (await askHost(CMD.ce_was_logged_in, ovConst.ServerInfo.ID ?? "").catch(() => false)) return true;
     const { servers, chosen } = serverChoices(root);
-    const closing = new AbortController();
-    const { signal } = closing;
-    root.$on("StopPingTimer", () => closing.abort(), { signal });
-    const isMeant = await ask({
+    return ask({
       message: text("update.stranger", servers.find(({ id }) => id === chosen)?.label ?? ""),
       confirm: ovService.Lang(1118),
       cancel: words.cancel,
-      signal,
     });
-    if (signal.aborted) return;
-    closing.abort();
-    return isMeant;
   }
 
   /** The new client logs in by itself when this one was to do so. */
@@ -115,9 +101,8 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     events: {
       async DownloadClientUpdate({ PortNode, HTTPS }) {
         Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
-        const answer = await mayUpdate();
-        if (answer) show();
-        else if (answer !== undefined) leadToLogin();
+        if (await mayUpdate()) show();
+        else root.$broadcast("showLogin");
       },
     },
   };
