@@ -53,7 +53,8 @@ export function savedServers(root: RootScope): SavedServers {
       if (!(failure instanceof HostRefusal)) throw failure;
       const [, , listId] = failure.params;
       const listed = manager().getServerInfoByID(String(listId));
-      if (listed) manager().addServerInfo({ ...server, ID: listed.ID, Secured: listed.Secured ?? false });
+      // Another server may name this one: where it is and how it is entered stays as the user saved it.
+      if (listed) manager().addServerInfo({ ...listed, ServName: server.ServName ?? listed.ServName });
       return listed?.ServerID;
     }
   }
