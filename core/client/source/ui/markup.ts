@@ -45,6 +45,11 @@ export function shortened(text: string, most: number): string {
   return whole.length > most ? `${whole.slice(0, most)}…` : whole;
 }
 
+/** What another computer wrote, as part of a line of ours: it can neither end the line nor turn the direction of writing. */
+export function inOneLine(text: string): string {
+  return withFewMarks(text.replace(/[\p{C}\p{Zl}\p{Zp}]+/gu, " ").trim());
+}
+
 export function escapeMarkup(text: string): string {
   return withFewMarks(text).replace(/[&<>"']/g, (char) => entities[char] as string);
 }

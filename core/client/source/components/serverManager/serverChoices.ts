@@ -1,7 +1,7 @@
 import type { ServerEntry } from "../../../modules/cmd/channelRecords.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { withFewMarks } from "../../ui/markup.ts";
+import { inOneLine } from "../../ui/markup.ts";
 
 /** A server as the user chooses it from a list. */
 export interface ServerChoice {
@@ -29,7 +29,7 @@ export function serverChoices(root: RootScope, wanted = ""): { servers: ServerCh
 }
 
 function choiceOf({ ID, ServerID, ServName, ServHost, Port }: ServerEntry): ServerChoice {
-  const name = withFewMarks(ServName ?? "");
-  const address = `${ServHost}: ${Port}`;
+  const name = inOneLine(ServName ?? "");
+  const address = inOneLine(`${ServHost}: ${Port}`);
   return { id: ID, name, address, label: name ? `${name}, ${address}` : address, isSaved: ServerID !== undefined };
 }
