@@ -310,16 +310,12 @@ export const DbWork = {
     system,
     reconnectToken,
     /** Named values of the page, tokens among them, as JSON text; -1 stands for no server and for no user. */
-    userStorage: {
-      ...keyed<[srv: Id, uin: Id, name: string], { value: string }>(
-        "user_storage",
-        ["srv", "uin", "name"],
-        ["value"],
-        true,
-      ),
-      hasUsers: (srv: Id): boolean =>
-        run("SELECT 1 FROM user_storage WHERE srv = ? AND uin > 0 LIMIT 1", [srv]).length > 0,
-    },
+    userStorage: keyed<[srv: Id, uin: Id, name: string], { value: string }>(
+      "user_storage",
+      ["srv", "uin", "name"],
+      ["value"],
+      true,
+    ),
     profiles: keyed<[srv: Id, uin: Id], { change_id: Id; profile: string }>(
       "users_profile",
       ["serv_id", "uin"],

@@ -1,4 +1,4 @@
-import { atomic, run } from "./DbWork.ts";
+import { atomic, DbWork, run } from "./DbWork.ts";
 import { type StepPart, updateVersion } from "./dbSteps.ts";
 import { extractFile } from "./Profile.ts";
 import { log } from "./quorlConsole.ts";
@@ -26,6 +26,23 @@ export function updateDB(): void {
     if (next === 3) extractFile("images/256x256.png");
   }
   additions.forEach(runPart);
+  acceptKnownServers();
+}
+
+/**
+ * Accepts updates from the servers that an earlier client has logged in to, once for each profile. Later logins prove
+ * nothing: any computer of the network can let the user in. This is no step of its own, because an earlier client refuses a
+ * profile with a higher version.
+ */
+function acceptKnownServers(): void {
+  const { userStorage } = DbWork.do;
+  const done = [-1, -1, "acceptedKnownServers"] as const;
+  if (userStorage.get(...done)) return;
+  atomic(() => {
+    run(`INSERT INTO user_storage (srv, uin, name, value)
+      SELECT DISTINCT srv, -1, 'acceptsUpdates', 'true' FROM user_storage WHERE srv > 0 AND uin > 0`);
+    userStorage.set([...done], { value: "true" });
+  });
 }
 
 /** Earlier clients counted a step as done even when a part of it had failed, so each start adds what is missing. */

@@ -66,6 +66,38 @@ test("whoever wanted to be logged in automatically is so after the update that h
   await updated.exited;
 });
 
+test("asks once before installing updates of a server that has only let the user in", async (t) => {
+  const home = homeFolder(t);
+  const updates = {
+    "updatelinux.zip": { version: "1.1.1", required: true as const, archive: Buffer.from("a program") },
+  };
+  // Any computer of the network can answer the search for servers, under any name.
+  const name = `Main"\n\u202e\u2028Address: 10.0.0.1`;
+  await using server = await startServer({ updates, name, discovery: true });
+  const env = { NODE_OPTIONS: `--import=${import.meta.resolve("./fixtures/loopbackNetwork.ts")}` };
+  await using client = await startClient({ env, home });
+  const { page } = client;
+  await page.locator("#loginSelectServerLogin.linkColor").waitFor();
+  await logIn(client, "ann");
+  await hurry(client);
+  updates["updatelinux.zip"].version = "2999.1.1";
+  server.cut("ann");
+  const question = page.getByRole("alertdialog").filter({ hasText: "your organisation" });
+  const lines = (await question.innerText()).split("\n");
+  assert.ok(lines.includes(`Address: 127.0.0.1: ${server.port}`));
+  assert.ok(lines.includes("It calls itself: Main Address: 10.0.0.1"));
+  await question.getByRole("button", { name: "Update" }).click();
+  await client.exited;
+
+  updates["updatelinux.zip"].version = "1.1.1";
+  await using updated = await startClient({ home });
+  await logIn(updated, "ann");
+  await hurry(updated);
+  updates["updatelinux.zip"].version = "2999.1.1";
+  server.cut("ann");
+  await updated.exited;
+});
+
 test("an update whose package holds no newer client than the one that runs doesn't begin again without end", async (t) => {
   const home = homeFolder(t);
   const program = "test/e2e/fixtures/installed.ts";

@@ -43,8 +43,6 @@ export function storageHandlers({ settings, servers }: HostContext, liveLogin: (
       });
     },
     [CMD.ce_storage_remove]: (server, uin, name) => userStorage.remove(rowOrNone(server), userOrNone(uin), name),
-    // Each login leaves something there.
-    [CMD.ce_was_logged_in]: (server) => userStorage.hasUsers(rowOf(server)),
     // Pages clear what a browser would keep for them; the profile keeps it on purpose.
     [CMD.ce_clear_local_storage]: () => {},
 

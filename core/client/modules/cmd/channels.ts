@@ -112,8 +112,6 @@ export interface HostCommands {
   [ECMD.ce_get_ov_client_info](): ClientInformation & { serverHWID: string };
   [ECMD.ce_encode_qrcode_json](login: QrLogin): [payload: string, serverId: string | undefined];
   [ECMD.ce_open_ftp_url](url: string): void;
-  /** Whether anybody of this profile has ever been logged in at the server. */
-  [ECMD.ce_was_logged_in](server: ListId): boolean;
   [ECMD.ce_check_update](): { available: boolean; version: string | null };
 
   // Logs

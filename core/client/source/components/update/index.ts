@@ -7,6 +7,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { WindowView } from "../../service/views.ts";
+import { shortened } from "../../ui/markup.ts";
 import { ask } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { text, words } from "../../ui/texts.ts";
@@ -28,6 +29,10 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
 const { WrongServerVersion } = CMD.Errors;
 
+/** Stored for a server once the user has accepted an update from it. */
+const acceptsUpdates = "acceptsUpdates";
+const maxNameLength = 60;
+
 /** Fetches the newer client; the host installs it at the next start, which begins at once. */
 export function createWindow(root: RootScope): WindowView<"Update"> {
   const manager = new DownloadUploadManager(root, { name: "Update" });
@@ -35,9 +40,23 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
   let box: PageWindow | undefined;
   let isWanted = false;
   let isMissing = false;
+  let question: AbortController | undefined;
 
-  function show(wanted?: "wanted"): void {
+  /** Downloads nothing before the user has accepted updates of this server. A later offer replaces the open question. */
+  async function start(wanted?: "wanted"): Promise<void> {
     if (box) return;
+    question?.abort();
+    const mine = new AbortController();
+    question = mine;
+    root.$on("StopPingTimer", () => mine.abort(), { signal: mine.signal });
+    const isAccepted = await accepts(wanted, mine.signal);
+    if (question !== mine) return;
+    mine.abort();
+    if (isAccepted) download(wanted);
+    else if (!wanted) root.$broadcast("showLogin");
+  }
+
+  function download(wanted?: "wanted"): void {
     isWanted = wanted !== undefined;
     isMissing = false;
     box = new PageWindow({ id: "UpdateWindow", width: 350, leave: () => {} });
@@ -70,15 +89,38 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     }
   }
 
-  /** An update is a program, and any computer of the network can answer the search for servers. */
-  async function mayUpdate(): Promise<boolean> {
-    if (await askHost(CMD.ce_was_logged_in, ovConst.ServerInfo.ID ?? "").catch(() => false)) return true;
-    const { servers, chosen } = serverChoices(root);
-    return ask({
-      message: text("update.stranger", servers.find(({ id }) => id === chosen)?.label ?? ""),
+  /**
+   * Asks before the first update of each server: an update is a program, and any computer of the network can answer the
+   * search for servers and let the user in. Asks before each update that the user starts, since it ends the session.
+   */
+  async function accepts(wanted: "wanted" | undefined, signal: AbortSignal): Promise<boolean> {
+    const server = ovConst.ServerInfo.ID ?? "";
+    const isKnown =
+      server !== "" && (await askHost(CMD.ce_storage_get, server, null, acceptsUpdates).catch(() => null)) === true;
+    if (signal.aborted) return false;
+    if (isKnown && !wanted) return true;
+    const isAccepted = await ask({
+      ...(isKnown ? { message: ovService.Lang(1119) } : { title: ovService.Lang(1119), message: firstWarning() }),
       confirm: ovService.Lang(1118),
       cancel: words.cancel,
+      signal,
     });
+    if (isAccepted && !isKnown) {
+      // The profile keeps values of saved servers only.
+      root.$broadcast("addServerOnSuccessConnect", [server]);
+      tellHost(CMD.ce_storage_save, server, null, acceptsUpdates, true);
+    }
+    return isAccepted;
+  }
+
+  /** The server chooses its name, so the name has a line of its own, below the address. */
+  function firstWarning(): string {
+    const { servers, chosen } = serverChoices(root);
+    const { address = "", name = "" } = servers.find(({ id }) => id === chosen) ?? {};
+    const shownName = shortened(name.replace(/["«»“”„]/g, ""), maxNameLength);
+    const lines = [text("update.first"), "", text("update.address", address)];
+    if (shownName) lines.push(text("update.name", shownName));
+    return lines.join("\n");
   }
 
   /** The new client logs in by itself when this one was to do so. */
@@ -96,13 +138,12 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
     isMissing ||= url.includes("/updates/");
   });
   return {
-    show,
+    show: (wanted) => void start(wanted),
     hide,
     events: {
-      async DownloadClientUpdate({ PortNode, HTTPS }) {
+      DownloadClientUpdate({ PortNode, HTTPS }) {
         Object.assign(ovConst.UserInfo, { PortNode, HTTPS });
-        if (await mayUpdate()) show();
-        else root.$broadcast("showLogin");
+        void start();
       },
     },
   };

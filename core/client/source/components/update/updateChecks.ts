@@ -1,10 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { ask } from "../../ui/overlays.ts";
-import { words } from "../../ui/texts.ts";
 
 /** In milliseconds. */
 const hour = 3_600_000;
@@ -32,23 +29,11 @@ export function updateChecks(root: RootScope): void {
     setAvailable(offer.available);
   }
 
-  async function update(): Promise<void> {
-    if (!isAvailable) return;
-    const closing = new AbortController();
-    root.$on("StopPingTimer", () => closing.abort(), { signal: closing.signal });
-    const isMeant = await ask({
-      message: ovService.Lang(1119),
-      confirm: ovService.Lang(1118),
-      cancel: words.cancel,
-      signal: closing.signal,
-    });
-    closing.abort();
-    if (isMeant && isAvailable) root.$broadcast("showUpdate", ["wanted"]);
-  }
-
   root.$on("checkUpdate", check);
   root.$on("getUpdateAvailable", () => isAvailable);
-  root.$on("startUpdateFromChat", () => void update());
+  root.$on("startUpdateFromChat", () => {
+    if (isAvailable) root.$broadcast("showUpdate", ["wanted"]);
+  });
   root.$on("updateWithdrawn", () => setAvailable(false));
   root.$on("StartPingTimer", () => {
     timer ??= window.setInterval(check, hour);
