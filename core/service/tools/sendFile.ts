@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { HashedFile } from "../../client/modules/cmd/channelRecords.ts";
+import { serverTimeoutMs } from "../../client/modules/cmd/serverTimeout.ts";
 import { error, info, messageOf } from "../quorlConsole.ts";
 import { postEmpty, postFile, UnreadableFile } from "./postFile.ts";
 import { cancelUrl, readReply, sendChunks, type UploadKeys, UploadRefusal, uploadUrl } from "./uploadProtocol.ts";
@@ -23,8 +24,6 @@ export interface SendOptions {
 const busyPause = 500;
 /** How long a lost connection may take to come back, in milliseconds. */
 const patience = 60_000;
-/** A request that has stood still for so long since the user's next login, in milliseconds, lies on a dead line. */
-const deadTime = 15_000;
 
 /**
  * Sends a file to the server's file service. A session may end meanwhile, because the client has lost its server for a
@@ -44,7 +43,8 @@ export async function sendFile(
     let lastProgress = Date.now();
     const watch = setInterval(() => {
       if (!isNext(session())) lastProgress = Date.now();
-      else if (Date.now() - lastProgress > deadTime) dead.abort();
+      // It stands still although the next login has worked: its own connection is dead.
+      else if (Date.now() - lastProgress > serverTimeoutMs) dead.abort();
     }, 1000);
     const onProgress = (done: number): void => {
       lastProgress = Date.now();

@@ -240,7 +240,6 @@ const constants = {
   minEnterTextHeight: 75,
   containers: { left: "wrapperLeft", center: "wrapperCenter", right: "wrapperRight" },
   errMessageExpire: 5000,
-  lockPatience: 15_000, // so long a request covers the page; then the user may go on without its answer
   loadGif: `<span class="ovFlyLoader"><i></i><svg width="24" height="24" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"><path d="${loadIcon}"/></svg></span>`,
 
   // Enumerations

@@ -3,6 +3,7 @@
  * leaves it where it is, and the conversation takes no letter (`mayWrite`) before he has opened what is shown there, or has
  * gone into it.
  */
+import { serverTimeoutMs } from "../../modules/cmd/serverTimeout.ts";
 import { isText, watch } from "./hands.ts";
 
 /** What opens so soon after a press, in milliseconds, is its answer. */
@@ -39,8 +40,6 @@ export function byItself<T>(act: () => T): T {
   }
 }
 
-/** What has not come by then is not coming, in milliseconds. As long a request covers the page (`lockPatience`). */
-const patience = 15_000;
 let wait: ReturnType<typeof setTimeout> | undefined;
 
 /** He waits for something that he has asked for. Until it is there, nobody gets what he types. */
@@ -54,7 +53,7 @@ export const isAsked = (): boolean =>
 export function awaitAsked(): void {
   if (!isAsked()) return;
   clearTimeout(wait);
-  wait = setTimeout(giveUp, patience);
+  wait = setTimeout(giveUp, serverTimeoutMs);
   tell();
 }
 

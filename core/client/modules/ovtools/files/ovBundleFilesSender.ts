@@ -7,6 +7,7 @@ import { ovConst } from "../../../source/service/ovConst.ts";
 import { text } from "../../../source/ui/texts.ts";
 import type { BundleFile, BundleRecord } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
+import { serverTimeoutMs } from "../../cmd/serverTimeout.ts";
 import { flag, hash, number, readRecord, text as textOf } from "../other/fields.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
@@ -22,8 +23,6 @@ export interface BundleProgress {
   total: number;
 }
 
-/** The server's answer takes no longer; a question that was lost is asked again. */
-const usualPatience = 15_000;
 /** It takes up to a minute and a half until a dead line is noticed and restored. */
 const questions = 7;
 
@@ -35,7 +34,7 @@ export class BundleSender {
   /** Who waits for an answer, by bundle. */
   readonly #answers = new Map<string, (answer: Record<string, unknown>) => void>();
 
-  constructor(root: RootScope, patience = usualPatience) {
+  constructor(root: RootScope, patience = serverTimeoutMs) {
     this.#root = root;
     this.#patience = patience;
   }

@@ -1,4 +1,5 @@
 import { ovConst } from "../../../source/service/ovConst.ts";
+import { serverTimeoutMs } from "../../cmd/serverTimeout.ts";
 import { within } from "./askHost.ts";
 import type { AnswerCallback, AnswerMarks, CommandArgument, ServerAnswers } from "./commands.ts";
 import type { RootScope } from "./ovComponents.ts";
@@ -10,14 +11,11 @@ interface Wait extends AnswerMarks {
   signal?: AbortSignal;
 }
 
-/** A server that works has answered by then. */
-const usualPatience = 15_000;
-
 /** Asks the server something about this session. Nothing comes back when it does not say, or too late. */
 export async function askServer<C extends keyof ServerAnswers>(
   root: Pick<RootScope, "SendCMDToServer">,
   [code, ...args]: [code: C, ...args: CommandArgument[]],
-  { patience = usualPatience, signal, ...marks }: Wait = {},
+  { patience = serverTimeoutMs, signal, ...marks }: Wait = {},
 ): Promise<ServerAnswers[C] | undefined> {
   const { promise, resolve } = Promise.withResolvers<ServerAnswers[C] | undefined>();
   const take: AnswerCallback<ServerAnswers[C]> = Object.assign((answer: ServerAnswers[C]) => resolve(answer), marks);

@@ -2,7 +2,9 @@
  * Private calls: carries the signals between the connection of the call and the server, rings, and sees to it that of a call
  * that has ended nothing is left. Whatever belongs to one call lies in its record, and goes with it.
  */
+
 import { type ClientCommandCode, CMD } from "../../../modules/cmd/cmd.ts";
+import { serverTimeoutMs } from "../../../modules/cmd/serverTimeout.ts";
 import { MediaAccessGuard } from "../../../modules/ovtools/media/accessGuard.ts";
 import { CallStates, noConnection } from "../../../modules/ovtools/media/callStates.ts";
 import { MediaCall } from "../../../modules/ovtools/media/mediaCall.ts";
@@ -27,7 +29,7 @@ const { VOICE, VIDEO, SHARING } = CMD.callType;
 const { callStates } = CMD;
 
 /** Milliseconds: until the server has confirmed a call, until it is answered, and between the acceptance and the offer. */
-const patience = { confirmation: 15_000, answer: 60_000, ready: 50 };
+const patience = { confirmation: serverTimeoutMs, answer: 60_000, ready: 50 };
 
 /** Why a call ends, with the state for the one who placed it and for the other. */
 const ends = {

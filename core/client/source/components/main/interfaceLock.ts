@@ -1,6 +1,7 @@
 import type {} from "@vaadin/dialog";
 import { html, nothing, render } from "lit";
 import { unsafeHTML } from "lit/directives/unsafe-html.js";
+import { serverTimeoutMs } from "../../../modules/cmd/serverTimeout.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -56,7 +57,8 @@ export function interfaceLock(root: RootScope, isCovered: () => boolean): () => 
     </div>`;
     const content = (hasButton: boolean) => html`${unsafeHTML(ovConst.loadGif)}${hasButton ? button : nothing}`;
     render(content(canCancel), lockWindow);
-    wayOut = setTimeout(render, ovConst.lockPatience, content(true), lockWindow);
+    // Then the user may go on without the answer.
+    wayOut = setTimeout(render, serverTimeoutMs, content(true), lockWindow);
     document.body.append(lockWindow);
     lockWindow.opened = true;
   }

@@ -1,12 +1,10 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { serverTimeoutMs } from "../../../modules/cmd/serverTimeout.ts";
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { viewQuestions } from "../serverMessages/index.ts";
 
 type Callback = AnswerCallback<unknown>;
-
-/** No answer comes later than this after a refusal of the server. */
-const patience = 15_000;
 
 /** Questions whose answers name nothing: one that got lost would leave its answer to the wrong one, and so on for good. */
 export const namelessAnswers: ReadonlySet<string> = new Set([CMD.cs_get_uin_foto, CMD.cs_get_media_conf_user_list]);
@@ -75,7 +73,7 @@ export class PendingCallbacks {
   /** An answer with an echo finds its question without this. */
   #isRefused(callback: Callback): boolean {
     const refused = this.#doubts.get(callback) ?? Number.POSITIVE_INFINITY;
-    return callback.echo === undefined && performance.now() - refused > patience;
+    return callback.echo === undefined && performance.now() - refused > serverTimeoutMs;
   }
 
   /** Takes off the oldest callback that fits. Cancelled ones on the way are dropped. */

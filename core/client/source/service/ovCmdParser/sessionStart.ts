@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { serverTimeoutMs } from "../../../modules/cmd/serverTimeout.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
@@ -10,9 +11,6 @@ import type { HubContext, ServerHandlers } from "./hub.ts";
 
 /** What has been entered there is nowhere else. */
 const forms: ReadonlySet<FrameName> = new Set<FrameName>(["UserProfile", "HistorySearch"]);
-
-/** A login goes on without an answer that doesn't come. */
-const patience = 15_000;
 
 /**
  * From the server's login record to the finished login. The rights and the end of the login may arrive before the local
@@ -86,7 +84,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
       goOn();
       return;
     }
-    const timer = setTimeout(goOn, patience);
+    const timer = setTimeout(goOn, serverTimeoutMs);
     const take = (users: UserRecord[]) => {
       clearTimeout(timer);
       if (users.length) {

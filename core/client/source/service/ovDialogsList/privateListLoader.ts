@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { serverTimeoutMs } from "../../../modules/cmd/serverTimeout.ts";
 import { tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
 import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -26,9 +27,6 @@ interface PrivateListLoader {
   save(uin: number, index?: number): void;
 }
 
-/** A login goes on without an answer that doesn't come. */
-const patience = 15_000;
-
 /** Loads the private dialogs at every login: from the profile while the server's list is still the same. */
 export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
   const { root } = list;
@@ -49,7 +47,7 @@ export function privateListLoader(list: OVPrivatesList): PrivateListLoader {
       if (dialogs && ovConst.SessionID === session) takeList(dialogs, isRestored);
       return dialogs !== undefined;
     };
-    const isTaken = await within(patience, take());
+    const isTaken = await within(serverTimeoutMs, take());
     if (ovConst.SessionID !== session) return false;
     if (!isTaken) {
       console.error("The list of private dialogs did not come yet; dialogs appear as people write");

@@ -1,4 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { serverTimeoutMs } from "../../../modules/cmd/serverTimeout.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { isOfKind } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovConst } from "../ovConst.ts";
@@ -14,8 +15,7 @@ const mostMissed = 200;
 const fullWindow = 50;
 /** So many numbers a request spans at most where nothing is found. */
 const longestPage = 1600;
-/** Later than this an answer is not waited for; what waits for missed messages waits less. */
-const patience = 15_000;
+/** The dialog waits for missed messages, so that takes less than other requests may. */
 const shortPatience = 5000;
 
 /** What a timeline needs of its dialog. */
@@ -334,7 +334,7 @@ export class Timeline {
         // Without a connection nothing can come.
         if (ovConst.SessionID === session) this.#giveUp(request);
       },
-      what.kind === "missed" ? shortPatience : patience,
+      what.kind === "missed" ? shortPatience : serverTimeoutMs,
     );
     this.#request = request;
     if (what.kind === "newest") this.#door.askNewest(what.count);
