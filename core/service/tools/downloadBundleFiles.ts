@@ -5,7 +5,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { BundleDownload } from "../../client/modules/cmd/channelRecords.ts";
 import { makeFolder } from "../files.ts";
 import { DownloadRefusal } from "./fetchFile.ts";
-import { copyName } from "./freePlace.ts";
+import { findFreeName } from "./freePlace.ts";
 import { makeFolderInside, placeInside, plainName } from "./safeNames.ts";
 import { writeWhole } from "./writeWhole.ts";
 
@@ -64,8 +64,6 @@ export async function downloadBundleFiles(
  */
 class OwnFiles {
   readonly #ids = new Set<string>();
-  /** The number of the latest copy: a thousand files of one name must not each try them all. */
-  readonly #copies = new Map<string, number>();
 
   async add(path: string): Promise<void> {
     const status = await statusOf(path);
@@ -75,13 +73,12 @@ class OwnFiles {
 
   /** The place itself, unless one of these files lies there, or a folder, which no file can replace; else one beside it. */
   async freePlace(place: string): Promise<string> {
-    const key = place.toLowerCase();
-    for (let n = 0; ; n = (this.#copies.get(key) ?? 0) + 1) {
-      if (n) this.#copies.set(key, n);
-      const path = join(dirname(place), copyName(basename(place), n));
-      const status = await statusOf(path);
-      if (!status || !(status.isDirectory() || this.#ids.has(idOf(status)))) return path;
-    }
+    const folder = dirname(place);
+    const name = await findFreeName(basename(place), async (candidate) => {
+      const status = await statusOf(join(folder, candidate));
+      return status !== undefined && (status.isDirectory() || this.#ids.has(idOf(status)));
+    });
+    return join(folder, name);
   }
 }
 

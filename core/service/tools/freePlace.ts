@@ -1,11 +1,30 @@
 /** Places for new files and folders beside those that are there already: nothing that somebody has is replaced. */
-import { mkdir, open, stat } from "node:fs/promises";
+import { lstat, mkdir, open, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { move } from "../move.ts";
 import { isExpectedAt } from "./writeWhole.ts";
 
+/**
+ * Returns the name if it is free, otherwise that of the next copy. The search doubles its steps and then narrows down:
+ * thousands of files of one name take a few checks each. Where copies have been deleted, their numbers may stay unused.
+ */
+export async function findFreeName(name: string, isTaken: (name: string) => Promise<boolean>): Promise<string> {
+  let taken = -1;
+  let free = 0;
+  for (let step = 1; await isTaken(copyName(name, free)); step *= 2) {
+    taken = free;
+    free += step;
+  }
+  while (free - taken > 1) {
+    const middle = Math.floor((taken + free) / 2);
+    if (await isTaken(copyName(name, middle))) taken = middle;
+    else free = middle;
+  }
+  return copyName(name, free);
+}
+
 /** The name of the nth copy: "report (2).pdf". The number stands before the endings, of which there may be several. */
-export function copyName(name: string, n: number): string {
+function copyName(name: string, n: number): string {
   if (!n) return name;
   const dot = name.indexOf(".");
   return dot > 0 ? `${name.slice(0, dot)} (${n})${name.slice(dot)}` : `${name} (${n})`;
@@ -15,14 +34,11 @@ export function copyName(name: string, n: number): string {
  * The name when no file of the folder has it, or is about to, else that of the next copy. A folder of the same name does
  * not count.
  */
-export async function freeName(folder: string, name: string): Promise<string> {
-  for (let n = 0; ; n++) {
-    const candidate = copyName(name, n);
+export const freeName = (folder: string, name: string): Promise<string> =>
+  findFreeName(name, async (candidate) => {
     const path = join(folder, candidate);
-    const isTaken = isExpectedAt(path) || (await stat(path).catch(() => undefined))?.isFile();
-    if (!isTaken) return candidate;
-  }
-}
+    return isExpectedAt(path) || (await stat(path).catch(() => undefined))?.isFile() === true;
+  });
 
 /** Gives a finished file its name in a folder, or the next free one, and tells its path. Both lie on one disk. */
 export async function moveToFreePlace(file: string, folder: string, name: string): Promise<string> {
@@ -40,12 +56,18 @@ export const makeFreeFile = (folder: string, name: string): Promise<string> =>
 export const makeFreeFolder = (parent: string, name: string): Promise<string> => firstFree(parent, name, mkdir);
 
 async function firstFree(folder: string, name: string, take: (path: string) => Promise<unknown>): Promise<string> {
-  for (let n = 0; ; n++) {
-    const path = join(folder, copyName(name, n));
+  const isTaken = (candidate: string) =>
+    lstat(join(folder, candidate)).then(
+      () => true,
+      () => false,
+    );
+  for (;;) {
+    const path = join(folder, await findFreeName(name, isTaken));
     try {
       await take(path);
       return path;
     } catch (failure) {
+      // Another program may have taken the name since the check.
       if ((failure as NodeJS.ErrnoException).code !== "EEXIST") throw failure;
     }
   }
