@@ -172,6 +172,38 @@ test("only the expected sender gets in, brings what was accepted into its folder
   assert.equal(locked.failures.length, 1, "who receives learns why his disk takes nothing");
 });
 
+test("limits the folders that a sender can create", () => {
+  const files = [{ path: "Photos/summer/a.jpg", size: 1 }];
+  const folders = Array.from({ length: 2000 }, (_, n) => `Photos/${n}/deep`);
+  const allowed = (offered: OfferedFiles, paths: string[]) => paths.filter((path) => offered.allowsFolder(path)).length;
+
+  const oneFile = new OfferedFiles({ files, folders: [] });
+  assert.equal(allowed(oneFile, ["Photos", "Photos/summer"]), 2);
+  assert.equal(allowed(oneFile, [...folders, "Photos/sum"]), 0);
+  const wholeFolder = new OfferedFiles({ files, folders: ["/Photos"] });
+  assert.equal(allowed(wholeFolder, folders), 500, "each is created with its parent");
+  assert.ok(wholeFolder.allowsFolder("Photos/summer"));
+  const manyFolders = new OfferedFiles({ files, folders: folders.map((_, n) => `/${n}`) });
+  assert.equal(allowed(manyFolders, Array.from(folders.keys(), String)), 1001);
+});
+
+test("accepts many files of one name as quickly as others", () => {
+  /** The processor time that an offer takes until all its files have arrived. */
+  const timeOf = (pathOf: (n: number) => string): number => {
+    const before = process.cpuUsage();
+    const files = Array.from({ length: 50_000 }, (_, size) => ({ path: pathOf(size), size }));
+    const offered = new OfferedFiles({ files, folders: [] });
+    for (const { path, size } of files) {
+      assert.equal(offered.sizeOf(path), size);
+      offered.add(path, size);
+    }
+    assert.ok(offered.isComplete);
+    return process.cpuUsage(before).user;
+  };
+  const usual = timeOf((n) => `${n}.txt`);
+  assert.ok(timeOf(() => "a.txt") < 5 * usual);
+});
+
 test("where a firewall lets only the commands through, the reason says so", async (t) => {
   const answers: Record<string, string> = {
     USER: "331",

@@ -1,43 +1,77 @@
 import type { OfferedContent, OfferedFile } from "../../client/modules/cmd/channelRecords.ts";
 import { plainPath } from "./receivedFiles.ts";
 
-/** What a sender may bring, as the user has seen it before he agreed: each file once, and folders in the offered ones. */
+/**
+ * Offers don't list the empty folders inside a chosen one, so the user can't see how many will come. Large offers may
+ * bring one more for each file.
+ */
+const maxEmptyFolders = 1000;
+
+/** What a sender may store here: each accepted file once, and the folders that belong to them. */
 export class OfferedFiles {
-  /** What has come, with its real sizes. */
+  /** The received files with their real sizes. */
   readonly arrived: OfferedFile[] = [];
-  /** Offered sizes by path. Several paths may be one on this disk: their files come in the order of the offer. */
+  /**
+   * The offered sizes of each path, in reverse order. Different paths of the offer can become the same one on this disk;
+   * their files are sent in the order of the offer.
+   */
   readonly #missing = new Map<string, number[]>();
-  readonly #folders: Set<string>;
+  /** Sorted, for the binary search in `#holdsFile`. */
+  readonly #filePaths: string[];
+  readonly #chosenFolders: Set<string>;
+  readonly #emptyFolders = new Set<string>();
 
   constructor({ files, folders }: OfferedContent) {
-    for (const { path, size } of files) {
+    for (const { path, size } of files.toReversed()) {
       const plain = plainPath(path);
-      this.#missing.set(plain, [...(this.#missing.get(plain) ?? []), size]);
+      const sizes = this.#missing.get(plain);
+      if (sizes) sizes.push(size);
+      else this.#missing.set(plain, [size]);
     }
-    const inFolders = [...this.#missing.keys()].filter((path) => path.includes("/"));
-    this.#folders = new Set([...folders.map(plainPath), ...inFolders].map(topOf));
+    this.#filePaths = [...this.#missing.keys()].sort();
+    this.#chosenFolders = new Set(folders.map((folder) => topOf(plainPath(folder))));
   }
 
   get isComplete(): boolean {
     return this.#missing.size === 0;
   }
 
-  /** The offered size of a file; nothing for one that was not offered, or is here already. */
+  /** Returns the offered size of a file, or undefined if it was not offered or has arrived already. */
   sizeOf(path: string): number | undefined {
-    return this.#missing.get(plainPath(path))?.[0];
+    return this.#missing.get(plainPath(path))?.at(-1);
   }
 
-  /** Offers name the chosen folders, but none inside them. */
-  hasFolder(path: string): boolean {
-    return this.#folders.has(topOf(plainPath(path)));
+  /** Whether a folder may be created: it holds an offered file, or is one of a limited number of empty ones. */
+  allowsFolder(path: string): boolean {
+    let folder = plainPath(path);
+    if (this.#holdsFile(folder)) return true;
+    if (!this.#chosenFolders.has(topOf(folder))) return false;
+    // Its missing parents are created with it, so they count as well.
+    while (folder && !this.#emptyFolders.has(folder) && !this.#holdsFile(folder)) {
+      if (this.#emptyFolders.size >= maxEmptyFolders + this.#filePaths.length) return false;
+      this.#emptyFolders.add(folder);
+      folder = folder.slice(0, Math.max(folder.lastIndexOf("/"), 0));
+    }
+    return true;
   }
 
   add(path: string, size: number): void {
     const plain = plainPath(path);
-    const [, ...others] = this.#missing.get(plain) ?? [];
-    if (others.length) this.#missing.set(plain, others);
-    else this.#missing.delete(plain);
+    const sizes = this.#missing.get(plain);
+    sizes?.pop();
+    if (!sizes?.length) this.#missing.delete(plain);
     this.arrived.push({ path, size });
+  }
+
+  #holdsFile(folder: string): boolean {
+    const start = `${folder}/`;
+    let [low, high] = [0, this.#filePaths.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if ((this.#filePaths[middle] ?? "") < start) low = middle + 1;
+      else high = middle;
+    }
+    return this.#filePaths[low]?.startsWith(start) === true;
   }
 }
 

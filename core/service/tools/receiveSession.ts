@@ -121,7 +121,7 @@ export class ReceiveSession {
       case "STOR":
         return this.#store(argument, files, offered);
       case "MKD":
-        if (!offered.hasFolder(argument)) return this.#reply("553 This folder was not offered");
+        if (!offered.allowsFolder(argument)) return this.#reply("553 This folder was not offered");
         await files.makeFolder(argument);
         return this.#reply(`257 "${argument.replaceAll('"', '""')}"`);
       case "EPSV":
