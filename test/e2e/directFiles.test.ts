@@ -18,6 +18,40 @@ async function seeOffer({ page }: Client): Promise<void> {
   await page.getByRole("button", { name: "Accept" }).waitFor();
 }
 
+test("accepts only the offer that the user has seen", async () => {
+  await using server = await startServer();
+  await using boris = await startClient({ server, env });
+  await logIn(boris, "boris");
+  const olena = await LineClient.login(server, "olena");
+  const offer = (name: string) => {
+    const List = ["1", name, "", "5", "128", ""].join("•");
+    olena.send(CMD.cs_files_request_transfer, {
+      UIN: server.uin("boris"),
+      FilesCount: 1,
+      FilesSize: 5,
+      Desc: "",
+      List,
+    });
+  };
+  offer("song.mp3");
+  await seeOffer(boris);
+  // The second offer arrives, and the click comes before it is drawn.
+  await boris.page.evaluate(() => {
+    const once = new AbortController();
+    const { root } = ovComponents;
+    const click = () => {
+      once.abort();
+      document.querySelector<HTMLElement>(".ov-offer-answers vaadin-button")?.click();
+    };
+    root.$on("directReceiveChanged", click, { signal: once.signal });
+  });
+  offer("other.exe");
+  await boris.page.locator(".ov-offer").getByText("other.exe").waitFor();
+  await boris.page.getByRole("button", { name: "Accept" }).click();
+  await olena.next(CMD.sc_files_transfer_accept);
+  await olena.close();
+});
+
 const openPrivate = ({ page }: Client, uin: number): Promise<unknown> =>
   page.evaluate((uin) => {
     dispatchEvent(new PointerEvent("pointerdown")); // as if he had clicked for it

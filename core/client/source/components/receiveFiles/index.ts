@@ -52,21 +52,20 @@ export function createView(root: RootScope): View<"ReceiveFiles"> {
       >
         ${icon("folder-open-o")}<span class="ov-cut"><bdi>${folder}</bdi></span>
       </button>
-      ${isAccepted ? moving(offer) : answers(uin)}
+      ${isAccepted ? moving(offer) : answers(offer)}
     </section>`;
   }
 
-  function answers(uin: number): Content {
+  function answers(offer: Incoming): Content {
     return html`<div class="ov-offer-answers">
-      <vaadin-button theme="primary" @click=${() => accept(uin)}>${ovService.Lang(592)}</vaadin-button>
-      <vaadin-button @click=${() => directReceive.refuse(uin)}>${words.cancel}</vaadin-button>
+      <vaadin-button theme="primary" @click=${() => accept(offer)}>${ovService.Lang(592)}</vaadin-button>
+      <vaadin-button @click=${() => directReceive.refuse(offer.uin)}>${words.cancel}</vaadin-button>
     </div>`;
   }
 
-  /** What comes of it stands in the dialog. */
-  function accept(uin: number): void {
-    void directReceive.accept(uin);
-    root.$broadcast("OpenPrivate", [uin]);
+  /** Opens the dialog, which tells how the transfer ends. An offer that has been replaced stays here to be read again. */
+  function accept(offer: Incoming): void {
+    if (directReceive.accept(offer)) root.$broadcast("OpenPrivate", [offer.uin]);
   }
 
   function moving({ uin, progress: { percent, done, size } }: Incoming): Content {

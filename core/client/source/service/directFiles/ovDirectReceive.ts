@@ -54,7 +54,7 @@ export class DirectReceive {
     this.#set(uin, { ...offer, folder: folder || usual, isAccepted: false, progress: noProgress });
     this.#root.$broadcast("playSound", ["FilesRequest"]);
     if (this.#root.customUserOptions.getOption(uin, "autoReceive")) {
-      void this.accept(uin);
+      this.accept(offer);
       return;
     }
     const show = (isSeen: boolean) => {
@@ -72,12 +72,19 @@ export class DirectReceive {
     if (folder && offer && !offer.isAccepted) this.#set(uin, { ...offer, folder });
   }
 
-  /** The host waits for the files, and the other side learns where. */
-  async accept(uin: number): Promise<void> {
+  /** Accepts the files that the user has seen. Returns false if the sender has replaced or withdrawn them meanwhile. */
+  accept({ uin, files }: Offer): boolean {
     const offer = this.#list.get(uin);
-    if (!offer || offer.isAccepted) return;
-    const accepted = { ...offer, isAccepted: true };
-    this.#set(uin, accepted);
+    // Another folder makes a new record with the same list.
+    if (!offer || offer.isAccepted || offer.files !== files) return false;
+    void this.#receive(offer);
+    return true;
+  }
+
+  /** Has the host expect the files, and tells the sender where. */
+  async #receive(offer: Incoming): Promise<void> {
+    const { uin } = offer;
+    this.#set(uin, { ...offer, isAccepted: true });
     try {
       const { port, interfaces } = await askHost(CMD.ce_file_direct_receive_start, uin, offer.folder, offer);
       // It may have been taken back meanwhile.
