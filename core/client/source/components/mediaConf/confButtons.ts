@@ -61,11 +61,11 @@ export function addMediaConferences(root: RootScope): void {
     order: 1,
     fits: ({ media }) => media !== undefined,
     draw({ number, media = { UID: number, State: 0 } }) {
-      const isVideo = kindOf(media) === VIDEO;
+      const about = kinds.find(({ kind }) => kind === kindOf(media));
       const isFree = !ovMediaSession.current();
       const isMine = media.Invoker !== undefined && ovService.IM(media.Invoker);
-      return html`${icon(isVideo ? "video-camera" : "headphones")}
-        <b class="ov-cut">${ovService.Lang(isVideo ? 1003 : 754)}</b>
+      return html`${about && icon(about.icon)}
+        <b class="ov-cut">${about?.label()}</b>
         <span class="ov-space"></span>
         ${
           current === number
