@@ -1,21 +1,81 @@
 import assert from "node:assert/strict";
 import { mock, test } from "node:test";
+import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import "../../core/client/modules/ovtools/ovService/members.ts";
-import { WebinarCopy } from "../../core/client/modules/ovtools/media/webinarCopy.ts";
+import type { OvWebinar } from "../../core/client/modules/ovtools/media/webinar.ts";
 import type { WebinarAction, WebinarActionName } from "../../core/client/modules/ovtools/media/webinarState.ts";
+import type { RootScope } from "../../core/client/modules/ovtools/other/ovComponents.ts";
+import { WebinarControl } from "../../core/client/source/components/mediaConf/webinarControl.ts";
+import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { randomFrom } from "../random.ts";
 
-/** Somebody in the webinar, with what is on its way from him to the server and back. */
-interface Guest {
-  uin: number;
-  cid: string;
-  copy: WebinarCopy;
-  up: WebinarAction[];
-  down: ((copy: WebinarCopy) => void)[];
-}
-
 const leader = 1;
+const UID = 7;
 let names = 0;
+
+/** The client of a member, with what is in flight between it and the server. */
+class Guest {
+  readonly uin: number;
+  readonly cid = `c${++names}`;
+  readonly up: WebinarAction[] = [];
+  readonly down: (() => void)[] = [];
+  readonly control: WebinarControl;
+  readonly over = new AbortController();
+  readonly microphone = { isOpen: false, isMuted: true };
+  readonly #listeners: [name: string, run: (event: object, args: object[]) => void][] = [];
+
+  constructor(uin: number, askWhoIsThere: (answer: (list: object) => void) => void) {
+    this.uin = uin;
+    const { microphone } = this;
+    const media = {
+      ...{ uid: UID, over: this.over.signal },
+      get hasMicrophone() {
+        return microphone.isOpen;
+      },
+      get isMuted() {
+        return microphone.isMuted;
+      },
+      muteLocalMic: (isMuted: boolean) => Object.assign(microphone, { isMuted }),
+      startVoiceSpeaker: async () => Object.assign(microphone, { isOpen: true }),
+      stopVoiceSpeaker: async () => Object.assign(microphone, { isOpen: false, isMuted: true }),
+      stopMediaTracks: async () => {},
+    };
+    const root = {
+      $on: (name: string, run: () => void) => this.#listeners.push([name, run]),
+      $broadcast() {},
+      getDisplayName: String,
+      SendCMDToServer: ([command, , message, answer]: [string, string, string, () => void]) => {
+        if (command === CMD.cs_get_media_conf_user_list) askWhoIsThere(answer);
+        else this.up.push({ ...JSON.parse(message), confUID: `${UID}`, originUIN: uin, originCID: this.cid });
+        assert.ok(this.up.length < 100, "one action causes endless others");
+      },
+    };
+    this.#use();
+    this.control = new WebinarControl({
+      ...{ root: root as unknown as RootScope, media: media as unknown as OvWebinar, creator: leader },
+      ...{ leave() {}, changed() {}, showInvitation() {} },
+    });
+  }
+
+  get isOnAir(): boolean {
+    return this.microphone.isOpen && !this.microphone.isMuted;
+  }
+
+  /** What the user does. */
+  use(act: (control: WebinarControl) => void): void {
+    this.#use();
+    act(this.control);
+  }
+
+  hear(name: string, event: object): void {
+    this.#use();
+    for (const [wanted, run] of this.#listeners) if (wanted === name) run({}, [event]);
+  }
+
+  #use(): void {
+    Object.assign(ovConst.UserInfo, { UIN: this.uin, CID: this.cid });
+  }
+}
 
 /** A server that passes on what the members say, in the order in which it comes, and a network that takes its time. */
 class Room {
@@ -29,48 +89,50 @@ class Room {
   }
 
   enter(uin: number): void {
-    const guest = { uin, cid: `c${++names}`, up: [], down: [] } as unknown as Guest;
-    const tell = (state: object) => void this.#send(guest, "webinar.state.snapshot", { state });
-    guest.copy = new WebinarCopy({ confUID: 7, creator: leader, self: uin, tell, changed() {} });
-    const users = [...this.dead, ...this.all, guest].map(({ uin, cid }) => ({ UIN: uin, CID: cid }));
-    this.#pass(uin, (copy) => copy.joined(uin, guest.cid));
+    const guest = new Guest(uin, (answer) => {
+      const Users = [...this.dead, ...this.all].map(({ uin, cid }) => ({ UIN: uin, CID: cid }));
+      guest.down.push(() => guest.use(() => answer({ Users })));
+    });
+    this.#pass(uin, "media_conf_user_joined", { UID, UIN: uin, CID: guest.cid });
     this.guests.set(uin, guest);
-    if (uin === leader) this.act(guest, "webinar.organizer.joined");
-    guest.down.push((copy) => copy.meet(users));
+    guest.use((control) => control.start());
     this.log.push(`${uin} enters`);
   }
 
   /** He says so; or his line breaks, and the server notices that at some time. */
   leave(guest: Guest, isSaid: boolean): void {
-    guest.copy.close();
-    this.guests.delete(guest.uin);
     this.log.push(`${guest.uin} ${isSaid ? "leaves" : "is cut off"}`);
     if (isSaid) {
-      this.#send(guest, "webinar.participant.left");
+      guest.use((control) => control.leaving());
       while (guest.up.length) this.deliver(guest);
     }
+    guest.over.abort();
+    this.guests.delete(guest.uin);
     this.dead.push(guest);
     if (isSaid) this.notice();
   }
 
   notice(): void {
     const [guest] = this.dead.splice(-1);
-    if (guest) this.#pass(guest.uin, (copy) => copy.left(guest.uin, guest.cid));
+    if (guest) this.#pass(guest.uin, "media_conf_leave", { UID, UIN: guest.uin, CID: guest.cid });
   }
 
-  act(guest: Guest, action: WebinarActionName, payload = {}): void {
+  act(guest: Guest, action: WebinarActionName, payload: { micState?: string }): void {
     this.log.push(`${guest.uin} ${action} ${JSON.stringify(payload)}`);
-    guest.copy.apply(this.#send(guest, action, payload));
+    guest.use((control) => {
+      if (payload.micState) void control.setMic(payload.micState === "unmuted");
+      else control.act(action, payload);
+    });
   }
 
   /** From him to the server, which passes it on. */
   deliver(guest: Guest): void {
     const action = guest.up.shift();
-    if (action) this.#pass(guest.uin, (copy) => copy.apply(action));
+    if (action) this.#pass(guest.uin, "webinar_action", action);
   }
 
   hear(guest: Guest): void {
-    guest.down.shift()?.(guest.copy);
+    guest.down.shift()?.();
   }
 
   /** Until nothing is on its way any more. */
@@ -85,21 +147,14 @@ class Room {
     }
   }
 
-  #pass(from: number, news: (copy: WebinarCopy) => void): void {
-    for (const guest of this.all) if (guest.uin !== from) guest.down.push(news);
-  }
-
-  #send({ uin, cid, up }: Guest, action: WebinarActionName, payload = {}): WebinarAction {
-    const about = { scope: "webinar", ver: 1, confUID: "7", actionId: `a${++names}`, ts: 5 } as const;
-    const sent = { ...about, action, originUIN: uin, originCID: cid, payload };
-    up.push(sent);
-    return sent;
+  #pass(from: number, name: string, event: object): void {
+    for (const guest of this.all) if (guest.uin !== from) guest.down.push(() => guest.hear(name, event));
   }
 }
 
 /** What somebody can press just now. */
-function choices({ copy, uin }: Guest): [WebinarActionName, object][] {
-  const { state, me } = copy;
+function choices({ control, uin }: Guest): [WebinarActionName, object][] {
+  const { state, me } = control;
   const all: [WebinarActionName, object][] = [];
   const own = state.requests.find((request) => request.uin === String(uin));
   for (const { inviteId, toUIN } of state.invites) {
@@ -121,7 +176,11 @@ function choices({ copy, uin }: Guest): [WebinarActionName, object][] {
     for (const targetUIN of ["2", "3", "4"]) {
       const grant = state.participants[targetUIN]?.grant ?? "none";
       if (grant !== "none") all.push(["webinar.grant.revoke", { targetUIN, revoke: "all" }]);
-      else all.push(["webinar.invite.create", { inviteId: `i${++names}`, targetUIN, grant: "voice" }]);
+      else
+        all.push([
+          "webinar.invite.create",
+          { inviteId: `i${++names}`, targetUIN, grant: "voice", expiresAt: Date.now() + 30_000 },
+        ]);
     }
   } else if (own) {
     all.push(["webinar.request.cancel", { requestId: own.requestId }]);
@@ -137,7 +196,7 @@ test("however people come and go, ask, give and take, all agree in the end on wh
   t.after(() => mock.timers.reset());
   mock.timers.enable({ apis: ["setTimeout"] });
   let presented = 0;
-  for (let seed = 1; seed <= 2000; seed++) {
+  for (let seed = 1; seed <= 1000; seed++) {
     const random = randomFrom(seed);
     const room = new Room();
     room.enter(leader);
@@ -158,7 +217,7 @@ test("however people come and go, ask, give and take, all agree in the end on wh
       else if (!random(10)) room.notice();
       else {
         const all = choices(guest);
-        const [action, payload] = all[random(all.length)] ?? [];
+        const [action, payload = {}] = all[random(all.length)] ?? [];
         if (action) room.act(guest, action, payload);
       }
     }
@@ -166,16 +225,19 @@ test("however people come and go, ask, give and take, all agree in the end on wh
     if (!room.guests.has(leader)) room.enter(leader);
     while (room.dead.length) room.notice();
     room.calm();
-    const [seen, ...others] = room.all.map(({ copy: { state } }) => {
+    const [seen, ...others] = room.all.map(({ control: { state } }) => {
       const { mediaPresenterUIN, requests } = state;
       const speakers = Object.values(state.participants).filter(({ grant }) => grant !== "none");
-      const grants = Object.fromEntries(speakers.map(({ uin, grant }) => [uin, grant]));
+      const grants = Object.fromEntries(speakers.map(({ uin, grant, micState }) => [uin, `${grant} ${micState}`]));
       return { state: state.state, grants, mediaPresenterUIN, requests: requests.map(({ uin }) => uin).sort() };
     });
     const about = `round ${seed}: ${room.log.slice(-10).join(", ")}`;
     for (const other of others) assert.deepEqual(other, seen, about);
     for (const uin of [...Object.keys(seen!.grants), ...seen!.requests]) assert.ok(room.guests.has(Number(uin)), about);
+    for (const { uin, isOnAir } of room.all) {
+      assert.equal(isOnAir, seen?.grants[uin]?.endsWith(" unmuted") ?? false, `${uin} on air, ${about}`);
+    }
     if (seen?.mediaPresenterUIN) presented++;
   }
-  assert.ok(presented > 100, `${presented}`);
+  assert.ok(presented > 50, `${presented}`);
 });

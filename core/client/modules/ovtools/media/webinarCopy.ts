@@ -44,6 +44,8 @@ export class WebinarCopy {
   #recent: WebinarAction[] = [];
   /** Others may know more. */
   #isNew = true;
+  /** The state as it was last announced, without the record of applied actions. */
+  #announced = "";
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(options: WebinarCopyOptions) {
@@ -65,6 +67,7 @@ export class WebinarCopy {
     clearTimeout(this.#timer);
   }
 
+  /** Calls `changed` only if the action has an effect, so `changed` may apply actions of its own. */
   apply(action: WebinarAction): void {
     const before = this.#state;
     const isTold = action.action === "webinar.state.snapshot";
@@ -75,6 +78,10 @@ export class WebinarCopy {
     if (action.action === "webinar.organizer.joined") this.#recent = [];
     else if (action.actionId && !isTold) this.#recent = [...this.#recent.slice(1 - recent.heard), action];
     if (this.me.isOrganizer) this.#tellSoon();
+    const { appliedActions, appliedActionsOrder, revision, updatedAt, ...content } = next;
+    const announced = JSON.stringify(content);
+    if (announced === this.#announced) return;
+    this.#announced = announced;
     this.#options.changed(action, before);
   }
 

@@ -21,7 +21,7 @@ import { kindOf, showConference } from "./confButtons.ts";
 import { showVoicePanel } from "./confPanel.ts";
 import { tellFailure } from "./failures.ts";
 import { showVideoWindow } from "./videoWindow.ts";
-import { showWebinar } from "./webinarBar.ts";
+import { showInvitation, showWebinar } from "./webinarBar.ts";
 import { WebinarControl } from "./webinarControl.ts";
 
 /** Tells the other members of the running conference, and this client's own views. */
@@ -159,7 +159,11 @@ export function createConferences(root: RootScope) {
     const reply = await media.enter();
     if (!reply || media.over.aborted) return;
     const creator = reply.Invoker || statusOf(uid).Invoker || Number(ovConst.UserInfo.UIN);
-    webinar = new WebinarControl({ root, media, creator, leave, changed: () => draw() });
+    webinar = new WebinarControl({
+      ...{ root, media, creator, leave },
+      changed: () => draw(),
+      showInvitation: (...invitation) => showInvitation(root, ...invitation),
+    });
     draw = showWebinar(root, webinar, media);
     webinar.start();
     showMembers();

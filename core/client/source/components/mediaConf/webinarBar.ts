@@ -12,6 +12,7 @@ import { isFilledByPictures, isInView, seeAgain } from "../../service/looking.ts
 import { followCover } from "../../ui/onTop.ts";
 import { toolButton } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
+import { showCallCard } from "../calls/callCard.ts";
 import type { WebinarControl } from "./webinarControl.ts";
 
 type Role = "receiver" | "screen" | "camera";
@@ -59,6 +60,21 @@ export function showWebinar(root: RootScope, control: WebinarControl, media: OvW
     strips.changed();
     drawAfloat();
   };
+}
+
+export function showInvitation(
+  root: RootScope,
+  organizer: number,
+  answer: (isAccepted: boolean) => void,
+  signal: AbortSignal,
+): void {
+  const { Lang } = ovService;
+  const about = { id: "webinarInvitation", uin: organizer, name: root.getDisplayName(organizer) };
+  const buttons = [
+    { id: "acceptWebinarInvitation", icon: "microphone", label: Lang(913), kind: "accept", run: () => answer(true) },
+    { id: "declineWebinarInvitation", icon: "times", label: Lang(932), kind: "refuse", run: () => answer(false) },
+  ] as const;
+  showCallCard({ ...about, heading: Lang(930), title: Lang(931), buttons: [...buttons] }, signal);
 }
 
 /** Whoever can be heard or seen knows it, and can end it, also in another dialog, on a page and behind a window. */

@@ -22,7 +22,6 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import { showCallCard } from "../calls/callCard.ts";
 import { captureScreen, pickScreen } from "../calls/screenPicker.ts";
 import { tellFailure } from "./failures.ts";
 
@@ -45,6 +44,8 @@ interface WebinarControlOptions {
   leave(): void;
   /** Something that is seen has changed. */
   changed(): void;
+  /** Shows that an organizer invites the user to speak, until the signal is aborted. */
+  showInvitation(organizer: number, answer: (isAccepted: boolean) => void, signal: AbortSignal): void;
 }
 
 /** Whoever was about to mute himself when somebody else did so presses that late, in milliseconds. */
@@ -157,6 +158,9 @@ export class WebinarControl {
     // Only now: whatever others did while it was being opened has muted it again.
     media.muteLocalMic(!isOn);
     this.act("webinar.mic.stateChange", { micState: isOn ? "unmuted" : "muted" });
+    // The action has no effect if the user has lost the word meanwhile.
+    if (!isHeard(this.me)) media.muteLocalMic(true);
+    changed();
   }
 
   /** Another one takes its place, if there is any. */
@@ -248,7 +252,7 @@ export class WebinarControl {
   #follow(before: WebinarParticipant, now: WebinarParticipant): void {
     const { media } = this.#options;
     if (isShown(before.mediaSource) && !isShown(now.mediaSource)) void media.stopMediaTracks();
-    if (now.micState === "muted") media.muteLocalMic(true);
+    if (!isHeard(now)) media.muteLocalMic(true);
     // Others can't know that, when he was muted as he spoke up, or has come back without their hearing that he was gone.
     else if (media.isMuted) this.act("webinar.mic.stateChange", { micState: "muted" });
     if (before.grant !== "none" && now.grant === "none") void media.stopVoiceSpeaker();
@@ -269,19 +273,14 @@ export class WebinarControl {
     // Both times are of the organizer's clock, and that of this computer may be minutes away from it.
     const timer = setTimeout(() => this.act("webinar.invite.expire", { inviteId }), expiresAt - createdAt);
     over.signal.addEventListener("abort", () => clearTimeout(timer));
-    const accept = () => this.act("webinar.invite.accept", { inviteId, acceptedCID: this.#cid });
-    const decline = () => this.act("webinar.invite.reject", { inviteId });
-    const { Lang } = ovService;
     const from = Number(fromUIN);
-    const { root, media } = this.#options;
-    const name = root.getDisplayName(from);
+    const { root, media, showInvitation } = this.#options;
     // He may be listening from another program.
-    root.$broadcast("showNotifyMessage", [true, Lang(931), name, true, media.uid]);
-    const about = { id: "webinarInvitation", uin: from, name };
-    const buttons = [
-      { id: "acceptWebinarInvitation", icon: "microphone", label: Lang(913), kind: "accept", run: accept } as const,
-      { id: "declineWebinarInvitation", icon: "times", label: Lang(932), kind: "refuse", run: decline } as const,
-    ];
-    showCallCard({ ...about, heading: Lang(930), title: Lang(931), buttons }, over.signal);
+    root.$broadcast("showNotifyMessage", [true, ovService.Lang(931), root.getDisplayName(from), true, media.uid]);
+    const answer = (isAccepted: boolean) => {
+      if (isAccepted) this.act("webinar.invite.accept", { inviteId, acceptedCID: this.#cid });
+      else this.act("webinar.invite.reject", { inviteId });
+    };
+    showInvitation(from, answer, over.signal);
   }
 }
