@@ -63,6 +63,9 @@ test("an action is applied once, in its own webinar, until five hundred others h
     mute,
     { ...mute, actionId: "", confUID: "8" },
     { ...mute, actionId: "", scope: "other" as "webinar" },
+    { ...mute, actionId: "", action: "webinar.unknown" },
+    { ...mute, actionId: "a".repeat(101) },
+    action(boris, "webinar.mic.forceMute", { targetUIN: "2" }),
   ]) {
     assert.equal(reduceWebinarState(next, void_), next);
   }

@@ -51,14 +51,20 @@ const grant = oneOf("none", "voice", "media");
 const wantedGrant = oneOf("voice", "media");
 const source = oneOf("none", "screen", "camera", "unknown");
 const micState = oneOf("muted", "unmuted");
-const texts = (value: unknown): string[] => (Array.isArray(value) ? value.map(text).filter(Boolean) : []);
+/** Every copy of the state carries the IDs that members choose, so longer ones count as missing. */
+const maxIdLength = 100;
+const id = (value: unknown): string => {
+  const found = text(value);
+  return found.length > maxIdLength ? "" : found;
+};
+const ids = (value: unknown): string[] => (Array.isArray(value) ? value.map(id).filter(Boolean) : []);
 
 /** Readers of what another member says the state is. */
-const readOrganizer = recordOf({ uin: text, activeCIDs: texts, connected: flag });
+const readOrganizer = recordOf({ uin: id, activeCIDs: ids, connected: flag });
 const readParticipant = recordOf({
-  uin: text,
-  activeCIDs: texts,
-  mediaCID: text,
+  uin: id,
+  activeCIDs: ids,
+  mediaCID: id,
   connected: flag,
   isOrganizer: flag,
   grant,
@@ -67,51 +73,55 @@ const readParticipant = recordOf({
   displayRole: oneOf("listener", "speaker"),
 });
 const readRequest = recordOf({
-  requestId: text,
-  confUID: text,
-  uin: text,
-  originCID: text,
+  requestId: id,
+  confUID: id,
+  uin: id,
+  originCID: id,
   requestedGrant: wantedGrant,
   mediaSource: source,
-  status: text,
+  status: id,
   createdAt: number,
   handledAt: number,
-  handledByUIN: text,
+  handledByUIN: id,
 });
 const readInvite = recordOf({
-  inviteId: text,
-  confUID: text,
-  fromUIN: text,
-  fromCID: text,
-  toUIN: text,
-  acceptedCID: text,
+  inviteId: id,
+  confUID: id,
+  fromUIN: id,
+  fromCID: id,
+  toUIN: id,
+  acceptedCID: id,
   grant: wantedGrant,
   mediaSource: source,
-  status: text,
+  status: id,
   createdAt: number,
   expiresAt: number,
 });
 const mapOf =
   <T>(read: (value: unknown) => T) =>
   (value: unknown): Record<string, T> =>
-    Object.fromEntries(Object.entries(readRecord(value) ?? {}).map(([uin, one]) => [uin, read(one)]));
+    Object.fromEntries(
+      Object.entries(readRecord(value) ?? {})
+        .filter(([key]) => id(key))
+        .map(([key, one]) => [key, read(one)]),
+    );
 const recordsOf = <T>(read: (value: unknown) => T) => listOf((value) => readRecord(value) && read(value));
 export const readWebinarState = recordOf({
   version: number,
-  confUID: text,
-  type: text,
+  confUID: id,
+  type: id,
   state: oneOf("active", "no_organizer", "closed"),
-  createdByUIN: text,
+  createdByUIN: id,
   organizers: mapOf(readOrganizer),
   config: recordOf({ requestsEnabled: flag, inviteTimeoutMs: number }),
   participants: mapOf(readParticipant),
   /** Who shows a screen or a camera; "" without one. */
-  mediaPresenterUIN: text,
-  voiceSpeakerUINs: texts,
+  mediaPresenterUIN: id,
+  voiceSpeakerUINs: ids,
   requests: recordsOf(readRequest),
   invites: recordsOf(readInvite),
   appliedActions: mapOf(number),
-  appliedActionsOrder: texts,
+  appliedActionsOrder: ids,
   /** How many actions this client has applied. */
   revision: number,
   updatedAt: number,
@@ -131,6 +141,8 @@ export function webinarId(kind: string, letters = 4): string {
 }
 
 const rememberedActions = 500;
+/** Organizers invite one by one, and an invitation is open for half a minute. */
+const maxInvites = 100;
 
 export function createInitialState(confUID: string | number, creatorUIN: string | number): WebinarState {
   const config = { requestsEnabled: true, inviteTimeoutMs: 30_000 };
@@ -149,10 +161,16 @@ export function participantOf(
   return Object.hasOwn(participants, uin) ? participants[uin] : undefined;
 }
 
-/** The same object when the action changes nothing because it is not for this state, or was applied already. */
+/**
+ * Returns the same object when the action is refused: it is for another webinar, was applied already, is unknown, or its
+ * sender has no right to it. An applied action is remembered even if it has no effect.
+ */
 export function reduceWebinarState(state: WebinarState, action: WebinarAction): WebinarState {
   const isOther = action.scope !== "webinar" || action.confUID !== state.confUID;
-  if (isOther || (action.actionId && Object.hasOwn(state.appliedActions, action.actionId))) return state;
+  if (isOther || action.actionId.length > maxIdLength || Object.hasOwn(state.appliedActions, action.actionId))
+    return state;
+  const rule = Object.hasOwn(rules, action.action) ? rules[action.action as keyof typeof rules] : undefined;
+  if (!rule || (forOrganizers.has(action.action) && !isByOrganizer(state, action))) return state;
   const next = structuredClone(state);
   if (action.actionId) {
     next.appliedActions[action.actionId] = 1;
@@ -163,12 +181,13 @@ export function reduceWebinarState(state: WebinarState, action: WebinarAction): 
   }
   next.revision++;
   next.updatedAt = action.ts || Date.now();
-  const change = new Change(next, action);
-  if (forOrganizers.has(action.action) && !change.isByOrganizer) return next;
-  const rule = Object.hasOwn(rules, action.action) ? rules[action.action as keyof typeof rules] : undefined;
-  rule?.(change, action.payload);
+  rule(new Change(next, action), action.payload);
   return next;
 }
+
+/** Whoever has started the webinar leads it. That is the server's word, which no member can change. */
+const isByOrganizer = ({ createdByUIN }: WebinarState, { originUIN }: WebinarAction) =>
+  text(originUIN) === createdByUIN;
 
 /** The state while an action is applied, with what several rules do to it. */
 class Change {
@@ -182,9 +201,8 @@ class Change {
     this.origin = text(action.originUIN);
   }
 
-  /** Whoever has started the webinar leads it. That is the server's word, which no member can change. */
   get isByOrganizer(): boolean {
-    return this.origin === this.state.createdByUIN;
+    return isByOrganizer(this.state, this.action);
   }
 
   participant(uin: unknown): WebinarParticipant | undefined {
@@ -274,7 +292,8 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
     if (isWaiting || speaks) return;
     const about = { ...payload, mediaSource: payload.mediaSource ?? "unknown", handledAt: 0, handledByUIN: "" };
     const { confUID } = state;
-    state.requests.push(readRequest({ ...about, confUID, uin: origin, status: "pending", createdAt: action.ts }));
+    const request = readRequest({ ...about, confUID, uin: origin, status: "pending", createdAt: action.ts });
+    if (request.requestId) state.requests.push(request);
   },
   "webinar.request.cancel": (change, { requestId }) => void change.takeRequest(requestId),
   "webinar.request.approve"(change, { requestId, granted, mediaSource }) {
@@ -293,7 +312,7 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
     const speaker = change.participant(change.origin);
     const wanted = micState(payload.micState);
     // An organizer who gave the stage to somebody else speaks again when he wants to.
-    if (speaker?.isOrganizer && speaker.grant === "none" && wanted === "unmuted") {
+    if (change.isByOrganizer && speaker?.grant === "none" && wanted === "unmuted") {
       change.give(speaker.uin, "voice", "none");
     }
     if (speaker && speaker.grant !== "none") speaker.micState = wanted;
@@ -323,12 +342,13 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
   },
 
   "webinar.invite.create"({ state, origin, action }, payload) {
-    const toUIN = text(payload.targetUIN);
+    const toUIN = id(payload.targetUIN);
     if (state.invites.some((invite) => invite.toUIN === toUIN && invite.status === "pending")) return;
     const about = { ...payload, mediaSource: payload.mediaSource ?? "unknown", acceptedCID: "" };
     const { confUID } = state;
     const from = { fromUIN: origin, fromCID: action.originCID, toUIN };
-    state.invites.push(readInvite({ ...about, ...from, confUID, status: "pending", createdAt: action.ts }));
+    const invite = readInvite({ ...about, ...from, confUID, status: "pending", createdAt: action.ts });
+    state.invites = [...state.invites.slice(1 - maxInvites), invite];
   },
   "webinar.invite.accept"(change, { inviteId }) {
     const invite = change.takeInvite(inviteId);
@@ -354,10 +374,9 @@ const rules: Record<Exclude<WebinarActionName, "webinar.state.snapshot">, Rule> 
       change.addSpeaker(participant);
     } else if (state.mediaPresenterUIN === origin) {
       state.mediaPresenterUIN = "";
-      const { isOrganizer } = participant;
       participant.mediaSource = "none";
-      participant.grant = isOrganizer ? "voice" : "none";
-      participant.displayRole = isOrganizer ? "speaker" : "listener";
+      participant.grant = change.isByOrganizer ? "voice" : "none";
+      participant.displayRole = change.isByOrganizer ? "speaker" : "listener";
     }
   },
 };
