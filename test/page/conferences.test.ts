@@ -25,6 +25,9 @@ const grants = (state: WebinarState) =>
     Object.values(state.participants).map(({ uin, grant, mediaSource }) => [uin, `${grant} ${mediaSource}`]),
   );
 
+const copyOf = (self: number) => new WebinarCopy({ confUID: 7, creator: ann, self, changed() {}, tell() {} });
+const telling = (origin: number, state: unknown) => action(origin, "webinar.state.snapshot", { state });
+
 /** Ann leads; Boris has asked for the stage and got it. */
 function webinar(): WebinarState {
   return after(
@@ -88,8 +91,6 @@ test("without an organizer nothing can be asked; when he is back the webinar goe
 });
 
 test("whoever leads is believed in everything, others only by who has just come, and in nothing about himself", () => {
-  const copyOf = (self: number) => new WebinarCopy({ confUID: 7, creator: ann, self, changed() {}, tell() {} });
-  const telling = (origin: number, state: unknown) => action(origin, "webinar.state.snapshot", { state });
   const state = webinar();
   const forged = after(
     state,
@@ -101,6 +102,7 @@ test("whoever leads is believed in everything, others only by who has just come,
   for (const copy of [newcomer, leader]) copy.apply(telling(boris, forged));
   assert.deepEqual(grants(newcomer.state), { 1: "none none", 2: "none none", 3: "none none" });
   assert.deepEqual([leader.state.mediaPresenterUIN, leader.me.isOrganizer, leader.state.state], ["3", true, "active"]);
+  newcomer.meet([ann, boris, olena].map((UIN) => ({ UIN, CID: `c${UIN}` })));
   newcomer.apply(telling(ann, state));
   const held = { 1: "none none", 2: "media unknown", 3: "none none" };
   const broken = { revision: 99, confUID: 7, participants: 5, invites: [1] };
@@ -129,6 +131,40 @@ test("whoever leads is believed in everything, others only by who has just come,
   // Names that every object knows are nobody's.
   const names = ["constructor", "__proto__"].map((targetUIN) => action(ann, "webinar.mic.forceMute", { targetUIN }));
   assert.deepEqual(grants(after(state, ...names)), grants(state));
+});
+
+test("forgets what members told a newcomer when the leader's copy arrives", () => {
+  const state = webinar();
+  const claim = structuredClone(state);
+  const participant = { uin: "3", grant: "media", mediaSource: "screen", isOrganizer: true };
+  Object.assign(claim, { mediaPresenterUIN: "3", participants: { 3: participant } });
+  const newcomer = copyOf(4);
+  newcomer.apply(telling(olena, claim));
+  assert.equal(newcomer.state.mediaPresenterUIN, "3");
+  newcomer.meet([ann, boris, olena, 4].map((UIN) => ({ UIN, CID: `c${UIN}` })));
+  newcomer.apply(telling(ann, state));
+  assert.deepEqual(grants(newcomer.state), { ...grants(state), 4: "none none" });
+  assert.equal(newcomer.state.mediaPresenterUIN, "2");
+
+  const informed = copyOf(4);
+  informed.meet([ann, olena, 4].map((UIN) => ({ UIN, CID: `c${UIN}` })));
+  informed.apply(telling(olena, claim));
+  assert.equal(informed.state.mediaPresenterUIN, "");
+});
+
+test("limits the size of the state, whatever others send", () => {
+  const copy = copyOf(olena);
+  copy.meet([ann, boris, olena].map((UIN) => ({ UIN, CID: `c${UIN}` })));
+  const long = "9".repeat(20_000);
+  for (let i = 1000; i < 1200; i++) {
+    const participants = { [i]: { uin: i, grant: "voice" }, [long + i]: {} };
+    copy.apply(telling(ann, { ...copy.state, participants }));
+    copy.apply(action(ann, "webinar.invite.create", { inviteId: `i${i}`, targetUIN: i }));
+    copy.apply(action(boris, "webinar.request.create", { requestId: long, originCID: long }));
+    copy.apply(action(boris, "webinar.request.cancel", {}, { actionId: long + i }));
+  }
+  const size = JSON.stringify(copy.state).length;
+  assert.ok(size < 50_000, `${size} characters`);
 });
 
 test("members can do nothing in the name of others, and only the one who has started the webinar leads it", () => {

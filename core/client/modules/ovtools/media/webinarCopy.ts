@@ -42,8 +42,8 @@ export class WebinarCopy {
   /** With which one somebody has come last. */
   readonly #connections = new Map<number, string>();
   #recent: WebinarAction[] = [];
-  /** Others may know more. */
-  #isNew = true;
+  /** Where the state comes from: "members" can claim anything, so the leader's first copy replaces what they said. */
+  #source: "nobody" | "members" | "leader" = "nobody";
   /** The state as it was last announced, without the record of applied actions. */
   #announced = "";
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -51,8 +51,13 @@ export class WebinarCopy {
   constructor(options: WebinarCopyOptions) {
     this.#options = options;
     this.#self = String(options.self);
-    this.#state = createInitialState(options.confUID, options.creator);
-    this.#state.participants[this.#self] = listener(this.#self);
+    this.#state = this.#createState();
+  }
+
+  #createState(): WebinarState {
+    const state = createInitialState(this.#options.confUID, this.#options.creator);
+    state.participants[this.#self] = listener(this.#self);
+    return state;
   }
 
   get state(): WebinarState {
@@ -89,7 +94,7 @@ export class WebinarCopy {
   meet(users: { UIN: number; CID: string }[]): void {
     const { creator, self } = this.#options;
     for (const { UIN, CID } of users) this.#connections.set(UIN, CID);
-    if (users.every(({ UIN }) => UIN === self)) this.#isNew = false;
+    if (users.every(({ UIN }) => UIN === self)) this.#source = "leader";
     // While he is away there may be nobody else who could tell that.
     if (creator !== self && !this.#connections.has(creator)) this.#notice("webinar.organizer.left", creator, "");
   }
@@ -127,21 +132,36 @@ export class WebinarCopy {
     }, gathering);
   }
 
-  /** Whoever leads is believed in everything; others only by who has just come, about what he doesn't know, and not about himself. */
+  #isPresent(uin: string): boolean {
+    return uin === this.#self || this.#connections.has(Number(uin));
+  }
+
+  /**
+   * The leader, whom the server names, is believed in everything. Other members are only asked while the leader is away, or by
+   * the leader who comes back: once, and not about the user.
+   */
   #take({ originUIN, payload }: WebinarAction): WebinarState {
     const own = this.#state;
-    const isLeader = originUIN === this.#options.creator;
-    if (!isLeader && !this.#isNew) return own;
+    const { creator, self } = this.#options;
+    const isLeader = originUIN === creator;
+    const isLed = creator !== self && this.#connections.has(creator);
+    if (!isLeader && (this.#source !== "nobody" || isLed)) return own;
     const told = readWebinarState(payload.state);
     if (told.confUID !== own.confUID) return own;
-    this.#isNew = false;
-    const [right, other] = isLeader ? [told, own] : [own, told];
-    const participants = { ...other.participants, ...right.participants };
+    const known = isLeader && this.#source !== "leader" ? this.#createState() : own;
+    this.#source = isLeader ? "leader" : "members";
+    const [right, other] = isLeader ? [told, known] : [known, told];
+    const { createdByUIN } = own;
+    // A leader who has just come back may not know yet who speaks. Only members who are present are kept: others would add up.
+    const participants = Object.fromEntries(
+      Object.entries({ ...other.participants, ...right.participants })
+        .filter(([uin]) => other === told || participantOf(told, uin) || this.#isPresent(uin))
+        .map(([uin, participant]) => [uin, { ...participant, isOrganizer: uin === createdByUIN }]),
+    );
     const presents = [right, other].map(({ mediaPresenterUIN }) => mediaPresenterUIN);
     const mediaPresenterUIN = presents.find((uin) => participantOf({ participants }, uin)?.grant === "media") ?? "";
     const { appliedActionsOrder } = told;
     const appliedActions = Object.fromEntries(appliedActionsOrder.map((id) => [id, 1]));
-    const { createdByUIN } = own;
     const next = { ...right, createdByUIN, participants, mediaPresenterUIN, appliedActions, appliedActionsOrder };
     return this.#recent.reduce((state, action) => reduceWebinarState(state, action), next);
   }
