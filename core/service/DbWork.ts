@@ -139,17 +139,18 @@ function keyed<Key extends Bindable[], Row extends { [Column in keyof Row]: Bind
   const where = `WHERE ${(keyColumns as string[]).map((column) => `${column} = ?`).join(" AND ")}`;
   const columns = [...(keyColumns as string[]), ...valueColumns];
   const insert = `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})`;
-  const remove = (...key: Key): void => void run(`DELETE FROM ${table} ${where}`, key);
+  const update = `UPDATE ${table} SET ${valueColumns.map((column) => `${column} = ?`).join(", ")} ${where} RETURNING rowid`;
   return {
-    // Earlier versions could leave several rows for a key: the latest holds.
+    // Earlier versions could leave several rows for a key. The latest one is valid until `set` makes them equal.
     get: (...key: Key): Row | undefined =>
       run<Row>(`SELECT ${valueColumns.join(", ")} FROM ${table} ${where} ORDER BY rowid DESC LIMIT 1`, key, secret)[0],
+    // Updates in place: SQLite then writes only the pages that differ, also of a long value.
     set: (key: Key, row: Row): void =>
       atomic(() => {
-        remove(...key);
-        run(insert, [...key, ...valueColumns.map((column) => row[column])], secret);
+        const values = valueColumns.map((column) => row[column]);
+        if (!run(update, [...values, ...key], secret).length) run(insert, [...key, ...values], secret);
       }),
-    remove,
+    remove: (...key: Key): void => void run(`DELETE FROM ${table} ${where}`, key),
   };
 }
 

@@ -172,6 +172,17 @@ test("a password is stored unless its own server and user have a token", () => {
   assert.deepEqual(reconnectToken.get(), []);
 });
 
+test("replaces every row that an earlier version left for a key", () => {
+  profile.start();
+  const { userStorage } = DbWork.do;
+  for (const value of ["old", "new"]) run("INSERT INTO user_storage VALUES (-1, -1, 'draft', ?)", [value]);
+  assert.equal(userStorage.get(-1, -1, "draft")?.value, "new");
+  userStorage.set([-1, -1, "draft"], { value: "newest" });
+  assert.equal(userStorage.get(-1, -1, "draft")?.value, "newest");
+  userStorage.remove(-1, -1, "draft");
+  assert.equal(userStorage.get(-1, -1, "draft"), undefined);
+});
+
 test("nothing of a deleted server shows under a new one", () => {
   profile.start();
   const { servers, userStorage } = DbWork.do;
@@ -210,7 +221,7 @@ test("passwords and tokens never reach the log, not even when a statement fails"
     DbWork.do.system.loadPrvPwd();
     DbWork.do.reconnectToken.get();
     DbWork.do.system.getAllSettings();
-    run("CREATE TRIGGER full BEFORE INSERT ON reconnect_token BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+    run("CREATE TRIGGER full BEFORE UPDATE ON reconnect_token BEGIN SELECT RAISE(ABORT, 'disk full'); END");
     assert.throws(() => DbWork.do.reconnectToken.set(["server", 1], { token: "SECRET", expired: "", enc: "hwid" }));
     assert.equal(DbWork.do.reconnectToken.get()[0]?.enc, "safe");
   } finally {
