@@ -18,7 +18,7 @@ const rows = new DialogRows();
 followModels(root, rows, { open() {}, changed() {}, checkBadges() {} });
 after(() => page.end());
 
-test("hundreds of dialogs keep the server's order, also from the profile, and where it tells no times", async () => {
+test("stores hundreds of dialogs in the server's order, also in the blocks of earlier versions", async () => {
   const count = 250;
   await using server = await startServer({
     people: [...TRIAL_PEOPLE, ...crowd(count)],
@@ -36,15 +36,41 @@ test("hundreds of dialogs keep the server's order, also from the profile, and wh
   assert.deepEqual(order(), latestFirst);
   assert.equal(asked(), 1);
 
-  // The first of its three parts is stored last.
   const { DIALOG_LIST } = ovConst.storageOpts;
-  const stored = async () => String(await root.Storage.COMMON.load("", "", DIALOG_LIST));
-  while (!(await stored()).includes('"Blocks":3')) await new Promise((done) => setTimeout(done, 50));
-  page.end();
-  for (const { id } of rows.privates) rows.remove(id);
-  await page.login(server, "ann");
+  const load = async (block: number | "") =>
+    JSON.parse(String(await root.Storage.COMMON.load("", "", `${DIALOG_LIST}${block}`)));
+  /** Waits for the first of the blocks, which is stored last. */
+  const stored = async () => {
+    while ((await load(""))?.Blocks !== 13) await new Promise((done) => setTimeout(done, 50));
+  };
+  const logInAgain = async () => {
+    page.end();
+    for (const { id } of rows.privates) rows.remove(id);
+    await page.login(server, "ann");
+    assert.equal(asked(), 1, "the list came from the profile");
+  };
+  await stored();
+  await logInAgain();
   assert.deepEqual(order(), latestFirst);
-  assert.equal(asked(), 1, "the list came from the profile");
+
+  const blocks = await Promise.all(Array.from({ length: 13 }, (_, block) => load(block || "")));
+  const entries = blocks.flatMap(({ Data }) => Data);
+  const earlier = [0, 1, 2].map((block) => [
+    `${DIALOG_LIST}${block || ""}`,
+    JSON.stringify({ ...blocks[0], Blocks: 3, Data: entries.slice(block * 100, (block + 1) * 100) }),
+  ]);
+  await root.Storage.COMMON.saveTogether(Object.fromEntries(earlier));
+  await logInAgain();
+  assert.deepEqual(order(), latestFirst);
+
+  const author = server.uin("crowd120");
+  server.say("crowd120", "ann", "Good evening");
+  await stored();
+  // Not every server counts messages as changes of the list.
+  const index = ovConst.UserInfo.PvDlgIdx;
+  server.hub.store.run("UPDATE people SET list_index = ? WHERE uin = ?", index, server.uin("ann"));
+  await logInAgain();
+  assert.deepEqual(order(), [author, ...latestFirst.filter((uin) => uin !== author)]);
 });
 
 test("a busy page goes as many dialogs on as it is told to, and no further when the key was held down", () => {

@@ -4,8 +4,10 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
 
-/** So many dialogs are written together. */
-const blockSize = 100;
+/** Dialogs in one block, which each message in one of them rewrites. */
+const maxBlockSize = 20;
+/** Blocks in one transaction, each of which waits for the disk. */
+const maxBlocksPerWrite = 5;
 const saveDelay = 500;
 /** A save without an answer must not hold up the next one. */
 const patience = 15_000;
@@ -56,8 +58,8 @@ export class StoredDialogs {
   replace(uins: readonly number[], version: number): void {
     this.#made = Date.now();
     this.#version = version;
-    const count = Math.max(Math.ceil(uins.length / blockSize), 1);
-    this.#arrange(Array.from({ length: count }, (_, at) => uins.slice(at * blockSize, (at + 1) * blockSize)));
+    const count = Math.max(Math.ceil(uins.length / maxBlockSize), 1);
+    this.#arrange(Array.from({ length: count }, (_, at) => uins.slice(at * maxBlockSize, (at + 1) * maxBlockSize)));
     for (const block of this.#blocks.keys()) this.#change(block);
   }
 
@@ -66,14 +68,17 @@ export class StoredDialogs {
     if (version !== this.#version) this.#change(0);
     this.#version = version;
     if (!this.#blockOf.has(uin)) {
-      if ((this.#blocks.at(-1)?.length ?? 0) >= blockSize) {
+      if ((this.#blocks.at(-1)?.length ?? 0) >= maxBlockSize) {
         this.#blocks.push([]);
         this.#change(0);
       }
       this.#blocks.at(-1)?.push(uin);
       this.#blockOf.set(uin, this.#blocks.length - 1);
     }
-    this.#change(this.#blockOf.get(uin) ?? 0);
+    const block = this.#blockOf.get(uin) ?? 0;
+    // Earlier versions stored larger blocks.
+    if ((this.#blocks[block]?.length ?? 0) > maxBlockSize) this.replace(this.#blocks.flat(), version);
+    else this.#change(block);
   }
 
   /** The dialogs may be another user's from now on. */
@@ -98,19 +103,23 @@ export class StoredDialogs {
     }, saveDelay);
   }
 
-  /** One after the other, so that the page has time for its user in between. */
+  /** Writes a few blocks at a time, so that the page can handle input in between. */
   async #write(): Promise<void> {
     if (this.#isWriting) return;
     this.#isWriting = true;
     while (this.#changed.size) {
-      const block = Math.max(...this.#changed);
-      this.#changed.delete(block);
-      const Data = (this.#blocks[block] ?? []).flatMap((uin) => this.#list.get(uin)?.info ?? []);
-      const head = block ? {} : { DlgIdx: this.#version, Blocks: this.#blocks.length };
-      const text = JSON.stringify({ ...head, Of: this.#made, Data });
-      await within(patience, this.#list.root.Storage.COMMON.save("", "", nameOf(block), text));
+      const blocks = [...this.#changed].sort((a, b) => b - a).slice(0, maxBlocksPerWrite);
+      for (const block of blocks) this.#changed.delete(block);
+      const texts = Object.fromEntries(blocks.map((block) => [nameOf(block), this.#textOf(block)]));
+      await within(patience, this.#list.root.Storage.COMMON.saveTogether(texts));
     }
     this.#isWriting = false;
+  }
+
+  #textOf(block: number): string {
+    const Data = (this.#blocks[block] ?? []).flatMap((uin) => this.#list.get(uin)?.info ?? []);
+    const head = block ? {} : { DlgIdx: this.#version, Blocks: this.#blocks.length };
+    return JSON.stringify({ ...head, Of: this.#made, Data });
   }
 
   async #read(block: number): Promise<Block> {
