@@ -83,7 +83,7 @@ export class WebinarCopy {
     if (action.action === "webinar.organizer.joined") this.#recent = [];
     else if (action.actionId && !isTold) this.#recent = [...this.#recent.slice(1 - recent.heard), action];
     if (this.me.isOrganizer) this.#tellSoon();
-    const { appliedActions, appliedActionsOrder, revision, updatedAt, ...content } = next;
+    const { appliedActionsOrder, revision, updatedAt, ...content } = next;
     const announced = JSON.stringify(content);
     if (announced === this.#announced) return;
     this.#announced = announced;
@@ -127,7 +127,7 @@ export class WebinarCopy {
       this.#timer = undefined;
       const { revision, appliedActionsOrder: applied } = this.#state;
       // It counts as newer than the state of who has just come.
-      const about = { revision: revision + 1, appliedActions: {}, appliedActionsOrder: applied.slice(-recent.told) };
+      const about = { revision: revision + 1, appliedActionsOrder: applied.slice(-recent.told) };
       this.#options.tell({ ...this.#state, ...about });
     }, gathering);
   }
@@ -161,8 +161,7 @@ export class WebinarCopy {
     const presents = [right, other].map(({ mediaPresenterUIN }) => mediaPresenterUIN);
     const mediaPresenterUIN = presents.find((uin) => participantOf({ participants }, uin)?.grant === "media") ?? "";
     const { appliedActionsOrder } = told;
-    const appliedActions = Object.fromEntries(appliedActionsOrder.map((id) => [id, 1]));
-    const next = { ...right, createdByUIN, participants, mediaPresenterUIN, appliedActions, appliedActionsOrder };
+    const next = { ...right, createdByUIN, participants, mediaPresenterUIN, appliedActionsOrder };
     return this.#recent.reduce((state, action) => reduceWebinarState(state, action), next);
   }
 }

@@ -120,7 +120,7 @@ export const readWebinarState = recordOf({
   voiceSpeakerUINs: ids,
   requests: recordsOf(readRequest),
   invites: recordsOf(readInvite),
-  appliedActions: mapOf(number),
+  /** The IDs of applied actions, oldest first. A map of them would take milliseconds to copy with every action. */
   appliedActionsOrder: ids,
   /** How many actions this client has applied. */
   revision: number,
@@ -167,18 +167,13 @@ export function participantOf(
  */
 export function reduceWebinarState(state: WebinarState, action: WebinarAction): WebinarState {
   const isOther = action.scope !== "webinar" || action.confUID !== state.confUID;
-  if (isOther || action.actionId.length > maxIdLength || Object.hasOwn(state.appliedActions, action.actionId))
+  if (isOther || action.actionId.length > maxIdLength || state.appliedActionsOrder.includes(action.actionId))
     return state;
   const rule = Object.hasOwn(rules, action.action) ? rules[action.action as keyof typeof rules] : undefined;
   if (!rule || (forOrganizers.has(action.action) && !isByOrganizer(state, action))) return state;
   const next = structuredClone(state);
-  if (action.actionId) {
-    next.appliedActions[action.actionId] = 1;
-    next.appliedActionsOrder.push(action.actionId);
-    for (const old of next.appliedActionsOrder.splice(0, next.appliedActionsOrder.length - rememberedActions)) {
-      delete next.appliedActions[old];
-    }
-  }
+  if (action.actionId)
+    next.appliedActionsOrder = [...state.appliedActionsOrder, action.actionId].slice(-rememberedActions);
   next.revision++;
   next.updatedAt = action.ts || Date.now();
   rule(new Change(next, action), action.payload);
