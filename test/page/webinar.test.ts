@@ -196,12 +196,12 @@ test("however people come and go, ask, give and take, all agree in the end on wh
   t.after(() => mock.timers.reset());
   mock.timers.enable({ apis: ["setTimeout"] });
   let presented = 0;
-  for (let seed = 1; seed <= 1000; seed++) {
+  for (let seed = 1; seed <= 500; seed++) {
     const random = randomFrom(seed);
     const room = new Room();
     room.enter(leader);
     const people = 2 + random(3);
-    for (let step = 0; step < 20; step++) {
+    for (let step = 0; step < 60; step++) {
       for (const guest of room.all) {
         for (let messages = random(4); messages > 0; messages--) room.deliver(guest);
         for (let messages = random(4); messages > 0; messages--) room.hear(guest);
