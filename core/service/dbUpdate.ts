@@ -1,4 +1,4 @@
-import { atomic, DbWork, run } from "./DbWork.ts";
+import { atomic, run } from "./DbWork.ts";
 import { type StepPart, updateVersion } from "./dbSteps.ts";
 import { extractFile } from "./Profile.ts";
 import { log } from "./quorlConsole.ts";
@@ -31,17 +31,15 @@ export function updateDB(): void {
 
 /**
  * Accepts updates from the servers that an earlier client has logged in to, once for each profile. Later logins prove
- * nothing: any computer of the network can let the user in. This is no step of its own, because an earlier client refuses a
- * profile with a higher version.
+ * nothing: any computer of the network can let the user in. SQLite's own version number tells that it is done, because an
+ * earlier client refuses a profile with a higher `verdb`.
  */
 function acceptKnownServers(): void {
-  const { userStorage } = DbWork.do;
-  const done = [-1, -1, "acceptedKnownServers"] as const;
-  if (userStorage.get(...done)) return;
+  if (run<{ user_version: number }>("PRAGMA user_version")[0]?.user_version) return;
   atomic(() => {
     run(`INSERT INTO user_storage (srv, uin, name, value)
       SELECT DISTINCT srv, -1, 'acceptsUpdates', 'true' FROM user_storage WHERE srv > 0 AND uin > 0`);
-    userStorage.set([...done], { value: "true" });
+    run("PRAGMA user_version = 1");
   });
 }
 

@@ -238,7 +238,7 @@ test("accepts updates from the servers that an earlier client has logged in to",
   const isAccepted = (server: number) => userStorage.get(server, -1, "acceptsUpdates") !== undefined;
   DbWork.close();
   // What an earlier client leaves: server 1 with a login, server 2 without one.
-  outside("DELETE FROM user_storage; INSERT INTO user_storage VALUES (1, 12, 'x', '1'), (2, -1, 'x', '1')");
+  outside("PRAGMA user_version = 0; INSERT INTO user_storage VALUES (1, 12, 'x', '1'), (2, -1, 'x', '1')");
   profile.start();
   userStorage.set([3, 12, "x"], { value: "1" });
   DbWork.close();
