@@ -4,6 +4,7 @@ import os from "node:os";
 import { type TestContext, test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { vouchForServer } from "../../core/service/host/windowHooks.ts";
+import { GetConnection } from "../../core/service/session/ovconnect.ts";
 import { getSentinel } from "../../core/service/session/tokenStore.ts";
 import { type ServerOptions, startServer } from "../../demo/server.ts";
 import { createAuthority } from "./certificates.ts";
@@ -194,3 +195,25 @@ for (const Secured of [false, true]) {
     assert.equal((await reset).code, "ECONNRESET");
   });
 }
+
+test("closes a connection on which the server doesn't answer a probe", async (t) => {
+  const server = await start(t);
+  const page = new HostClient(t);
+  page.login({ UIN: "ann", Port: server.port });
+  await page.next(CMD.sc_get_all_rights);
+  page.send(CMD.cs_ping2);
+  await page.next(CMD.sc_pong);
+  const before = os.uptime();
+  let passed = 2;
+  t.mock.method(os, "uptime", () => before + passed);
+  assert.equal(await GetConnection()?.probe(), true);
+
+  passed += 2;
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const asked = server.lose(CMD.cs_ping2);
+  const isThere = GetConnection()?.probe();
+  await asked;
+  t.mock.timers.tick(5000);
+  assert.equal(await isThere, false);
+  assert.equal(page.send(CMD.Ping), `${CMD.Ping}\r{"${CMD.sc_drop_connect}":{}}`);
+});

@@ -26,6 +26,7 @@ export function sessionHandlers(
       host.settings.webPath = { ...defaultWebServices };
     },
     [CMD.ce_drop_connect]: () => KILL_ALL_CONNECTION(true),
+    [CMD.ce_probe_connection]: () => GetConnection()?.probe() ?? false,
     [CMD.ce_web_services_info]: (services) => {
       if (services) host.settings.webPath = services;
     },

@@ -7,6 +7,8 @@
 
 const quietTime = 20_000;
 const patience = 30_000;
+/** A server that was heard so recently is there. */
+const justHeardMs = 1000;
 
 export type PingKind = "ping" | "question" | "dead";
 
@@ -17,6 +19,7 @@ export class LineWatch {
   private serverAnswers = false;
   /** Whose questions wait for an answer, in order: answers carry no name. */
   private readonly askers: ("host" | "page")[] = [];
+  private readonly onHeard = new Set<() => void>();
 
   constructor(now: number) {
     this.lastHeard = now;
@@ -25,6 +28,18 @@ export class LineWatch {
   heard(now: number): void {
     this.lastHeard = now;
     this.askedAt = undefined;
+    for (const settle of this.onHeard) settle();
+    this.onHeard.clear();
+  }
+
+  /**
+   * Called before a question that must not wait for the next ping. Resolves when the server says anything; undefined if
+   * there is no need to ask, or if this server doesn't answer pings.
+   */
+  hostAsks(now: number): Promise<void> | undefined {
+    if (!this.serverAnswers || now - this.lastHeard < justHeardMs) return undefined;
+    this.askers.push("host");
+    return new Promise((resolve) => this.onHeard.add(resolve));
   }
 
   /** What the ping that is due now should be. */

@@ -1,6 +1,6 @@
 import { connect, type Socket } from "node:net";
 import os from "node:os";
-import { setTimeout as wait } from "node:timers/promises";
+import { setImmediate as turn, setTimeout as wait } from "node:timers/promises";
 import type { PeerCertificate } from "node:tls";
 import { CMD, commandCode } from "../../client/modules/cmd/cmd.ts";
 import { isSecretCMD, withoutCredential } from "../../client/modules/cmd/secretCommands.ts";
@@ -28,6 +28,9 @@ const now = () => os.uptime() * 1000;
 
 /** An address that comes back within these milliseconds was never gone. */
 const loosePlug = 3000;
+
+/** So long the user waits for a call or a conference before the connection counts as dead. */
+const probeTimeoutMs = 5000;
 
 const readSize = 65_536;
 
@@ -287,6 +290,18 @@ export class ClientConnect {
     if (kind !== "dead") this.SendDataToServer(commandLine(kind === "question" ? CMD.cs_ping2 : CMD.cs_ping));
     else if (this.socket) this.giveUp();
     if (this.wire && !this.isClosed) void this.followAddress(this.wire);
+  }
+
+  /** Whether the server answers. Closes the connection if it doesn't: the pings would need up to a minute to notice. */
+  async probe(): Promise<boolean> {
+    const heard = this.watch.hostAsks(now());
+    if (!heard) return true;
+    this.SendDataToServer(commandLine(CMD.cs_ping2));
+    // On a busy computer the answer may be here, but not read yet.
+    const silence = wait(probeTimeoutMs, undefined, { ref: false }).then(() => turn(false));
+    const isThere = await Promise.race([heard.then(() => true), silence]);
+    if (!isThere && !this.isClosed) this.giveUp();
+    return isThere;
   }
 
   private async followAddress(wire: Socket): Promise<void> {

@@ -107,6 +107,8 @@ export interface HostCommands {
   [ECMD.ce_login_finish](autoAwayMinutes?: Numeric): void;
   [ECMD.ce_client_disconnected](): void;
   [ECMD.ce_drop_connect](): void;
+  /** Whether the chat server answers within a few seconds. If it doesn't, the host closes the connection. */
+  [ECMD.ce_probe_connection](): boolean;
   [ECMD.ce_web_services_info](services?: WebServices): void;
   [ECMD.ce_server_ports](ports: ServerPorts): void;
   [ECMD.ce_get_ov_client_info](): ClientInformation & { serverHWID: string };

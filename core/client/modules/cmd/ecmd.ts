@@ -94,6 +94,7 @@ export const ECMD = {
   ce_bundlefiles_list: "705D",
   ce_lent_file_add: "705E",
   ce_lent_file_drop: "705F",
+  ce_probe_connection: "7060",
   ec_get_server_list: "9001",
   ec_test_server_ip: "9002",
   ec_complete_command: "9003",

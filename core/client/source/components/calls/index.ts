@@ -2,7 +2,6 @@
  * Private calls: carries the signals between the connection of the call and the server, rings, and sees to it that of a call
  * that has ended nothing is left. Whatever belongs to one call lies in its record, and goes with it.
  */
-
 import { type ClientCommandCode, CMD } from "../../../modules/cmd/cmd.ts";
 import { serverTimeoutMs } from "../../../modules/cmd/serverTimeout.ts";
 import { MediaAccessGuard } from "../../../modules/ovtools/media/accessGuard.ts";
@@ -15,6 +14,7 @@ import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComp
 import { readMediaCall } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { JoinReply } from "../../../modules/ovtools/ovService/base/addresses.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { isServerThere } from "../../service/isServerThere.ts";
 import { isPlaceNeeded } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { sayForSure } from "../../service/sayForSure.ts";
@@ -121,6 +121,7 @@ export function createCalls(root: RootScope): CallUnit {
     isPlacing = true;
     showCall({ isChecking: true });
     try {
+      if (!(await isServerThere(root))) return;
       const screenId = type === SHARING ? await pickScreen() : undefined;
       if (type === SHARING && screenId === undefined) return;
       const { canContinue } = await guard.checkCallAccess(type, {

@@ -15,6 +15,7 @@ import { askServer } from "../../../modules/ovtools/other/askServer.ts";
 import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { dialogName } from "../../service/dialogIds.ts";
+import { isServerThere } from "../../service/isServerThere.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import { kindOf, showConference } from "./confButtons.ts";
@@ -60,9 +61,10 @@ export function createConferences(root: RootScope) {
     if (isBusy || starting || statusOf(uid).State) return;
     if (ovMediaSession.current()) return toast(ovService.Lang(1128));
     isBusy = true;
-    const microphone = kind === WEBINAR ? undefined : await openMicrophone();
+    const isThere = await isServerThere(root);
+    const microphone = kind === WEBINAR || !isThere ? undefined : await openMicrophone();
     isBusy = false;
-    if (kind !== WEBINAR && !microphone) return;
+    if (!isThere || (kind !== WEBINAR && !microphone)) return;
     // The connection may have gone while the microphone was being opened.
     if (!ovConst.LoggedIn || ovMediaSession.current() || statusOf(uid).State) return stopTracks(microphone);
     const timer = setTimeout(() => {
@@ -93,6 +95,7 @@ export function createConferences(root: RootScope) {
     }
     isBusy = true;
     try {
+      if (!(await isServerThere(root))) return stopTracks(microphone);
       if (await isElsewhere(uid)) {
         stopTracks(microphone);
         return toast(ovService.Lang(1133));
