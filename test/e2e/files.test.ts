@@ -5,9 +5,10 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
+import { LineClient } from "../session/lineClient.ts";
 import { homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { attachFiles, holds, input, message, open, write } from "./fixtures/talk.ts";
+import { attachFiles, BORIS, holds, input, message, open, write } from "./fixtures/talk.ts";
 
 const sha1 = (content: Buffer) => createHash("sha1").update(content).digest("hex");
 
@@ -86,6 +87,25 @@ test("a chosen file reaches a colleague byte for byte, and opens where he has sa
   boris.order("dialog", { canceled: false, filePath: join(saved, "no folder") });
   await boris.page.locator("#HistorySearch .openOrDownloadFile", { hasText: "Звіт за рік.bin" }).click();
   await boris.page.getByRole("alert").getByText("Download file error").waitFor();
+});
+
+test("saves the photo of a person", async () => {
+  await using server = await startServer();
+  const photo = readFileSync(new URL("../../demo/pictures/boris.jpg", import.meta.url));
+  const boris = await LineClient.login(server, "boris");
+  boris.send(CMD.cs_set_uin_foto, { Buf: photo.toString("base64") });
+  server.say("boris", "ann", "Do you like my new photo?");
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await ann.page.evaluate(() => void ovComponents.root.$broadcast("toggleTool", ["PrivateInfo"]));
+  await ann.page.locator("#PrivateInfo img").click({ button: "right" });
+  const filePath = join(ann.home, "photo.jpg");
+  ann.order("dialog", { canceled: false, filePath });
+  await ann.page.getByRole("button", { name: "Save image" }).click();
+  await ann.page.getByText("File downloaded").waitFor();
+  assert.deepEqual(readFileSync(filePath), photo);
+  await boris.close();
 });
 
 test("a pasted picture is shown before it goes; its reader opens it in a window, once from the server and then from the disk", async () => {

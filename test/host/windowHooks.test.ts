@@ -113,6 +113,8 @@ test("the context menu offers what can be done with what lies under the pointer"
   assert.deepEqual(done, ["correct hello", "learn helo", "copy http://chat.firm/a.png", "save http://chat.firm/a.png"]);
   labels({ ...image, srcURL: "http://chat.firm/a-200x200.jpg" });
   assert.equal(done.at(-1), "save http://chat.firm/a.png");
+  for (const srcURL of ["blob:null/12", "file:///emoji/1f600.png"])
+    assert.deepEqual(labels({ mediaType: "image", srcURL }), [], srcURL);
 });
 
 test("a link in a page of the server that leads elsewhere opens outside for whoever has clicked it", async () => {

@@ -190,7 +190,8 @@ export function menuFor(target: MenuTarget, actions: MenuActions): MenuItemConst
   const isSmall = /^data:/i.test(srcURL) || pictures.test(URL.parse(linkURL)?.pathname.toLowerCase() ?? "");
   const image = linkURL && isSmall ? linkURL : srcURL || linkURL;
   const { saveImage } = actions;
-  if (saveImage && target.mediaType === "image" && image) {
+  // The host has no access to pictures of the page's own memory, and the client's own icons are no content.
+  if (saveImage && target.mediaType === "image" && /^(?:https?|data):/i.test(image)) {
     if (items.length) items.push(separator);
     items.push({ label: ovLang(16), click: () => saveImage(image) });
   }

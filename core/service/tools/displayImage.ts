@@ -86,6 +86,10 @@ export class Pictures {
     if (cached) {
       const copy = (file: WriteStream) => pipeline(createReadStream(cached), file);
       await downloads.run(path, undefined, () => writeWhole(path, copy));
+    } else if (/^data:/i.test(link)) {
+      // Such as the photo of a person: the address itself holds the picture.
+      const content = Buffer.from(await (await fetch(link)).arrayBuffer());
+      await downloads.run(path, undefined, () => writeWhole(path, async (file) => void file.end(content)));
     } else await downloads.download(freshLink(link), path);
   }
 
