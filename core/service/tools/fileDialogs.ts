@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { sep } from "node:path";
-import type { BrowserWindow } from "electron";
+import type { BrowserWindow, OpenDialogOptions } from "electron";
 import type { Shell } from "../host/program.ts";
 import { ovLang } from "../textTables.ts";
 import { freeName } from "./freePlace.ts";
@@ -10,11 +10,22 @@ export interface FileDialogs {
   /** Where to save a file. A name that is taken in the folder is offered with a number. */
   openDialogDownload(folder: string, name: string): Promise<string | undefined>;
   chooseFolder(folder: string): Promise<string | undefined>;
+  /** Asks for a folder to save something in. */
+  chooseFolderToSave(folder: string): Promise<string | undefined>;
   /** Whether files may be written into a folder: asked when something lies there. */
   mayFill(folder: string): Promise<boolean>;
 }
 
 export function fileDialogs({ dialog }: Pick<Shell, "dialog">, window: BrowserWindow): FileDialogs {
+  async function chooseFolder(folder: string, texts: Pick<OpenDialogOptions, "title" | "buttonLabel"> = {}) {
+    const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+      ...texts,
+      defaultPath: startFolder(folder),
+      properties: ["openDirectory", "createDirectory"],
+    });
+    return canceled ? undefined : filePaths[0];
+  }
+
   return {
     async openDialogDownload(folder, name) {
       const start = startFolder(folder);
@@ -25,13 +36,8 @@ export function fileDialogs({ dialog }: Pick<Shell, "dialog">, window: BrowserWi
       });
       return canceled ? undefined : filePath || undefined;
     },
-    async chooseFolder(folder) {
-      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
-        defaultPath: startFolder(folder),
-        properties: ["openDirectory", "createDirectory"],
-      });
-      return canceled ? undefined : filePaths[0];
-    },
+    chooseFolder: (folder) => chooseFolder(folder),
+    chooseFolderToSave: (folder) => chooseFolder(folder, { title: ovLang(17), buttonLabel: ovLang(18) }),
     async mayFill(folder) {
       const present = await readdir(folder).catch(() => []);
       if (!present.length) return true;

@@ -55,7 +55,7 @@ export function makeFileTools(
   /** Asks for a folder, and fills one of its own in there. */
   async function downloadBundle(bundle: BundleDownload): Promise<void> {
     const own = loginsOfOne(session);
-    const parent = await dialogs.chooseFolder(settings.download_folder);
+    const parent = await dialogs.chooseFolderToSave(settings.download_folder);
     if (!parent || !(await dialogs.mayFill(rootOf(bundle, parent)))) return;
     // Those who send a folder give it no other title.
     const title = bundle.Caption || bundle.Folders[0]?.Path || bundle.Files[0]?.Name || "";
