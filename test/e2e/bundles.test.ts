@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
@@ -48,8 +48,9 @@ test("a folder of a thousand files goes out as one message, and comes back whole
   server.disturb("files", { late: async () => server.cut("boris") });
   const summer = await download("Download this folder", 1);
   assert.equal(summer, join(home, "summer"));
-  const [{ defaultPath }] = (await boris.called("dialog.showOpenDialog")).args as [{ defaultPath: string }];
-  assert.ok(existsSync(defaultPath), "a folder is offered");
+  const [asked] = (await boris.called("dialog.showOpenDialog")).args as [{ defaultPath: string; buttonLabel: string }];
+  assert.ok(existsSync(asked.defaultPath), "a folder is offered");
+  assert.equal(asked.buttonLabel, "Save");
   assert.deepEqual(contentOf(summer), contentOf(join(sent, "summer")));
   // Whoever has changed something there is asked first.
   writeFileSync(join(summer, "1.jpg"), "mine");
@@ -61,15 +62,34 @@ test("a folder of a thousand files goes out as one message, and comes back whole
   assert.deepEqual(contentOf(await download("Download all", 2)), contentOf(join(home, "sent")));
   await message.getByRole("button", { name: "Show in folder" }).waitFor();
   assert.equal(readFileSync(join(summer, "1.jpg"), "utf8"), "mine");
+});
 
-  // What one file has ended is the download of the folder.
-  server.disturb("files", { brokenAfter: 10 });
+test("names the damaged file of a folder, and fetches it on a retry", async (t) => {
+  await using server = await startServer();
+  const home = homeFolder(t);
+  const photos = join(home, "sent/Photos");
+  mkdirSync(photos, { recursive: true });
+  for (const name of ["lake", "hill", "road"]) writeFileSync(join(photos, name), name);
+  server.say("boris", "ann", "Where are the photos?");
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await attachFiles(ann, "Folder", photos);
+
+  server.disturb("files", { brokenAfter: 1 });
   server.disturb("files", { status: 500 });
-  boris.order("dialog", { canceled: false, filePaths: [home] });
-  boris.order("dialog", { response: 0 });
-  await message.getByRole("button", { name: "Download all" }).click();
-  const failed = boris.page.locator("#chatTransfers .ov-transfer", { hasText: "Error 500" });
+  ann.order("dialog", { canceled: false, filePaths: [home] });
+  await ann.page.getByRole("button", { name: "Download all" }).click();
+  const failed = ann.page.locator("#chatTransfers .ov-transfer", { hasText: /(lake|hill|road): Error 500/ });
   await failed.getByText("Photos", { exact: true }).waitFor();
+  await ann.page.getByRole("button", { name: "Show in folder" }).click();
+  const root = String((await ann.called("shell.openPath")).args[0]);
+  assert.equal(readdirSync(join(root, "Photos")).length, 2);
+
+  await failed.getByRole("button", { name: "Try again" }).click();
+  await ann.page.getByText("File downloaded").waitFor();
+  assert.deepEqual(contentOf(root), contentOf(join(home, "sent")));
+  assert.equal(ann.calls.filter(({ call }) => call === "dialog.showOpenDialog").length, 1);
 });
 
 test("a folder that the program's end has stopped goes out with a click, as it is now, but with nothing new", async (t) => {

@@ -18,7 +18,7 @@ import { type TestContext, test } from "node:test";
 import type { HostMessage, HostMessages } from "../../core/client/modules/cmd/channels.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { SetLogLevel } from "../../core/service/quorlConsole.ts";
-import { downloadBundleFiles } from "../../core/service/tools/downloadBundleFiles.ts";
+import { BundleFiles } from "../../core/service/tools/downloadBundleFiles.ts";
 import { Downloads } from "../../core/service/tools/downloadFile.ts";
 import { freeName } from "../../core/service/tools/freePlace.ts";
 import { markOrigin } from "../../core/service/tools/markOrigin.ts";
@@ -283,9 +283,9 @@ test("a folder comes with all its files, also where two of their names are one o
   }));
   const bundle = { BundleID: "1", Caption: "Work", Folders: [{ Path: "Docs" }], Files };
   for (const time of ["first", "second"]) {
-    const root = await downloadBundleFiles(
-      bundle,
-      folder,
+    const files = new BundleFiles(bundle, folder);
+    const { root } = files;
+    await files.fetch(
       async ({ Url: url }, target) => {
         writeFileSync(target, `${time} ${url}`);
         // So it looks where capital letters make no other name.
@@ -301,13 +301,47 @@ test("a folder comes with all its files, also where two of their names are one o
         .concat("notes", "notes.tmp", "plan", "plan (1)", "plan (2)")
         .sort(),
     );
-    const files = names.filter((name) => !["Docs", "a.txt"].includes(name));
-    const contents = files.map((name) => readFileSync(join(root, name), "utf8"));
+    const contents = names
+      .filter((name) => !["Docs", "a.txt"].includes(name))
+      .map((name) => readFileSync(join(root, name), "utf8"));
     const expected = sent.map((name) => (name === "notes" ? "" : `${time} ${name}`));
     assert.deepEqual(contents.sort(), expected.sort());
     // The next download finds them, and replaces each.
     rmSync(join(root, "a.txt"));
   }
+});
+
+test("fetches the other files of a folder after a damaged one", async (t) => {
+  const { server, folder, send, link } = await begin(t);
+  const downloads = new Downloads(send);
+  const names = ["a.txt", "gone.txt", "broken.txt", "b.txt"];
+  const Files = [];
+  for (const Name of names) {
+    const { hash, size } = await server.addFile(Name, Buffer.from(Name));
+    const Url = link(Name === "gone.txt" ? "0".repeat(40) : hash, Name);
+    Files.push({ Name, Path: "", Size: size, Hash: hash, LastWriteTimeUTC: "", Url });
+  }
+  const files = new BundleFiles({ BundleID: "1", Caption: "Work", Folders: [], Files }, folder);
+  const asked: string[] = [];
+  const fetchAll = () =>
+    downloads.run("Work", "", (transfer) =>
+      files.fetch(
+        async ({ Name, Url, Hash }, target) => {
+          asked.push(Name);
+          if (Name === "broken.txt") server.disturb("files", { status: 500 });
+          await downloads.fetch(Url, target, transfer, () => {}, { hash: Hash });
+        },
+        () => {},
+      ),
+    );
+  await assert.rejects(fetchAll(), /^Error: gone.txt, broken.txt: Error 404/);
+  assert.deepEqual(readdirSync(files.root).sort(), ["a.txt", "b.txt"]);
+
+  // A retry asks for the missing ones alone, and a lost session ends it at once.
+  asked.length = 0;
+  for (const file of Files) file.Url = "";
+  await assert.rejects(fetchAll(), /Download session is not ready/);
+  assert.deepEqual(asked, ["gone.txt"]);
 });
 
 test("a disk that can only be read is told as such", (t) => {

@@ -58,7 +58,7 @@ export function fileHandlers(use: UseFiles) {
     [CMD.ce_file_open_or_download]: (url, file) => use(({ userDownloads }) => userDownloads.openOrDownload(url, file)),
     [CMD.ce_file_download_abort]: (rayID) => use(({ downloads }) => downloads.abortDownload(rayID)),
 
-    [CMD.ce_bundlefiles_download]: (bundle) => use(({ downloadBundle }) => downloadBundle(bundle)),
+    [CMD.ce_bundlefiles_download]: (bundle, owner) => use(({ downloadBundle }) => downloadBundle(bundle, owner)),
 
     // On this disk
     [CMD.ce_file_open_in_folder]: (hash, uin, path) =>

@@ -4,17 +4,14 @@ import { basename, dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { BundleDownload } from "../../client/modules/cmd/channelRecords.ts";
 import { makeFolder } from "../files.ts";
-import { DownloadRefusal } from "./fetchFile.ts";
+import { causeText } from "../textTables.ts";
+import { DamagedFile, DownloadRefusal } from "./fetchFile.ts";
 import { findFreeName } from "./freePlace.ts";
 import { makeFolderInside, placeInside, plainName } from "./safeNames.ts";
 import { writeWhole } from "./writeWhole.ts";
 
 /** Gets one file from the server into a place on the disk, whole or not at all. */
-export type FetchFile = (
-  file: BundleDownload["Files"][number],
-  target: string,
-  onBytes: (bytes: number) => void,
-) => Promise<void>;
+export type FetchFile = (file: BundleFile, target: string, onBytes: (bytes: number) => void) => Promise<void>;
 
 export interface BundleProgress {
   name: string;
@@ -22,41 +19,83 @@ export interface BundleProgress {
   total: number;
 }
 
-/**
- * Fills a folder with the files of a bundle and the folders that they lie in, and tells where it is. What an earlier download
- * has left there is replaced; of two files whose names are one on this disk the second gets a free one. Entries whose paths
- * lead out of it are left out; the first file that can't be got ends it.
- */
-export async function downloadBundleFiles(
-  bundle: BundleDownload,
-  parent: string,
-  fetchFile: FetchFile,
-  onProgress: (progress: BundleProgress) => void,
-): Promise<string> {
-  const root = rootOf(bundle, parent);
-  await makeFolder(root);
-  for (const { Path } of bundle.Folders) {
-    const folder = placeInside(root, Path);
-    if (folder) await makeFolderInside(root, folder);
+type BundleFile = BundleDownload["Files"][number];
+
+/** Some files could not be fetched; all others are in their places. */
+export class MissingFiles extends Error {
+  constructor(names: string[], cause: string) {
+    const others = names.length > maxNames ? ` (+${names.length - maxNames})` : "";
+    super(`${names.slice(0, maxNames).join(", ")}${others}: ${cause}`);
   }
-  const total = bundle.Files.reduce((sum, { Size }) => sum + Size, 0);
-  const own = new OwnFiles();
-  let done = 0;
-  for (const file of bundle.Files) {
-    const { Name, Path, Size } = file;
-    const place = Name && placeInside(root, Path ? `${Path}/${Name}` : Name);
-    if (!place) continue;
-    await makeFolderInside(root, dirname(place));
-    const target = await own.freePlace(place);
-    const report = (bytes: number): void => onProgress({ name: Name, total, done: done + bytes });
-    if (Size) await patiently(() => fetchFile(file, target, report));
-    else await writeWhole(target, async (stream) => void stream.end());
-    await own.add(target);
-    done += Size;
-    report(0);
-  }
-  return root;
 }
+const maxNames = 3;
+
+/**
+ * Fills a folder with the files of a bundle and the folders that they lie in. Files of an earlier download are replaced; of
+ * two files whose names are the same on this disk the second gets a free one. Entries whose paths lead out of the folder are
+ * left out.
+ */
+export class BundleFiles {
+  /** The folder that is filled. */
+  readonly root: string;
+  readonly #bundle: BundleDownload;
+  /** The files that are still to be fetched, with the places that they are meant for. */
+  readonly #missing = new Map<BundleFile, string>();
+  readonly #own = new OwnFiles();
+
+  constructor(bundle: BundleDownload, parent: string) {
+    this.#bundle = bundle;
+    this.root = rootOf(bundle, parent);
+    for (const file of bundle.Files) {
+      const { Name, Path } = file;
+      const place = Name && placeInside(this.root, Path ? `${Path}/${Name}` : Name);
+      if (place) this.#missing.set(file, place);
+    }
+  }
+
+  /**
+   * Fetches the files that are not there yet. Goes on after damaged ones, and then fails with `MissingFiles`; any other
+   * failure ends it at once. Either way it can be called again.
+   */
+  async fetch(fetchFile: FetchFile, onProgress: (progress: BundleProgress) => void): Promise<void> {
+    const { root } = this;
+    await makeFolder(root);
+    for (const { Path } of this.#bundle.Folders) {
+      const folder = placeInside(root, Path);
+      if (folder) await makeFolderInside(root, folder);
+    }
+    const total = sizeOf(this.#bundle.Files);
+    let done = total - sizeOf([...this.#missing.keys()]);
+    const damaged: string[] = [];
+    let cause = "";
+    for (const [file, place] of this.#missing) {
+      const { Name, Size } = file;
+      const report = (bytes: number): void => onProgress({ name: Name, total, done: done + bytes });
+      try {
+        await this.#fetchOne(file, place, (target) => fetchFile(file, target, report));
+      } catch (failure) {
+        if (!(failure instanceof DamagedFile)) throw failure;
+        damaged.push(plainName(Name));
+        cause ||= causeText(failure);
+        continue;
+      }
+      this.#missing.delete(file);
+      done += Size;
+      report(0);
+    }
+    if (damaged.length) throw new MissingFiles(damaged, cause);
+  }
+
+  async #fetchOne({ Size }: BundleFile, place: string, fetch: (target: string) => Promise<void>): Promise<void> {
+    await makeFolderInside(this.root, dirname(place));
+    const target = await this.#own.freePlace(place);
+    if (Size) await patiently(() => fetch(target));
+    else await writeWhole(target, async (stream) => void stream.end());
+    await this.#own.add(target);
+  }
+}
+
+const sizeOf = (files: BundleFile[]): number => files.reduce((sum, { Size }) => sum + Size, 0);
 
 /**
  * The files that one download has put in their places. Which names are the same is asked of the disk: on many "A.txt" is

@@ -27,14 +27,17 @@ export interface FetchedFile {
   received: number;
 }
 
+/** The server answers, but can't give this file as it was sent. Others may still be fetched. */
+export class DamagedFile extends Error {}
+
 /** The server has no such file. */
-export class FileNotFound extends Error {}
+export class FileNotFound extends DamagedFile {}
 
 /** The server does not give the file: most likely the session has ended. */
 export class DownloadRefusal extends Error {}
 
 /** A proxy's page, another file, or nothing at all has come in place of what was sent. */
-export class OtherContent extends Error {
+export class OtherContent extends DamagedFile {
   override message = "this is not the file that was sent";
   readonly code = "OTHER_CONTENT";
 }
@@ -56,7 +59,7 @@ export async function fetchFile(url: string, path: string, options: FetchOptions
       if (answer.statusCode === 200) return receive(answer, file, options);
       answer.resume();
       if (answer.statusCode === 404) throw new FileNotFound("Error 404: File not found!");
-      const Refusal = answer.statusCode === 403 ? DownloadRefusal : Error;
+      const Refusal = answer.statusCode === 403 ? DownloadRefusal : DamagedFile;
       throw new Refusal(`Error ${answer.statusCode}: download rejected by server`);
     });
     if (!options.hash || options.hash.toLowerCase() === fetched.hash) return fetched;
@@ -90,8 +93,9 @@ async function receive(answer: IncomingMessage, file: WriteStream, options: Fetc
   const blame = (name: string) => () => {
     culprit ??= name;
   };
+  const writeError = "File write error: ";
   answer.once("error", blame(""));
-  file.once("error", blame("File write error: "));
+  file.once("error", blame(writeError));
   try {
     if (answer.headers["content-encoding"]?.includes("gzip")) {
       const unpacker = createGunzip({ chunkSize: 1 << 16 });
@@ -102,7 +106,8 @@ async function receive(answer: IncomingMessage, file: WriteStream, options: Fetc
       await pipeline(answer, file);
     }
   } catch (failure) {
-    throw new Error(`${culprit ?? ""}${messageOf(failure)}`, { cause: failure });
+    const Failure = culprit === writeError ? Error : DamagedFile;
+    throw new Failure(`${culprit ?? ""}${messageOf(failure)}`, { cause: failure });
   }
   return { hash: hash.digest("hex"), received };
 }

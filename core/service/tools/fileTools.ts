@@ -9,8 +9,8 @@ import { OVServer } from "../records.ts";
 import { GetConnection } from "../session/ovconnect.ts";
 import { ovServerURL } from "../text.ts";
 import { Pictures } from "./displayImage.ts";
-import { type BundleProgress, downloadBundleFiles, type FetchFile, rootOf } from "./downloadBundleFiles.ts";
-import { Downloads } from "./downloadFile.ts";
+import { BundleFiles, type BundleProgress, type FetchFile, MissingFiles } from "./downloadBundleFiles.ts";
+import { Downloads, type Transfer } from "./downloadFile.ts";
 import { fileDialogs } from "./fileDialogs.ts";
 import { ImageCache } from "./imageCache.ts";
 import type { LentFiles } from "./lentFiles.ts";
@@ -52,14 +52,26 @@ export function makeFileTools(
     freshLink,
   });
 
-  /** Asks for a folder, and fills one of its own in there. */
-  async function downloadBundle(bundle: BundleDownload): Promise<void> {
-    const own = loginsOfOne(session);
+  /** Asks for a folder, in which the bundle gets one of its own. Returns undefined if the user cancels. */
+  async function placeBundle(bundle: BundleDownload): Promise<BundleFiles | undefined> {
     const parent = await dialogs.chooseFolderToSave(settings.download_folder);
-    if (!parent || !(await dialogs.mayFill(rootOf(bundle, parent)))) return;
+    const files = parent && new BundleFiles(bundle, parent);
+    return files && (await dialogs.mayFill(files.root)) ? files : undefined;
+  }
+
+  /** Bundles that are not complete, by the page's mark: a retry asks for no folder, and fetches only what is missing. */
+  const incomplete = new Map<string, BundleFiles>();
+
+  async function downloadBundle(bundle: BundleDownload, owner: string): Promise<void> {
+    const own = loginsOfOne(session);
+    const files = incomplete.get(owner) ?? (await placeBundle(bundle));
+    if (!files) return;
+    incomplete.set(owner, files);
+    const { root } = files;
+    const tellRoot = () => send(CMD.ec_bundlefiles_downloaded, { BundleID: bundle.BundleID, Root: root });
     // Those who send a folder give it no other title.
     const title = bundle.Caption || bundle.Folders[0]?.Path || bundle.Files[0]?.Name || "";
-    const root = await downloads.run(title, undefined, (transfer) => {
+    const fetchAll = async (transfer: Transfer): Promise<true> => {
       const progress = new Pacer(({ name, done, total }: BundleProgress) =>
         send(CMD.ec_file_download_progress, { ...progressInfo(name, done, total), url: "", rayID: transfer.rayID }),
       );
@@ -67,10 +79,17 @@ export function makeFileTools(
         if (!(await restored(own, transfer.signal))) throw new Error("Download session is not ready");
         await downloads.fetch(freshLink(Url), target, transfer, onBytes, { hash: Hash, size: Size });
       };
-      return downloadBundleFiles(bundle, parent, fetch, (state) => progress.put(state)).finally(() => progress.stop());
+      await files.fetch(fetch, (state) => progress.put(state)).finally(() => progress.stop());
+      return true;
+    };
+    const isComplete = await downloads.run(title, owner, fetchAll).catch((failure) => {
+      // The user can look at the others.
+      if (failure instanceof MissingFiles) tellRoot();
+      throw failure;
     });
-    if (!root) return;
-    send(CMD.ec_bundlefiles_downloaded, { BundleID: bundle.BundleID, Root: root });
+    incomplete.delete(owner);
+    if (!isComplete) return;
+    tellRoot();
     if (own()) await userDownloads.openFolder(root);
   }
 

@@ -151,7 +151,8 @@ export interface HostCommands {
   /** Gives the host a piece of what only the page has. The first one makes the file; those behind it name its path. */
   [ECMD.ce_lent_file_add](piece: Uint8Array, name: string, path?: string): FileOnDisk;
   [ECMD.ce_lent_file_drop](path: string): void;
-  [ECMD.ce_bundlefiles_download](bundle: BundleDownload): void;
+  /** `owner` marks the download: with the same one it goes on where it has failed. */
+  [ECMD.ce_bundlefiles_download](bundle: BundleDownload, owner: string): void;
   [ECMD.ce_bundlefiles_show_in_folder](path: string): void;
   [ECMD.ce_get_user_folder](uin: UserKey, displayName: string): string;
   [ECMD.ce_file_set_new_folder_for_user](currentFolder: string): string;

@@ -1,6 +1,6 @@
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { toast } from "../../../source/ui/overlays.ts";
-import type { DownloadFile } from "../../cmd/channelRecords.ts";
+import type { BundleDownload, DownloadFile } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
 import { tellHost } from "../other/askHost.ts";
 import type { Hearers } from "../other/late.ts";
@@ -22,7 +22,7 @@ interface Options {
   unsent?: UnsentFiles;
   /** What the user calls the place to which something was not sent. */
   nameOf?: (target: Target) => string;
-  /** Shows also the downloads that no manager has begun, such as those of whole folders. */
+  /** Shows also the downloads that no manager has begun, such as those of pictures. */
   takesOthers?: boolean;
   /** The strip has come, or is gone. */
   changed?: () => void;
@@ -69,6 +69,11 @@ export class DownloadUploadManager {
   /** Opens the file where it lies already, or fetches it. */
   openDownloadUrl(url: string, file: DownloadFile): void {
     this.#ask((owner) => tellHost(CMD.ce_file_open_or_download, url, { ...file, owner }));
+  }
+
+  /** Asks for a folder, and fetches several files into it. */
+  downloadBundle(bundle: BundleDownload): void {
+    this.#ask((owner) => tellHost(CMD.ce_bundlefiles_download, bundle, owner));
   }
 
   /** Also a new try has the mark of the first one: the host knows its place by that. */

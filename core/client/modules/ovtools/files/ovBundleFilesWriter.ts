@@ -3,6 +3,7 @@
  * folder is open and where the files were downloaded to is kept here for as long as the page lives.
  */
 import { type Markup, markup } from "../../../source/ui/markup.ts";
+import type { BundleDownload } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
 import { tellHost } from "../other/askHost.ts";
 import type { DrawContext } from "../ovRenderer/drawing.ts";
@@ -57,7 +58,6 @@ export const bundleClicks = {
     change(element, (open) => {
       open.isExpanded = !open.isExpanded;
     }),
-  bundleFilesDownloadAll: (element: Element) => change(element, downloadBundle),
   bundleFilesShowInFolder: (element: Element) =>
     change(element, ({ downloadedTo }) => {
       if (downloadedTo) tellHost(CMD.ce_bundlefiles_show_in_folder, downloadedTo);
@@ -80,8 +80,10 @@ function navigate(element: Element): void {
   });
 }
 
+const keyOf = (element: Element): string => element.closest(".bundleFilesMessage")?.getAttribute("bundlekey") ?? "";
+
 function change(element: Element, work: (open: OpenBundle) => void): void {
-  const key = element.closest(".bundleFilesMessage")?.getAttribute("bundlekey") ?? "";
+  const key = keyOf(element);
   const open = bundles.get(key);
   if (!open) return;
   work(open);
@@ -113,13 +115,18 @@ function redrawIn(message: Element, key: string): void {
   });
 }
 
-/** Asks the host for everything in the folder on view. What could not be sent is not there to be had. */
-function downloadBundle(open: OpenBundle): void {
+/**
+ * Returns what the download button of a message asks for: everything in the folder on view that has been sent. The message
+ * will show where it lies.
+ */
+export function bundleToDownload(button: Element): BundleDownload | undefined {
+  const open = bundles.get(keyOf(button));
+  if (!open) return undefined;
   const { bundle, folder } = open;
   const below = (path: string): string | undefined =>
     !folder ? path : path === folder ? "" : path.startsWith(`${folder}/`) ? path.slice(folder.length + 1) : undefined;
   open.isWanted = true;
-  tellHost(CMD.ce_bundlefiles_download, {
+  return {
     BundleID: bundle.BundleID,
     Caption: folder ? lastPart(folder) : bundle.Caption,
     Folders: (bundle.Folders ?? []).flatMap(({ Path }) => {
@@ -132,7 +139,7 @@ function downloadBundle(open: OpenBundle): void {
       const Url = Hash && ovService.getFileDownloadUrl(Hash, Name);
       return [{ Name, Path: path, Size, Hash, LastWriteTimeUTC, Url }];
     }),
-  });
+  };
 }
 
 function drawBody(key: string): Markup {

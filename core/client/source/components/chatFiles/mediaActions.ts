@@ -1,5 +1,6 @@
-import type { DownloadFile } from "../../../modules/cmd/channelRecords.ts";
+import type { BundleDownload, DownloadFile } from "../../../modules/cmd/channelRecords.ts";
 import { CMD } from "../../../modules/cmd/cmd.ts";
+import { bundleToDownload } from "../../../modules/ovtools/files/ovBundleFilesWriter.ts";
 import { showInFolder } from "../../../modules/ovtools/files/showInFolder.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -10,6 +11,7 @@ import { type ChosenMessage, messageActions } from "../../service/contributionPo
 interface FetchFiles {
   downloadUrl(url: string, file: DownloadFile): void;
   openDownloadUrl(url: string, file: DownloadFile): void;
+  downloadBundle(bundle: BundleDownload): void;
 }
 
 /** The pictures and files in messages: what their menu offers, and what a click on them does. */
@@ -71,6 +73,10 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
       const media = button.closest(".ovPlayer")?.querySelector(".ovPlayer__el");
       event.preventDefault();
       if (media) download(media);
+    },
+    bundleFilesDownloadAll(button: Element) {
+      const bundle = bundleToDownload(button);
+      if (bundle) fetching((files) => files.downloadBundle(bundle));
     },
     downloadFile: (button: Element) => download(linkBeside(button)),
     openInFolder: (button: Element) => show(linkBeside(button)),
