@@ -25,7 +25,9 @@ const grants = (state: WebinarState) =>
     Object.values(state.participants).map(({ uin, grant, mediaSource }) => [uin, `${grant} ${mediaSource}`]),
   );
 
-const copyOf = (self: number) => new WebinarCopy({ confUID: 7, creator: ann, self, changed() {}, tell() {} });
+const copyOf = (self: number, earlier?: WebinarState) =>
+  new WebinarCopy({ confUID: 7, creator: ann, self, earlier, changed() {}, tell() {} });
+const present = (...uins: number[]) => uins.map((UIN) => ({ UIN, CID: `c${UIN}` }));
 const telling = (origin: number, state: unknown) => action(origin, "webinar.state.snapshot", { state });
 
 /** Ann leads; Boris has asked for the stage and got it. */
@@ -99,10 +101,12 @@ test("whoever leads is believed in everything, others only by who has just come,
   );
   const [newcomer, leader] = [copyOf(olena), copyOf(ann)];
   leader.apply(action(ann, "webinar.organizer.joined"));
+  newcomer.meet(present(boris, olena));
+  leader.meet(present(ann, boris, olena));
   for (const copy of [newcomer, leader]) copy.apply(telling(boris, forged));
-  assert.deepEqual(grants(newcomer.state), { 1: "none none", 2: "none none", 3: "none none" });
+  assert.deepEqual(grants(newcomer.state), { 2: "none none", 3: "none none" });
   assert.deepEqual([leader.state.mediaPresenterUIN, leader.me.isOrganizer, leader.state.state], ["3", true, "active"]);
-  newcomer.meet([ann, boris, olena].map((UIN) => ({ UIN, CID: `c${UIN}` })));
+  newcomer.joined(ann, "c1");
   newcomer.apply(telling(ann, state));
   const held = { 1: "none none", 2: "media unknown", 3: "none none" };
   const broken = { revision: 99, confUID: 7, participants: 5, invites: [1] };
@@ -125,7 +129,7 @@ test("whoever leads is believed in everything, others only by who has just come,
   }
   // Whoever was alone when she came knows everything.
   const first = copyOf(ann);
-  first.meet([{ UIN: ann, CID: "c1" }]);
+  first.meet(present(ann));
   first.apply(telling(boris, forged));
   assert.equal(first.state.mediaPresenterUIN, "");
   // Names that every object knows are nobody's.
@@ -139,17 +143,34 @@ test("forgets what members told a newcomer when the leader's copy arrives", () =
   const participant = { uin: "3", grant: "media", mediaSource: "screen", isOrganizer: true };
   Object.assign(claim, { mediaPresenterUIN: "3", participants: { 3: participant } });
   const newcomer = copyOf(4);
+  newcomer.meet(present(boris, olena, 4));
   newcomer.apply(telling(olena, claim));
   assert.equal(newcomer.state.mediaPresenterUIN, "3");
-  newcomer.meet([ann, boris, olena, 4].map((UIN) => ({ UIN, CID: `c${UIN}` })));
+  newcomer.joined(ann, "c1");
   newcomer.apply(telling(ann, state));
   assert.deepEqual(grants(newcomer.state), { ...grants(state), 4: "none none" });
   assert.equal(newcomer.state.mediaPresenterUIN, "2");
 
   const informed = copyOf(4);
-  informed.meet([ann, olena, 4].map((UIN) => ({ UIN, CID: `c${UIN}` })));
+  informed.meet(present(ann, olena, 4));
   informed.apply(telling(olena, claim));
   assert.equal(informed.state.mediaPresenterUIN, "");
+});
+
+test("gives a returning leader no speakers that a member invented", () => {
+  const state = webinar();
+  const claim = structuredClone(state);
+  const speaker = { grant: "media", mediaSource: "screen" };
+  Object.assign(claim, { mediaPresenterUIN: "3", participants: { ...claim.participants, 3: speaker, 99: speaker } });
+  const told = (earlier?: WebinarState) => {
+    const leader = copyOf(ann, earlier);
+    leader.meet(present(ann, boris, olena));
+    leader.apply(telling(olena, claim));
+    return grants(leader.state);
+  };
+  const own = "none none";
+  assert.deepEqual(told(), { 1: own, 2: "media unknown", 3: "media screen" }, "only those who are present");
+  assert.deepEqual(told(state), { 1: own, 2: "media unknown", 3: own }, "only those who had the word before");
 });
 
 test("limits the size of the state, whatever others send", () => {

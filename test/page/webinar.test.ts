@@ -3,7 +3,11 @@ import { mock, test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import type { OvWebinar } from "../../core/client/modules/ovtools/media/webinar.ts";
-import type { WebinarAction, WebinarActionName } from "../../core/client/modules/ovtools/media/webinarState.ts";
+import type {
+  WebinarAction,
+  WebinarActionName,
+  WebinarState,
+} from "../../core/client/modules/ovtools/media/webinarState.ts";
 import type { RootScope } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { WebinarControl } from "../../core/client/source/components/mediaConf/webinarControl.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
@@ -24,7 +28,7 @@ class Guest {
   readonly microphone = { isOpen: false, isMuted: true };
   readonly #listeners: [name: string, run: (event: object, args: object[]) => void][] = [];
 
-  constructor(uin: number, askWhoIsThere: (answer: (list: object) => void) => void) {
+  constructor(uin: number, earlier: WebinarState | undefined, askWhoIsThere: (answer: (list: object) => void) => void) {
     this.uin = uin;
     const { microphone } = this;
     const media = {
@@ -53,7 +57,7 @@ class Guest {
     this.#use();
     this.control = new WebinarControl({
       ...{ root: root as unknown as RootScope, media: media as unknown as OvWebinar, creator: leader },
-      ...{ leave() {}, changed() {}, showInvitation() {} },
+      ...{ earlier, leave() {}, changed() {}, showInvitation() {} },
     });
   }
 
@@ -83,13 +87,15 @@ class Room {
   /** Lines that are dead, which the server hasn't noticed yet. */
   readonly dead: Guest[] = [];
   readonly log: string[] = [];
+  /** What each user's client knew when it left. */
+  readonly #earlier = new Map<number, WebinarState>();
 
   get all(): Guest[] {
     return [...this.guests.values()];
   }
 
   enter(uin: number): void {
-    const guest = new Guest(uin, (answer) => {
+    const guest = new Guest(uin, this.#earlier.get(uin), (answer) => {
       const Users = [...this.dead, ...this.all].map(({ uin, cid }) => ({ UIN: uin, CID: cid }));
       guest.down.push(() => guest.use(() => answer({ Users })));
     });
@@ -106,6 +112,7 @@ class Room {
       guest.use((control) => control.leaving());
       while (guest.up.length) this.deliver(guest);
     }
+    this.#earlier.set(guest.uin, guest.control.state);
     guest.over.abort();
     this.guests.delete(guest.uin);
     this.dead.push(guest);

@@ -24,6 +24,8 @@ interface WebinarCopyOptions {
   /** Who has started the webinar, and leads it. */
   creator: number;
   self: number;
+  /** The state when this client last left a webinar, which may have been another one. */
+  earlier?: WebinarState | undefined;
   /** An action has changed the state, which was another one before. */
   changed(action: WebinarAction, before: WebinarState): void;
   /** Sends the state to all others. */
@@ -42,8 +44,11 @@ export class WebinarCopy {
   /** With which one somebody has come last. */
   readonly #connections = new Map<number, string>();
   #recent: WebinarAction[] = [];
-  /** Where the state comes from: "members" can claim anything, so the leader's first copy replaces what they said. */
-  #source: "nobody" | "members" | "leader" = "nobody";
+  /**
+   * Where the state comes from: "members" can claim anything, so the leader's first copy replaces what they said. They are
+   * not believed before the server has said who is present.
+   */
+  #source: "unknown" | "nobody" | "members" | "leader" = "unknown";
   /** The state as it was last announced, without the record of applied actions. */
   #announced = "";
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -95,6 +100,7 @@ export class WebinarCopy {
     const { creator, self } = this.#options;
     for (const { UIN, CID } of users) this.#connections.set(UIN, CID);
     if (users.every(({ UIN }) => UIN === self)) this.#source = "leader";
+    else if (this.#source === "unknown") this.#source = "nobody";
     // While he is away there may be nobody else who could tell that.
     if (creator !== self && !this.#connections.has(creator)) this.#notice("webinar.organizer.left", creator, "");
   }
@@ -137,6 +143,22 @@ export class WebinarCopy {
   }
 
   /**
+   * Returns what can be true of the participants that a member names. Only present ones count: each copy carries them all, so
+   * thousands of invented ones would keep every window busy. While the leader is away nobody can give the word, so a returning
+   * leader believes only in grants from before.
+   */
+  #credible({ participants }: WebinarState): WebinarState["participants"] {
+    const { creator, self, earlier } = this.#options;
+    const known = creator === self && earlier?.confUID === this.#state.confUID ? earlier : undefined;
+    const isFalse = (uin: string, { grant }: WebinarParticipant) => known && participantOf(known, uin)?.grant !== grant;
+    return Object.fromEntries(
+      Object.entries(participants)
+        .filter(([uin]) => this.#isPresent(uin))
+        .map(([uin, participant]) => [uin, isFalse(uin, participant) ? listener(uin) : participant]),
+    );
+  }
+
+  /**
    * The leader, whom the server names, is believed in everything. Other members are only asked while the leader is away, or by
    * the leader who comes back: once, and not about the user.
    */
@@ -148,6 +170,7 @@ export class WebinarCopy {
     if (!isLeader && (this.#source !== "nobody" || isLed)) return own;
     const told = readWebinarState(payload.state);
     if (told.confUID !== own.confUID) return own;
+    if (!isLeader) told.participants = this.#credible(told);
     const known = isLeader && this.#source !== "leader" ? this.#createState() : own;
     this.#source = isLeader ? "leader" : "members";
     const [right, other] = isLeader ? [told, known] : [known, told];
@@ -156,7 +179,7 @@ export class WebinarCopy {
     const participants = Object.fromEntries(
       Object.entries({ ...other.participants, ...right.participants })
         .filter(([uin]) => other === told || participantOf(told, uin) || this.#isPresent(uin))
-        .map(([uin, participant]) => [uin, { ...participant, isOrganizer: uin === createdByUIN }]),
+        .map(([uin, participant]) => [uin, { ...participant, uin, isOrganizer: uin === createdByUIN }]),
     );
     const presents = [right, other].map(({ mediaPresenterUIN }) => mediaPresenterUIN);
     const mediaPresenterUIN = presents.find((uin) => participantOf({ participants }, uin)?.grant === "media") ?? "";

@@ -58,12 +58,15 @@ const id = (value: unknown): string => {
   return found.length > maxIdLength ? "" : found;
 };
 const ids = (value: unknown): string[] => (Array.isArray(value) ? value.map(id).filter(Boolean) : []);
+/** A user has one connection for each device. */
+const maxConnections = 10;
+const connectionIds = (value: unknown): string[] => ids(value).slice(0, maxConnections);
 
 /** Readers of what another member says the state is. */
-const readOrganizer = recordOf({ uin: id, activeCIDs: ids, connected: flag });
+const readOrganizer = recordOf({ uin: id, activeCIDs: connectionIds, connected: flag });
 const readParticipant = recordOf({
   uin: id,
-  activeCIDs: ids,
+  activeCIDs: connectionIds,
   mediaCID: id,
   connected: flag,
   isOrganizer: flag,

@@ -11,6 +11,7 @@ import { stopTracks } from "../../../modules/ovtools/media/mediaPieces.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import { OvVideoConf } from "../../../modules/ovtools/media/videoConf.ts";
 import { OvWebinar } from "../../../modules/ovtools/media/webinar.ts";
+import type { WebinarState } from "../../../modules/ovtools/media/webinarState.ts";
 import { askServer } from "../../../modules/ovtools/other/askServer.ts";
 import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -39,6 +40,7 @@ export function createConferences(root: RootScope) {
   const { VIDEO, WEBINAR } = ovConst.mediaConf;
   let stay: OvConference | undefined;
   let webinar: WebinarControl | undefined;
+  let lastWebinar: WebinarState | undefined;
   /** The user is about to start or to enter one. */
   let isBusy = false;
   /** Those that this client has had: the server may take its time to notice that a line is dead. */
@@ -133,6 +135,7 @@ export function createConferences(root: RootScope) {
     over.addEventListener("abort", () => {
       passFocus();
       if (stay === conference) stay = undefined;
+      lastWebinar = webinar?.state ?? lastWebinar;
       webinar = undefined;
       showConference(0);
     });
@@ -163,7 +166,7 @@ export function createConferences(root: RootScope) {
     if (!reply || media.over.aborted) return;
     const creator = reply.Invoker || statusOf(uid).Invoker || Number(ovConst.UserInfo.UIN);
     webinar = new WebinarControl({
-      ...{ root, media, creator, leave },
+      ...{ root, media, creator, leave, earlier: lastWebinar },
       changed: () => draw(),
       showInvitation: (...invitation) => showInvitation(root, ...invitation),
     });

@@ -41,6 +41,8 @@ interface WebinarControlOptions {
   media: OvWebinar;
   /** Who has started the webinar, and leads it. */
   creator: number;
+  /** The state when the user last left a webinar. */
+  earlier?: WebinarState | undefined;
   leave(): void;
   /** Something that is seen has changed. */
   changed(): void;
@@ -80,14 +82,14 @@ export class WebinarControl {
 
   constructor(options: WebinarControlOptions) {
     this.#options = options;
-    const { root, media, creator, changed } = options;
+    const { root, media, creator, earlier, changed } = options;
     const { uid, over: signal } = media;
     media.lineBroke = (isBroken) => {
       this.isCutOff = isBroken;
       changed();
     };
     this.#copy = new WebinarCopy({
-      ...{ confUID: uid, creator, self: Number(this.#self) },
+      ...{ confUID: uid, creator, earlier, self: Number(this.#self) },
       changed: (action, before) => this.#changed(action, before),
       tell: (state) => void this.#tell("webinar.state.snapshot", { state }),
     });
