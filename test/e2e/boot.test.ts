@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
-import { enter, loggedIn } from "./fixtures/session.ts";
+import { enter, loggedIn, logIn } from "./fixtures/session.ts";
 
 test("the page starts with what the host keeps, stores values there, and says which script is missing", async () => {
   await using server = await startServer();
@@ -52,4 +52,14 @@ test("a language chosen on the login form is there at the next start", async () 
   await client.page.getByRole("textbox", { name: "Логін" }).waitFor();
   await client.page.evaluate("location.reload()");
   await client.page.getByRole("textbox", { name: "Логін" }).waitFor();
+});
+
+test("preloads only light views after the login", async () => {
+  await using server = await startServer();
+  await using client = await startClient({ server });
+  // The last one of them.
+  const last = client.page.waitForRequest("**/qrCode-*");
+  await logIn(client, "ann");
+  await last;
+  assert.ok(await client.page.evaluate(() => !customElements.get("vaadin-date-picker")));
 });

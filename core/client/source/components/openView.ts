@@ -72,19 +72,19 @@ export function registerLateViews(root: RootScope): void {
     registerLateView(root, name as "Welcome", row as ViewRow<"Welcome">);
   for (const [name, row] of Object.entries(windows))
     registerLateWindow(root, name as "QrCode", row as ViewRow<"QrCode">);
-  root.$on("enableGlobalHotKeys", loadAhead);
+  root.$on("enableGlobalHotKeys", preloadViews);
 }
 
-let isAhead = false;
+let hasPreloaded = false;
 
-/** Once somebody is logged in, the scripts come one by one while the page is idle: nobody then types ahead of a view. */
-function loadAhead(): void {
-  if (isAhead) return;
-  isAhead = true;
-  const scripts = Object.values<ViewRow>(views).flatMap(({ load }) => load ?? []);
+/** Called after each login. Loads one script at a time, while the page is idle. */
+function preloadViews(): void {
+  if (hasPreloaded) return;
+  hasPreloaded = true;
+  const scripts = Object.values<ViewRow>(views).flatMap(({ load, preload }) => (preload && load) || []);
   const next = () => {
     const load = scripts.shift();
-    // What could not be loaded is tried again when it is wanted.
+    // A script that fails to load is tried again when its view is shown.
     if (load) void load().then(later, later);
   };
   const later = () => void requestIdleCallback(next);

@@ -37,6 +37,11 @@ export interface ViewRow<V extends ViewName = ViewName> {
   service?: "AdminEnable" | "ForumEnable" | "KanbanEnable";
   button?: ViewButton;
   load?: () => Promise<ViewScript<V>>;
+  /**
+   * Loads the script after the login, while the page is idle: for views whose field has the focus, since keystrokes before
+   * that are lost. The date picker is too heavy for this: evaluating it takes longer than all these scripts together.
+   */
+  preload?: true;
   /** Events that load it even before it was ever shown. */
   hears?: readonly News[];
 }
@@ -77,15 +82,15 @@ const hasMedia = (root: RootScope) =>
 export const panels: { [P in PanelName]: ViewRow<P> } = {
   Dialogs: {},
   MainMenu: { load: () => import("./mainMenu/index.ts") },
-  Search: { rights: [RS.QAllowFindUsersTool], load: () => import("./search/index.ts") },
+  Search: { rights: [RS.QAllowFindUsersTool], load: () => import("./search/index.ts"), preload: true },
 };
 
 /** The middle of the window. Buttons stand in the order of the rows. */
 export const frames: { [F in FrameName]: FrameRow<F> } = {
   ChatFrame: { tools: true },
   Welcome: { tools: true },
-  CreateConf: { rights: [RS.QTxtChCreate], over: true, load: () => import("./createConf/index.ts") },
-  HistorySearch: { over: true, load: () => import("./historySearch/index.ts") },
+  CreateConf: { rights: [RS.QTxtChCreate], over: true, load: () => import("./createConf/index.ts"), preload: true },
+  HistorySearch: { over: true, load: () => import("./historySearch/index.ts"), preload: true },
   Important: { over: true, load: () => import("./important/index.ts") },
 
   UserProfile: {
@@ -110,6 +115,7 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
     button: { in: "menu", icon: "terminal", label: "Terminal" },
     over: true,
     load: () => import("./terminal/index.ts"),
+    preload: true,
   },
   PluginManager: {
     button: { in: "menu", icon: "plug", label: 1083 },
@@ -205,13 +211,14 @@ export const tools: { [T in ToolName]: ToolRow<T> } = {
 /** Windows over the page. Their buttons, if they have one, stand below those of the tools. */
 export const windows: { [W in WindowName]: ViewRow<W> } = {
   ServerManager: {},
-  ConfManager: { rights: [RS.QAllowBrowseTextConfList], load: () => import("./confManager/index.ts") },
+  ConfManager: { rights: [RS.QAllowBrowseTextConfList], load: () => import("./confManager/index.ts"), preload: true },
   ForwardPicker: {
     rights: [RS.QAllowForwardMessages, RS.QAllowForwardMessagesPrivate],
     load: () => import("./forwardPicker/index.ts"),
+    preload: true,
   },
   ChatBackground: { load: () => import("./chatBackground/index.ts") },
   Broadcast: { load: () => import("./broadcast/index.ts"), hears: ["onReceiveBroadcast", "closeReceiveBroadcast"] },
   Update: { load: () => import("./update/index.ts"), hears: ["DownloadClientUpdate"] },
-  QrCode: { button: { icon: "qrcode", label: 718 }, load: () => import("./qrCode/index.ts") },
+  QrCode: { button: { icon: "qrcode", label: 718 }, load: () => import("./qrCode/index.ts"), preload: true },
 };
