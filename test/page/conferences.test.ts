@@ -104,6 +104,8 @@ test("whoever leads is believed in everything, others only by who has just come,
   newcomer.meet(present(boris, olena));
   leader.meet(present(ann, boris, olena));
   for (const copy of [newcomer, leader]) copy.apply(telling(boris, forged));
+  assert.equal(leader.state.mediaPresenterUIN, "");
+  leader.apply(telling(olena, forged));
   assert.deepEqual(grants(newcomer.state), { 2: "none none", 3: "none none" });
   assert.deepEqual([leader.state.mediaPresenterUIN, leader.me.isOrganizer, leader.state.state], ["3", true, "active"]);
   newcomer.joined(ann, "c1");
@@ -159,18 +161,21 @@ test("forgets what members told a newcomer when the leader's copy arrives", () =
 
 test("gives a returning leader no speakers that a member invented", () => {
   const state = webinar();
-  const claim = structuredClone(state);
   const speaker = { grant: "media", mediaSource: "screen" };
-  Object.assign(claim, { mediaPresenterUIN: "3", participants: { ...claim.participants, 3: speaker, 99: speaker } });
+  const claim = { ...state, mediaPresenterUIN: "3", participants: { 3: speaker, 99: speaker } };
   const told = (earlier?: WebinarState) => {
     const leader = copyOf(ann, earlier);
     leader.meet(present(ann, boris, olena));
-    leader.apply(telling(olena, claim));
+    for (const answer of [telling(olena, claim), telling(boris, state), telling(4, claim)]) leader.apply(answer);
     return grants(leader.state);
   };
-  const own = "none none";
-  assert.deepEqual(told(), { 1: own, 2: "media unknown", 3: "media screen" }, "only those who are present");
-  assert.deepEqual(told(state), { 1: own, 2: "media unknown", 3: own }, "only those who had the word before");
+  const nothing = "none none";
+  assert.deepEqual(told(), { 1: nothing, 2: "media unknown", 3: "media screen" });
+  assert.deepEqual(
+    told(state),
+    { 1: nothing, 2: "media unknown", 3: nothing },
+    "the leader remembers who had the word",
+  );
 });
 
 test("limits the size of the state, whatever others send", () => {

@@ -44,11 +44,10 @@ export class WebinarCopy {
   /** With which one somebody has come last. */
   readonly #connections = new Map<number, string>();
   #recent: WebinarAction[] = [];
-  /**
-   * Where the state comes from: "members" can claim anything, so the leader's first copy replaces what they said. They are
-   * not believed before the server has said who is present.
-   */
-  #source: "unknown" | "nobody" | "members" | "leader" = "unknown";
+  /** Who was here before this client, and may still say whether they have the word. */
+  readonly #unheard = new Set<number>();
+  /** Members can claim anything, so the leader's first copy replaces what they said. */
+  #hasLeaderCopy = false;
   /** The state as it was last announced, without the record of applied actions. */
   #announced = "";
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -98,9 +97,10 @@ export class WebinarCopy {
   /** Who is there, as the server knows it. */
   meet(users: { UIN: number; CID: string }[]): void {
     const { creator, self } = this.#options;
-    for (const { UIN, CID } of users) this.#connections.set(UIN, CID);
-    if (users.every(({ UIN }) => UIN === self)) this.#source = "leader";
-    else if (this.#source === "unknown") this.#source = "nobody";
+    for (const { UIN, CID } of users) {
+      if (!this.#connections.has(UIN)) this.#unheard.add(UIN);
+      this.#connections.set(UIN, CID);
+    }
     // While he is away there may be nobody else who could tell that.
     if (creator !== self && !this.#connections.has(creator)) this.#notice("webinar.organizer.left", creator, "");
   }
@@ -143,36 +143,35 @@ export class WebinarCopy {
   }
 
   /**
-   * Returns what can be true of the participants that a member names. Only present ones count: each copy carries them all, so
-   * thousands of invented ones would keep every window busy. While the leader is away nobody can give the word, so a returning
-   * leader believes only in grants from before.
+   * Returns what a member says of themselves, as far as it can be true: while the leader is away nobody can give the word, so a
+   * returning leader believes only in grants from before.
    */
-  #credible({ participants }: WebinarState): WebinarState["participants"] {
+  #claimOf(uin: number, told: WebinarState): WebinarParticipant {
     const { creator, self, earlier } = this.#options;
-    const known = creator === self && earlier?.confUID === this.#state.confUID ? earlier : undefined;
-    const isFalse = (uin: string, { grant }: WebinarParticipant) => known && participantOf(known, uin)?.grant !== grant;
-    return Object.fromEntries(
-      Object.entries(participants)
-        .filter(([uin]) => this.#isPresent(uin))
-        .map(([uin, participant]) => [uin, isFalse(uin, participant) ? listener(uin) : participant]),
-    );
+    const claim = participantOf(told, uin) ?? listener(String(uin));
+    const isRemembered = creator === self && earlier?.confUID === told.confUID;
+    return isRemembered && participantOf(earlier, uin)?.grant !== claim.grant ? listener(String(uin)) : claim;
   }
 
   /**
    * The leader, whom the server names, is believed in everything. Other members are only asked while the leader is away, or by
-   * the leader who comes back: once, and not about the user.
+   * the leader who comes back: once, and about nobody but themselves.
    */
   #take({ originUIN, payload }: WebinarAction): WebinarState {
     const own = this.#state;
     const { creator, self } = this.#options;
     const isLeader = originUIN === creator;
     const isLed = creator !== self && this.#connections.has(creator);
-    if (!isLeader && (this.#source !== "nobody" || isLed)) return own;
+    if (!isLeader && (isLed || !this.#unheard.delete(originUIN))) return own;
     const told = readWebinarState(payload.state);
     if (told.confUID !== own.confUID) return own;
-    if (!isLeader) told.participants = this.#credible(told);
-    const known = isLeader && this.#source !== "leader" ? this.#createState() : own;
-    this.#source = isLeader ? "leader" : "members";
+    const known = isLeader && !this.#hasLeaderCopy ? this.#createState() : own;
+    if (isLeader) {
+      this.#hasLeaderCopy = true;
+      this.#unheard.clear();
+    } else {
+      told.participants = { [originUIN]: this.#claimOf(originUIN, told) };
+    }
     const [right, other] = isLeader ? [told, known] : [known, told];
     const { createdByUIN } = own;
     // A leader who has just come back may not know yet who speaks. Only members who are present are kept: others would add up.
