@@ -95,9 +95,6 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   await page.keyboard.press("Control+A");
   await page.keyboard.type("hanna");
   await page.keyboard.press("Enter");
-  await found("Hanna Weber").waitFor();
-  assert.ok(await dialog(page, "Priya Nair").isVisible());
-  await page.keyboard.press("Enter");
   await dialog(page, "Hanna Weber").waitFor();
   // What is typed after a click is for who was clicked.
   await page.locator("#globalSearch input").fill("noah");

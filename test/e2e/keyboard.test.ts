@@ -272,6 +272,102 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   assert.equal(listed(server, "boris"), false);
 });
 
+test("opens the first person found when Enter comes before the answer", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  await using ann = await startClient({ server });
+  const { keyboard } = ann.page;
+  const field = ann.page.locator("#globalSearch input");
+  const search = async (name: string) => {
+    const answer = Promise.withResolvers<void>();
+    server.delay(CMD.cs_find_users, () => answer.promise);
+    await ann.page.keyboard.press("Alt+Shift+F");
+    await write(ann, name);
+    // Neither the search field nor the open dialog gets what is meant for the person.
+    await keyboard.type("early");
+    assert.equal(await field.inputValue(), name);
+    answer.resolve();
+  };
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  await search("Коваль");
+  await input(ann).and(ann.page.locator(":focus")).waitFor();
+  await write(ann, "For Olena");
+  await message(ann, "For Olena").waitFor();
+  assert.equal(await title(ann), OLENA);
+
+  // Without a result the user corrects the name.
+  await keyboard.press("Escape");
+  await search("Nobody");
+  await field.and(ann.page.locator(":focus")).waitFor();
+  await keyboard.press("Escape");
+  await write(ann, "Once more");
+  await message(ann, "Once more").waitFor();
+
+  // A user who has gone on to another dialog stays there.
+  await search("Коваль");
+  await keyboard.press("Escape");
+  await open(ann, BORIS);
+  await write(ann, "For Boris");
+  await message(ann, "For Boris").waitFor();
+  assert.equal(await title(ann), BORIS);
+});
+
+test("opens the dialog that a clicked notification names, or says that it is gone", async () => {
+  await using server = await startServer();
+  server.say("boris", "ann", "Hello!");
+  await using ann = await startClient({ server });
+  await logIn(ann, "ann");
+  await open(ann, BORIS);
+  const clickNotification = async (dialog: string) => {
+    ann.order("focus", false);
+    await ann.page.waitForFunction(() => !ovConst.isWindowFocused);
+    await ann.command(CMD.ce_show_notify, "Olena", "is online", dialog);
+    ann.order("notification", "click");
+    ann.order("focus", true);
+  };
+  await clickNotification(`UIN-${server.uin("olena")}`);
+  await ann.page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
+  await write(ann, "For Olena");
+  await message(ann, "For Olena").waitFor();
+
+  await clickNotification("UID-999");
+  await ann.page.getByText("This conference was closed").waitFor();
+  await ann.page.keyboard.type("For the team");
+  assert.equal(await input(ann).inputValue(), "");
+});
+
+test("leaves the keyboard with the conversation after an action on a conference", async () => {
+  await using server = await startServer();
+  for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
+  await using ann = await startClient({ server });
+  const { page } = ann;
+  await logIn(ann, "ann");
+  await page.locator("#createChannel").click();
+  await page.locator("#crtConfName input").fill("Team");
+  await page.locator("#crtConfCreate").click();
+  await page.locator("#displayNameChatFrame").getByText("Team").waitFor();
+
+  // An invitation from the contacts ends the search there.
+  await page.evaluate(() => void ovComponents.root.$broadcast("toggleTool", ["CommonContacts"]));
+  await page.locator("#treeContactsCommonContacts input").click();
+  await page.keyboard.type("Коваль");
+  await page.locator("#CommonContacts .ov-contact", { hasText: OLENA }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Invite to conference" }).click();
+  await page.getByRole("menuitem", { name: "Team" }).click();
+  await write(ann, "Welcome");
+  await message(ann, "Welcome").waitFor();
+  // The conference is in view already: no card offers to open it.
+  assert.equal(await page.locator("vaadin-notification-card").count(), 0);
+
+  await page.locator("#btnTopContextMenu").click();
+  await page.getByRole("menuitem", { name: "Leave the conference" }).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Yes" }).click();
+  await page.locator("#displayNameChatFrame").getByText("Team").waitFor({ state: "detached" });
+  await write(ann, "Here again");
+  await message(ann, "Here again").waitFor();
+});
+
 test("a double click closes an open dialog, and opens one that was not", async () => {
   await using server = await startServer();
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");

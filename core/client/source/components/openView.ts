@@ -116,7 +116,7 @@ function registerLateView<V extends PlacedName>(root: RootScope, name: V, { load
         if (wish !== mine) return;
         isShown = true;
         view.show(element, params as never);
-        endWait();
+        if (name in frames) endWait();
       });
       if (!isShown && name in frames) awaitAsked();
     },

@@ -82,7 +82,12 @@ const hasMedia = (root: RootScope) =>
 export const panels: { [P in PanelName]: ViewRow<P> } = {
   Dialogs: {},
   MainMenu: { load: () => import("./mainMenu/index.ts") },
-  Search: { rights: [RS.QAllowFindUsersTool], load: () => import("./search/index.ts"), preload: true },
+  Search: {
+    rights: [RS.QAllowFindUsersTool],
+    load: () => import("./search/index.ts"),
+    preload: true,
+    hears: ["openCurrent"],
+  },
 };
 
 /** The middle of the window. Buttons stand in the order of the rows. */

@@ -109,7 +109,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     if (!isSame) leave();
     dialog = next;
     // What has come up by itself takes no letter before its user has gone into it.
-    if (isAsked()) takeKeyboard();
+    if (next && isAsked()) takeKeyboard();
     else if (!isSame) loseKeyboard();
     draw();
     if (isSame || !next) return;

@@ -3,6 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { PanelName } from "../../service/views.ts";
+import { awaitAsked, endWait } from "../../ui/keyboard.ts";
 import { toolButton } from "../../ui/pieces.ts";
 import { words } from "../../ui/texts.ts";
 import { canOpen, hideView, showView } from "../openView.ts";
@@ -70,6 +71,13 @@ export class LeftColumn {
       this.#root.$broadcast(event);
       return true;
     };
+    const open = () => {
+      if (this.shown !== "Search") return true;
+      // The server may still be searching. What the user types meanwhile is meant for the person, not for this field.
+      awaitAsked();
+      (document.activeElement as HTMLElement).blur();
+      return tell("openCurrent")();
+    };
     const field = ovService.FilterFiled({
       id: "globalSearch",
       filter: () => {},
@@ -77,7 +85,7 @@ export class LeftColumn {
         // It waits for a pause in typing; the search may be over by then.
         if (field === this.#searchField) this.#show(text ? "Search" : "Dialogs", text || undefined);
       },
-      keyEvents: { [adown]: tell("nextUser"), [aup]: tell("prevUser"), [enter]: tell("openCurrent") },
+      keyEvents: { [adown]: tell("nextUser"), [aup]: tell("prevUser"), [enter]: open },
     }).element;
     this.#searchField = field;
     const close = () => this.#closeSearch();
@@ -93,6 +101,7 @@ export class LeftColumn {
   #closeSearch(): void {
     if (!this.#searchField) return;
     this.#forgetSearch();
+    endWait();
     this.#show("Dialogs");
     this.#root.$broadcast("focusToEnterChat");
   }

@@ -5,6 +5,7 @@ import { readDialogId } from "../../service/dialogIds.ts";
 import { openByItself } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { isInUse } from "../../ui/hands.ts";
+import { endWait } from "../../ui/keyboard.ts";
 import { conferenceId, type DialogItem, type DialogRows, privateId } from "./dialogRows.ts";
 
 interface Panel {
@@ -133,6 +134,8 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
       return;
     }
     rows.selected = "";
+    // No dialog takes the place of the one that the user has left.
+    if (!isUnasked) endWait();
     if (readDialogId(root.GetChatTypeID())) {
       root.SetPrivate(-1);
       root.showWelcome();

@@ -51,12 +51,15 @@ export function addPersonActions(root: RootScope): void {
     choices: ({ uin }) =>
       conferences(root).map(({ Name, UID, userCount }) => ({
         label: userCount ? `(${userCount}) ${Name}` : Name,
-        run: () =>
+        run() {
+          // The person was looked for in a search field, and is found.
+          root.$broadcast("focusToEnterChat");
           // The invitation itself is a message there: whoever has left again can be invited anew.
-          isRepeated(`invite ${uin} ${UID}`, root.$broadcast("getFirstLastMsg", [UID, false, "UID"]) ?? 0) ||
+          if (isRepeated(`invite ${uin} ${UID}`, root.$broadcast("getFirstLastMsg", [UID, false, "UID"]) ?? 0)) return;
           sayForSure(root, () =>
             root.SendCMDToServer([CMD.cs_forcibly_join_to_text_channel, ovConst.SessionID, uin, UID]),
-          ),
+          );
+        },
       })),
   });
 }

@@ -8,6 +8,7 @@ import { drawQR } from "../../../modules/ovtools/ovRenderer/codes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { WindowView } from "../../service/views.ts";
+import { awaitAsked, endWait } from "../../ui/keyboard.ts";
 import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { toolButton } from "../../ui/pieces.ts";
@@ -27,10 +28,12 @@ export function createWindow(root: RootScope): WindowView<"QrCode"> {
       cancel: words.cancel,
     });
     if (!password) return;
+    awaitAsked();
     try {
       const [payload, serverId] = await askHost(CMD.ce_encode_qrcode_json, login(password));
       show(`${phoneAddress}/?id=${serverId}&o=${payload}`);
     } catch (failure) {
+      endWait();
       root.$broadcast("ErrorMsg", ["client", (failure as Error).message]);
     }
   }

@@ -3,6 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
+import { endWait, isAwaiting } from "../../ui/keyboard.ts";
 import { personItem } from "../../ui/person.ts";
 import { awaitedSoon, emptyState } from "../../ui/pieces.ts";
 import { type FoundUser, userSearch } from "./findUsers.ts";
@@ -11,7 +12,7 @@ const mostFound = 30;
 
 /** Whom the search field above has found. Its keys move through the people here. */
 export function createView(root: RootScope): View<"Search"> {
-  const search = userSearch(root, mostFound, () => !found?.length);
+  const search = userSearch(root, mostFound, () => !found?.length || isEntered);
   let place: HTMLElement | undefined;
   let wanted = "";
   /** Nothing until the first answer. */
@@ -19,6 +20,8 @@ export function createView(root: RootScope): View<"Search"> {
   let current = 0;
   /** These were found for a text that is no longer the wanted one: nobody means them. */
   let isOutdated = false;
+  /** The user has pressed Enter before the answer, which then opens its first person. */
+  let isEntered = false;
 
   function draw(): void {
     if (place?.hidden !== false) return;
@@ -55,10 +58,16 @@ export function createView(root: RootScope): View<"Search"> {
   };
   root.$on("nextUser", step(1));
   root.$on("prevUser", step(-1));
-  root.$on("openCurrent", () => {
-    const user = place?.hidden === false && !isOutdated ? found?.[current] : undefined;
-    if (user) root.$broadcast("OpenPrivate", [user.UIN]);
-  });
+
+  function openCurrent(): void {
+    isEntered = isOutdated;
+    // The user may have gone on to something else since.
+    if (isOutdated || !isAwaiting()) return;
+    const user = found?.[current];
+    if (user) return void root.$broadcast("OpenPrivate", [user.UIN]);
+    endWait();
+    root.$broadcast("showGlobalSearch");
+  }
 
   return {
     show(element, text = "") {
@@ -66,17 +75,21 @@ export function createView(root: RootScope): View<"Search"> {
       if (text === wanted) return draw();
       wanted = text;
       isOutdated = true;
+      isEntered = false;
       draw();
       search(text, (users) => {
         isOutdated = false;
         found = users;
         current = 0;
         draw();
+        if (isEntered) openCurrent();
       });
     },
     hide() {
       wanted = "";
       found = undefined;
+      isEntered = false;
     },
+    events: { openCurrent },
   };
 }

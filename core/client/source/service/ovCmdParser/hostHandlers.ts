@@ -1,7 +1,10 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { onBundleDownloaded } from "../../../modules/ovtools/files/ovBundleFilesWriter.ts";
-import { notePress } from "../../ui/keyboard.ts";
+import { loseKeyboard, notePress } from "../../ui/keyboard.ts";
+import { toast } from "../../ui/overlays.ts";
 import { pageUncovered } from "../../ui/pageWindow.ts";
+import { text } from "../../ui/texts.ts";
+import { dialogName, readDialogId } from "../dialogIds.ts";
 import { leaveComputer, returnToComputer, seeAgain } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { session } from "../session.ts";
@@ -67,8 +70,19 @@ export function hostHandlers(context: HubContext): HostHandlers {
     [CMD.ec_open_dialog]: ({ itemID }) => {
       if (!itemID) return;
       notePress();
-      send("selectDialog", [String(itemID), true]);
-      send("showNewest", [String(itemID)]);
+      const dialog = readDialogId(itemID);
+      if (dialog?.type === "UIN") {
+        // The notification may be about a person who isn't in the list of dialogs.
+        send("OpenPrivate", [dialog.id]);
+      } else if (dialog && !dialogName(root, itemID)) {
+        // What the user types next is meant for that conference, not for the dialog in view.
+        loseKeyboard();
+        toast(text("conf.notIn"), "error");
+        return;
+      } else {
+        send("selectDialog", [itemID, true]);
+      }
+      send("showNewest", [itemID]);
     },
     [CMD.ec_open_local_kanban]: (url) => {
       send("selectDialog", ["Kanban"]);

@@ -130,7 +130,8 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
       }
     }
     const isLoggingIn = this.root.skipInitialDialogOpen && !ovConst.UserInfo.hasInvite;
-    const opensNow = isWanted || (this.held.size === 1 && !isLoggingIn);
+    // A user who waits for the conference that they have created gets it opened by that answer.
+    const opensNow = isWanted || (this.held.size === 1 && !isLoggingIn && !isAwaiting());
     // The page that lies over it stays, and so does what stands beside it.
     if (this.isCurrent(UID)) this.messages.catchUp(conference, ConvID - IDMsgRead);
     else if (opensNow && this.root.GetChatType() !== "BBS") {
@@ -212,6 +213,8 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
     const message = `${ovService.Lang(28)} "${this.getConfName(uid)}"?`;
     const isMeant = await ask({ message, confirm: ovService.Lang(43), cancel: ovService.Lang(44), danger: true });
     if (!isMeant) return;
+    // The server confirms it first. The dialog that opens then is the answer to the user, as after closing a private one.
+    if (this.isCurrent(uid)) awaitAsked();
     sayForSure(this.root, () => {
       const conference = this.get(uid);
       // After a lost connection he may be out already.

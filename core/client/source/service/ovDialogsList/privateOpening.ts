@@ -1,6 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { awaitAsked } from "../../ui/keyboard.ts";
 import { text } from "../../ui/texts.ts";
 import { isLookingAt, openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
@@ -64,6 +65,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     const isAhead = list.hasPrivate(uin) || ovService.checkRights(CMD.RS.QPrivateOpen);
     if (!list.get(uin)?.isOpen) ask(uin, isAhead ? undefined : root.GetChatTypeID());
     if (isAhead) show(list.get(uin) ?? take({ UIN: uin }));
+    else awaitAsked();
   }
 
   function waitingFor(uin: number): OpenedCallback[] {
