@@ -166,4 +166,17 @@ test("whoever reads far back has few messages laid out, and meets all of them on
   await page.locator("#scrollDownButton").waitFor({ state: "hidden" });
   assert.ok(await message(ann, "word 702.").isVisible());
   assert.ok((await messages(ann).count()) <= 200);
+
+  // So does the scroll bar, dragged from its top to its bottom.
+  await climb();
+  while (await page.locator(frame).evaluate(({ scrollTop }) => scrollTop > 0)) {
+    await page.mouse.wheel(0, -100_000);
+    await page.waitForTimeout(50);
+  }
+  const { x = 0, y = 0, width = 0, height = 0 } = (await page.locator(frame).boundingBox()) ?? {};
+  await page.mouse.move(x + width - 5, y + 20); // below its arrow
+  await page.mouse.down();
+  await page.mouse.move(x + width - 5, y + height, { steps: 30 });
+  await message(ann, "word 702.").waitFor();
+  await page.mouse.up();
 });

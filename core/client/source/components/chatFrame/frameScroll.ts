@@ -39,6 +39,8 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   let turning: ReturnType<typeof setTimeout> | undefined;
   /** Something new waits below for that. */
   let hasNews = false;
+  /** The last press was on the scroll bar. */
+  let isOnScrollBar = false;
   /** Moves to its end, smoothly. */
   let riding: HTMLElement | undefined;
 
@@ -87,7 +89,8 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   }
 
   /** What is being clicked or marked stays under the mouse. The end comes into view after that. */
-  function holdStill(): void {
+  function holdStill({ target, offsetX }: MouseEvent): void {
+    isOnScrollBar = (target as Element).matches(".ov-frame") && offsetX >= (target as Element).clientWidth;
     const wasRiding = riding !== undefined;
     turnBack();
     hasNews ||= wasRiding;
@@ -98,8 +101,15 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     // A new size moves the messages without anybody's doing: `onResize`, which comes next, sees to that.
     if (frame !== conversation.frame || !frame.isShown || size !== sizeOf(frame)) return;
     if (wantsOlder) turnBack();
-    foldFar(frame);
-    const { scrollTop } = frame.element;
+    const { scrollTop, scrollHeight, clientHeight } = frame.element;
+    const isDragged = isOnScrollBar && isMouseDown();
+    // The scroll bar ends at the last message that is laid out. A user who drags it there wants the newest one.
+    if (isDragged && frame.isFolded && scrollHeight - scrollTop - clientHeight < atEnd) {
+      toEnd();
+      return;
+    }
+    // More messages would move the end of the scroll bar away from the mouse.
+    if (!isDragged) foldFar(frame);
     const isUp = scrollTop < lastTop;
     const rest = restOf(frame);
     if (rest <= nearEnd) follow(true);
