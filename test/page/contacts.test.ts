@@ -3,8 +3,9 @@ import { test } from "node:test";
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import type { ContactNode, ContactRecord } from "../../core/client/modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../core/client/modules/ovtools/ovService/ovServices.ts";
-import { sortContacts } from "../../core/client/source/components/contacts/contactLists.ts";
+import { filterContacts, sortContacts } from "../../core/client/source/components/contacts/contactLists.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
+import { searchKey } from "../../core/client/source/ui/searchKey.ts";
 
 const group = (GroupID: number, ParentID: number): ContactRecord => ({
   IsGroup: true,
@@ -61,6 +62,21 @@ test("groups come first and by name, people by name or by number", () => {
   assert.equal(drawn(tree), "Group 1() Group 2(Ґвен) Іван Ярина");
   sortContacts(tree, true);
   assert.equal(drawn(tree), "Group 1() Group 2(Ґвен) Ярина Іван");
+});
+
+test("finds names whichever of them is written with diacritics", () => {
+  const names = ["Tomáš Novák", "Łukasz Wójcik", "Андрій Бойко", "Søren Strauß"];
+  const people = ovService.convertDataToTree(names.map((DisplayName, at) => ({ ...user(at + 1, 0), DisplayName })));
+  const searches = { "novak tomas": 0, TOMÁŠ: 0, "lukasz wojcik": 1, андріи: 2, strauss: 3, Sören: 3 };
+  for (const [typed, at] of Object.entries(searches)) {
+    const words = searchKey(typed).split(" ");
+    const found = filterContacts(people, { words, isShown: () => true }).left.get(undefined);
+    assert.deepEqual(
+      found?.map(({ DisplayName }) => DisplayName),
+      [names[at]],
+      typed,
+    );
+  }
 });
 
 test("20,000 people in groups ten deep, all before their groups, are ready at once", () => {

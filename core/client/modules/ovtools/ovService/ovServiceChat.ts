@@ -2,6 +2,7 @@
 import "@vaadin/text-field";
 import { html, render } from "lit";
 import { icon } from "../../../source/ui/pieces.ts";
+import { searchKey } from "../../../source/ui/searchKey.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
@@ -11,7 +12,7 @@ declare module "./ovServices.ts" {
 }
 
 interface FilterOptions {
-  /** Shows the items that hold the text, which is in lower case; an empty one shows all. */
+  /** Shows the items whose `searchKey` contains that of the typed text. An empty one shows all. */
   filter: (text: string) => void;
   id?: string;
   placeholder?: string;
@@ -48,7 +49,7 @@ function FilterFiled(options: FilterOptions): FilterField {
     clearTimeout(timer);
     timer = undefined;
     const text = field.value.trim();
-    if (text) options.filter(text.toLowerCase());
+    if (text) options.filter(searchKey(text));
     else if (filtered) showAll();
     filtered = text !== "";
     options.OnEnterText?.(text);

@@ -11,6 +11,7 @@ import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { awaitedState, emptyState, icon, itemContent, toolButton } from "../../ui/pieces.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
+import { searchKey } from "../../ui/searchKey.ts";
 import { words } from "../../ui/texts.ts";
 import { makeConference } from "../createConf/makeConference.ts";
 
@@ -91,8 +92,8 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
     }
 
     function draw(): void {
-      const wanted = typed().toLowerCase();
-      list.items = (conferences ?? []).filter(({ Name, Topic }) => `${Name}\n${Topic}`.toLowerCase().includes(wanted));
+      const wanted = searchKey(typed());
+      list.items = (conferences ?? []).filter(({ Name, Topic }) => searchKey(`${Name}\n${Topic}`).includes(wanted));
       box.draw({
         title: ovService.Lang(686),
         tools: toolButton({ icon: "times", label: words.close, run: close }),

@@ -3,6 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { LongList } from "../../ui/longList.ts";
+import { searchKey } from "../../ui/searchKey.ts";
 
 interface Member {
   readonly UIN: number;
@@ -111,8 +112,8 @@ export class MemberList<M extends Member> {
   /** Shows those whose names hold what was typed. Answers whether there are any. */
   draw(arrange = (members: M[], _isSearch: boolean) => members): boolean {
     this.#byName ??= [...this.#members.values()]
-      .map(({ UIN, DisplayName }) => ({ name: DisplayName.toLowerCase(), uin: UIN }))
-      .sort((a, b) => ovService.sortAB(a.name, b.name));
+      .sort((a, b) => ovService.sortAB(a.DisplayName, b.DisplayName))
+      .map(({ UIN, DisplayName }) => ({ name: searchKey(DisplayName), uin: UIN }));
     const found = this.#byName.flatMap(({ name, uin }) => (name.includes(this.#wanted) && this.get(uin)) || []);
     const items = arrange(found, this.#wanted !== "");
     // Enter means whom the keys have chosen, and not who has come into his place.

@@ -6,6 +6,7 @@ import type {
   ContactUser,
 } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { searchKey } from "../../ui/searchKey.ts";
 import { unknownName } from "../../ui/unknownName.ts";
 
 /** The directory hears of new names before the list does; whom it does not know keeps the name that came with the list. */
@@ -27,7 +28,7 @@ export function sortContacts(nodes: ContactNode[], byNumber: boolean): void {
 }
 
 interface Filter {
-  /** In lower case, in any order. */
+  /** As `searchKey` returns them, in any order. */
   words: readonly string[];
   /** Further leaves people out. */
   isShown: (user: ContactUser) => boolean;
@@ -48,7 +49,7 @@ export function filterContacts(roots: readonly ContactNode[], { words, isShown }
   function sift(nodes: readonly ContactNode[], isGroupFound: boolean): { rows: ContactNode[]; isFound: boolean } {
     let isFound = false;
     const rows = nodes.filter((node) => {
-      const name = node.DisplayName.toLowerCase();
+      const name = searchKey(node.DisplayName);
       const isMatch = words.every((word) => name.includes(word));
       if (!node.IsGroup) {
         if (!isShown(node)) return false;

@@ -101,7 +101,7 @@ export class ContactTree {
     this.refresh();
   }
 
-  /** Shows who is found by the text, which is in lower case; all for an empty one. */
+  /** Shows who is found by the text, a `searchKey`; all for an empty one. */
   filter(text: string): void {
     this.#words = text.split(/\s+/).filter(Boolean);
     this.refresh();

@@ -13,6 +13,7 @@ import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { conferencePicture, personPicture } from "../../ui/person.ts";
 import { awaitedSoon, emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { searchKey } from "../../ui/searchKey.ts";
 import { text, words } from "../../ui/texts.ts";
 import { userSearch } from "../search/findUsers.ts";
 import { mayForward, ownDialogs, type Target, targetsAmong } from "./targets.ts";
@@ -71,8 +72,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     const wanted = search.value.trim();
     if (wanted === searched) return;
     searched = wanted;
-    const isFound = ({ isConference, name }: Target) =>
-      isConference && name.toLowerCase().includes(wanted.toLowerCase());
+    const isFound = ({ isConference, name }: Target) => isConference && searchKey(name).includes(searchKey(wanted));
     const own = ownDialogs(root).filter((target) => !wanted || isFound(target));
     if (!wanted || !mayForward.toPeople()) {
       fill(own);

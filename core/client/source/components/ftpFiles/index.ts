@@ -11,6 +11,7 @@ import { drawSoon } from "../../ui/drawSoon.ts";
 import { focusSoon } from "../../ui/focusSoon.ts";
 import { LongList } from "../../ui/longList.ts";
 import { awaitedState, type Content, emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { searchKey } from "../../ui/searchKey.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
 import { AreaDownload } from "./areaDownload.ts";
 import { FileArea, isFolder, type Place } from "./fileArea.ts";
@@ -133,7 +134,7 @@ export function createView(root: RootScope): View<"CommonFiles"> {
   }
 
   function content(): Content {
-    const found = area.entries.filter(({ name }) => name.toLowerCase().includes(wanted));
+    const found = area.entries.filter(({ name }) => searchKey(name).includes(wanted));
     active = Math.max(Math.min(active, found.length - 1), 0);
     list.items = found;
     rows.ariaDisabled = `${download.isRunning}`;

@@ -10,6 +10,7 @@ import { LongList } from "../../ui/longList.ts";
 import { personItem } from "../../ui/person.ts";
 import { emptyState } from "../../ui/pieces.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
+import { searchKey } from "../../ui/searchKey.ts";
 import { text } from "../../ui/texts.ts";
 import { longDate } from "../../ui/times.ts";
 
@@ -45,7 +46,7 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
     if (place?.hidden !== false) return;
     const dialogs = Object.values(root.$broadcast("getHistoryDialogs") ?? {})
       .map((dialog) => ({ ...dialog, DisplayName: nameNow(dialog) }))
-      .filter(({ DisplayName }) => DisplayName.toLowerCase().includes(wanted))
+      .filter(({ DisplayName }) => searchKey(DisplayName).includes(wanted))
       .map((dialog) => [ovService.sortableDate(dialog.dtLastMessage), dialog] as const)
       .sort(([a], [b]) => (a < b ? 1 : -1));
     list.items = dialogs.flatMap(([, dialog], index): Row[] => {

@@ -9,6 +9,7 @@ import { PageWindow } from "../../ui/pageWindow.ts";
 import { personPicture } from "../../ui/person.ts";
 import { awaitedState, emptyState } from "../../ui/pieces.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
+import { searchKey } from "../../ui/searchKey.ts";
 import { text, words } from "../../ui/texts.ts";
 
 interface Candidate {
@@ -60,7 +61,7 @@ export function redirectPartner(root: RootScope, uin: number): void {
     },
   });
   const draw = () => {
-    list.items = (people ?? []).filter(({ name, UIN }) => `${name} ${UIN}`.toLowerCase().includes(wanted));
+    list.items = (people ?? []).filter(({ name, UIN }) => searchKey(`${name} ${UIN}`).includes(wanted));
     box.draw({
       title: ovService.Lang(618),
       body: html`${field}

@@ -14,7 +14,7 @@ import { checkbox, selectField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { momentField, stillToCome } from "../../ui/momentField.ts";
 import { toast } from "../../ui/overlays.ts";
-import { icon, toolButton } from "../../ui/pieces.ts";
+import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import { filePreview, picturePreview, withOwnName } from "../chatFiles/previews.ts";
 import { type Attached, delivery, type Written } from "./delivery.ts";
@@ -157,7 +157,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
           <div class="ov-recipients">
             ${field}${checkbox("onlyChosen", ovService.Lang(630), recipients.onlyChosen, (checked) => {
               recipients.onlyChosen = checked;
-            })}${recipients.element}
+            })}${recipients.element}${recipients.isEmpty ? emptyState("search", text("contacts.notFound")) : nothing}
           </div>
         </div>`,
     });

@@ -82,6 +82,10 @@ export class Recipients {
     this.refresh();
   }
 
+  get isEmpty(): boolean {
+    return this.#list.items.length === 0;
+  }
+
   get onlyChosen(): boolean {
     return this.#onlyChosen;
   }
@@ -104,6 +108,7 @@ export class Recipients {
     );
     this.#list.items = rows;
     if (isInView && this.element.matches(":focus-visible")) this.#list.reveal(this.#active);
+    this.#changed();
   }
 
   /** For the arrow down in the field above. Who searches looks for a person. */
@@ -245,7 +250,6 @@ export class Recipients {
         for (const uin of meant) this.chosen.delete(uin);
         for (const uin of uins) this.chosen.add(uin);
         this.refresh();
-        this.#changed();
       },
     };
     openMenu(ovService.ContextMenu(list), place);

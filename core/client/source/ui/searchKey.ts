@@ -1,0 +1,10 @@
+/** Letters that have no decomposition into a base letter and a mark. */
+const undecomposed: Record<string, string> = { ł: "l", ø: "o", đ: "d", ı: "i", ß: "ss", æ: "ae", œ: "oe" };
+
+/** Returns a text as searches compare it, in lower case and without diacritics: "tomas" finds "Tomáš". */
+export const searchKey = (text: string): string =>
+  text
+    .toLowerCase()
+    .normalize("NFD")
+    .replace(/[\u0300-\u036f]/g, "")
+    .replace(/[łøđıßæœ]/g, (letter) => undecomposed[letter] ?? letter);
