@@ -25,8 +25,8 @@ const grants = (state: WebinarState) =>
     Object.values(state.participants).map(({ uin, grant, mediaSource }) => [uin, `${grant} ${mediaSource}`]),
   );
 
-const copyOf = (self: number, earlier?: WebinarState) =>
-  new WebinarCopy({ confUID: 7, creator: ann, self, earlier, changed() {}, tell() {} });
+const copyOf = (self: number, earlier?: WebinarState, tell = () => {}) =>
+  new WebinarCopy({ confUID: 7, creator: ann, self, earlier, changed() {}, tell });
 const present = (...uins: number[]) => uins.map((UIN) => ({ UIN, CID: `c${UIN}` }));
 const telling = (origin: number, state: unknown) => action(origin, "webinar.state.snapshot", { state });
 
@@ -131,7 +131,7 @@ test("whoever leads is believed in everything, others only by who has just come,
   }
   // Whoever was alone when she came knows everything.
   const first = copyOf(ann);
-  first.meet(present(ann));
+  first.joined(boris, "c2");
   first.apply(telling(boris, forged));
   assert.equal(first.state.mediaPresenterUIN, "");
   // Names that every object knows are nobody's.
@@ -165,7 +165,7 @@ test("gives a returning leader no speakers that a member invented", () => {
   const claim = { ...state, mediaPresenterUIN: "3", participants: { 3: speaker, 99: speaker } };
   const told = (earlier?: WebinarState) => {
     const leader = copyOf(ann, earlier);
-    leader.meet(present(ann, boris, olena));
+    leader.joined(4, "c4");
     for (const answer of [telling(olena, claim), telling(boris, state), telling(4, claim)]) leader.apply(answer);
     return grants(leader.state);
   };
@@ -176,6 +176,21 @@ test("gives a returning leader no speakers that a member invented", () => {
     { 1: nothing, 2: "media unknown", 3: nothing },
     "the leader remembers who had the word",
   );
+});
+
+test("tells the leader again who has the word if the leader doesn't know", (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const state = webinar();
+  const tell = t.mock.fn();
+  const presenter = copyOf(boris, undefined, tell);
+  for (const [told, times] of [
+    [state, 0],
+    [{ ...state, participants: {} }, 1],
+  ] as const) {
+    presenter.apply(telling(ann, told));
+    t.mock.timers.tick(1000);
+    assert.equal(tell.mock.callCount(), times);
+  }
 });
 
 test("limits the size of the state, whatever others send", () => {

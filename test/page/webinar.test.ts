@@ -17,18 +17,23 @@ const leader = 1;
 const UID = 7;
 let names = 0;
 
+interface Server {
+  listUsers(answer: (list: object) => void): void;
+  passOn(action: WebinarAction): void;
+}
+
 /** The client of a member, with what is in flight between it and the server. */
 class Guest {
   readonly uin: number;
   readonly cid = `c${++names}`;
-  readonly up: WebinarAction[] = [];
+  readonly up: (() => void)[] = [];
   readonly down: (() => void)[] = [];
   readonly control: WebinarControl;
   readonly over = new AbortController();
   readonly microphone = { isOpen: false, isMuted: true };
   readonly #listeners: [name: string, run: (event: object, args: object[]) => void][] = [];
 
-  constructor(uin: number, earlier: WebinarState | undefined, askWhoIsThere: (answer: (list: object) => void) => void) {
+  constructor(uin: number, earlier: WebinarState | undefined, server: Server) {
     this.uin = uin;
     const { microphone } = this;
     const media = {
@@ -49,8 +54,9 @@ class Guest {
       $broadcast() {},
       getDisplayName: String,
       SendCMDToServer: ([command, , message, answer]: [string, string, string, () => void]) => {
-        if (command === CMD.cs_get_media_conf_user_list) askWhoIsThere(answer);
-        else this.up.push({ ...JSON.parse(message), confUID: `${UID}`, originUIN: uin, originCID: this.cid });
+        const origin = { confUID: `${UID}`, originUIN: uin, originCID: this.cid };
+        if (command === CMD.cs_get_media_conf_user_list) this.up.push(() => server.listUsers(answer));
+        else this.up.push(() => server.passOn({ ...JSON.parse(message), ...origin }));
         assert.ok(this.up.length < 100, "one action causes endless others");
       },
     };
@@ -95,9 +101,12 @@ class Room {
   }
 
   enter(uin: number): void {
-    const guest = new Guest(uin, this.#earlier.get(uin), (answer) => {
-      const Users = [...this.dead, ...this.all].map(({ uin, cid }) => ({ UIN: uin, CID: cid }));
-      guest.down.push(() => guest.use(() => answer({ Users })));
+    const guest: Guest = new Guest(uin, this.#earlier.get(uin), {
+      listUsers: (answer) => {
+        const Users = [...this.dead, ...this.all].map(({ uin, cid }) => ({ UIN: uin, CID: cid }));
+        guest.down.push(() => guest.use(() => answer({ Users })));
+      },
+      passOn: (action) => this.#pass(uin, "webinar_action", action),
     });
     this.#pass(uin, "media_conf_user_joined", { UID, UIN: uin, CID: guest.cid });
     this.guests.set(uin, guest);
@@ -134,8 +143,7 @@ class Room {
 
   /** From him to the server, which passes it on. */
   deliver(guest: Guest): void {
-    const action = guest.up.shift();
-    if (action) this.#pass(guest.uin, "webinar_action", action);
+    guest.up.shift()?.();
   }
 
   hear(guest: Guest): void {

@@ -44,8 +44,8 @@ export class WebinarCopy {
   /** With which one somebody has come last. */
   readonly #connections = new Map<number, string>();
   #recent: WebinarAction[] = [];
-  /** Who was here before this client, and may still say whether they have the word. */
-  readonly #unheard = new Set<number>();
+  /** Members who have said whether they have the word, or came later than this client. */
+  readonly #heard = new Set<number>();
   /** Members can claim anything, so the leader's first copy replaces what they said. */
   #hasLeaderCopy = false;
   /** The state as it was last announced, without the record of applied actions. */
@@ -97,10 +97,7 @@ export class WebinarCopy {
   /** Who is there, as the server knows it. */
   meet(users: { UIN: number; CID: string }[]): void {
     const { creator, self } = this.#options;
-    for (const { UIN, CID } of users) {
-      if (!this.#connections.has(UIN)) this.#unheard.add(UIN);
-      this.#connections.set(UIN, CID);
-    }
+    for (const { UIN, CID } of users) this.#connections.set(UIN, CID);
     // While he is away there may be nobody else who could tell that.
     if (creator !== self && !this.#connections.has(creator)) this.#notice("webinar.organizer.left", creator, "");
   }
@@ -108,6 +105,7 @@ export class WebinarCopy {
   joined(uin: number, cid: string): void {
     const before = this.#connections.get(uin);
     this.#connections.set(uin, cid);
+    this.#heard.add(uin);
     // The server may take its time to notice that his line of before is dead.
     if (!isSameConnection(before, cid)) this.#notice("webinar.participant.left", uin, cid);
     if (uin === this.#options.creator) this.#notice("webinar.organizer.joined", uin, cid);
@@ -162,14 +160,16 @@ export class WebinarCopy {
     const { creator, self } = this.#options;
     const isLeader = originUIN === creator;
     const isLed = creator !== self && this.#connections.has(creator);
-    if (!isLeader && (isLed || !this.#unheard.delete(originUIN))) return own;
+    if (!isLeader && (isLed || this.#hasLeaderCopy || this.#heard.has(originUIN))) return own;
     const told = readWebinarState(payload.state);
     if (told.confUID !== own.confUID) return own;
     const known = isLeader && !this.#hasLeaderCopy ? this.#createState() : own;
     if (isLeader) {
       this.#hasLeaderCopy = true;
-      this.#unheard.clear();
+      // The leader has come back, and missed what this client told: its page may have been busy for too long.
+      if (this.me.grant !== "none" && !participantOf(told, self)) this.#tellSoon();
     } else {
+      this.#heard.add(originUIN);
       told.participants = { [originUIN]: this.#claimOf(originUIN, told) };
     }
     const [right, other] = isLeader ? [told, known] : [known, told];
