@@ -174,17 +174,17 @@ test("only the expected sender gets in, brings what was accepted into its folder
 
 test("limits the folders that a sender can create", () => {
   const files = [{ path: "Photos/summer/a.jpg", size: 1 }];
-  const folders = Array.from({ length: 2000 }, (_, n) => `Photos/${n}/deep`);
+  const folders = Array.from({ length: 12_000 }, (_, n) => `Photos/${n}/deep`);
   const allowed = (offered: OfferedFiles, paths: string[]) => paths.filter((path) => offered.allowsFolder(path)).length;
 
   const oneFile = new OfferedFiles({ files, folders: [] });
   assert.equal(allowed(oneFile, ["Photos", "Photos/summer"]), 2);
   assert.equal(allowed(oneFile, [...folders, "Photos/sum"]), 0);
   const wholeFolder = new OfferedFiles({ files, folders: ["/Photos"] });
-  assert.equal(allowed(wholeFolder, folders), 500, "each is created with its parent");
+  assert.equal(allowed(wholeFolder, folders), 5000, "each is created with its parent");
   assert.ok(wholeFolder.allowsFolder("Photos/summer"));
   const manyFolders = new OfferedFiles({ files, folders: folders.map((_, n) => `/${n}`) });
-  assert.equal(allowed(manyFolders, Array.from(folders.keys(), String)), 1001);
+  assert.equal(allowed(manyFolders, Array.from(folders.keys(), String)), 10_001);
 });
 
 test("accepts many files of one name as quickly as others", () => {

@@ -2,10 +2,10 @@ import type { OfferedContent, OfferedFile } from "../../client/modules/cmd/chann
 import { plainPath } from "./receivedFiles.ts";
 
 /**
- * Offers don't list the empty folders inside a chosen one, so the user can't see how many will come. Large offers may
- * bring one more for each file.
+ * Offers don't list the empty folders inside a chosen one, so the user can't see how many will come. Archives and mailboxes
+ * can have thousands; a refused one ends the transfer. Large offers may bring one more for each file.
  */
-const maxEmptyFolders = 1000;
+const maxEmptyFolders = 10_000;
 
 /** What a sender may store here: each accepted file once, and the folders that belong to them. */
 export class OfferedFiles {
