@@ -8,7 +8,7 @@ import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn, reconnect } from "./fixtures/session.ts";
-import { ANN, attach, BORIS, input, messages, open, row, write } from "./fixtures/talk.ts";
+import { ANN, attach, BORIS, input, messages, open, openBroadcast, row, write } from "./fixtures/talk.ts";
 
 const env = { ...withDevices, ORVANE_LOG: "full" };
 
@@ -165,7 +165,7 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
       "the server refuses it before that like anything else",
       async () => {
         server.push("ann", CMD.sc_error, { ErrNum: 279 });
-        await ann.page.getByRole("alertdialog").getByRole("button").click();
+        await ann.page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
         // Before the client itself gives it up.
         await button(ann, "toolAudioCall").waitFor({ timeout: 10_000 });
       },
@@ -227,6 +227,7 @@ test("however a call ends, nothing of it stays, and the next one can be placed",
   await receives(boris, "audio");
   // A window that can't be closed yet doesn't keep him from hanging up.
   broadcast(server.hub, 3, { people: [server.uin("boris")], type: 2, text: "Who comes?" });
+  await openBroadcast(boris);
   await boris.page.locator("#BroadcastWindow textarea").waitFor();
   // Nor does a notice tell any longer that the call goes on.
   await ann.closeWindow();

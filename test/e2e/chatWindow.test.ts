@@ -9,7 +9,7 @@ import { startOrganisation } from "../../demo/organisation/start.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { logIn, reconnect, stored } from "./fixtures/session.ts";
-import { attachFiles, choose, message, write } from "./fixtures/talk.ts";
+import { attachFiles, card, choose, message, openBroadcast, write } from "./fixtures/talk.ts";
 
 /** No colleague puts in a word while a test counts and steps. */
 const quiet = { pace: 1000 };
@@ -63,6 +63,7 @@ test("unread counters rise with messages and fall when the dialog is opened", as
 
   // Nobody sees what comes behind a broadcast before that is closed.
   broadcast(server.hub, server.uin("maya"), { people: [server.uin("ann")], type: 0, text: "Lunch!" });
+  await openBroadcast(client);
   await page.locator("#BroadcastWindow").getByText("Lunch!").waitFor();
   server.say("maya", EVERYONE, "Are you coming?");
   await badge.first().waitFor();
@@ -143,6 +144,7 @@ test("a conference that others end takes nobody to other people in the middle of
   assert.equal(await page.locator(".ov-rows [aria-selected=true]").count(), 0);
   assert.equal(await page.locator("textarea:visible").count(), 0);
   // There is no way back to what he wrote, so he gets it.
+  await card(client, "You were writing there").click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Copy" }).click();
   await row(page, "Maya Lindqvist").click();
   await page.locator("#chatTransfers").getByText("Alder: The server did not take it").waitFor();
@@ -239,7 +241,7 @@ test("in tabs one list is seen at a time, and the counters tell of the other", a
   await page.locator("#tabChannelsDialogs .ov-badge").waitFor({ state: "detached" });
 });
 
-test("of hundreds of errors at once a few are seen, and of short messages then the latest", async () => {
+test("shows hundreds of errors on one card, and the latest of hundreds of toasts", async () => {
   await using server = await startServer();
   await using client = await startClient({ server });
   const { page } = client;
@@ -247,15 +249,16 @@ test("of hundreds of errors at once a few are seen, and of short messages then t
   for (let n = 0; n < 100; n++) server.push("ann", CMD.sc_error, { ErrNum: n % 2 ? 5 : 8 });
   server.say("boris", "ann", "After all of them");
   await page.locator("#dialogsListDialogs").getByText("After all of them").waitFor();
-  const close = page.getByRole("alertdialog").getByRole("button");
-  for (let boxes = 0; boxes < 6; boxes++) await close.click();
-  await page.waitForTimeout(500);
-  assert.equal(await close.count(), 0);
+  // The first one has opened whole, since the user does nothing.
+  await page.getByRole("alertdialog").getByRole("button").click();
+  await card(client, "(50) +1").click();
+  await card(client, "(49)").click();
+  const seen = page.locator("vaadin-notification-card");
+  await seen.waitFor({ state: "detached" });
 
   await page.evaluate(() => {
     for (let n = 1; n <= 300; n++) ovComponents.root.$broadcast("shortErrorMsg", [`Trouble ${n}`]);
   });
-  const seen = page.locator("vaadin-notification-card");
   await seen.nth(4).waitFor();
   assert.equal(await seen.count(), 5);
   await seen.getByText("Trouble 300").waitFor();

@@ -4,7 +4,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { startServer } from "../../demo/server.ts";
 import { startClient } from "./fixtures/client.ts";
 import { logIn } from "./fixtures/session.ts";
-import { ANN, attach, BORIS, choose, holds, input, message, open } from "./fixtures/talk.ts";
+import { ANN, attach, BORIS, card, choose, holds, input, message, open } from "./fixtures/talk.ts";
 
 test("phrases, smileys and code go where the caret stands, and code arrives as it was indented", async () => {
   await using server = await startServer();
@@ -20,7 +20,7 @@ test("phrases, smileys and code go where the caret stands, and code arrives as i
   await phrase.fill("a <b> & c");
   server.refuse(CMD.cs_update_msgtemplates, 5);
   await phrase.press("Enter");
-  await ann.page.getByRole("alertdialog").getByRole("button").last().click();
+  await card(ann, "announcements board").click();
   await ann.page.locator("#quickPhrases").getByText("On the server:").waitFor();
   await phrase.press("Enter");
   await phrase.waitFor({ state: "detached" });

@@ -7,7 +7,7 @@ import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { isFree, receives, unplug, watchConnections, withDevices } from "./fixtures/media.ts";
 import { logIn } from "./fixtures/session.ts";
-import { input } from "./fixtures/talk.ts";
+import { input, openBroadcast } from "./fixtures/talk.ts";
 
 /** Ann, Boris and Olena in their conference, each with a microphone and a camera. */
 async function team(logins = ["ann", "boris", "olena"]) {
@@ -218,6 +218,7 @@ test("whoever stands in the spotlight sends a large picture, as long as somebody
   }
   // A window that can't be closed yet doesn't keep him from muting himself.
   broadcast(server.hub, server.uin("olena"), { people: [UIN], type: 2, text: "Who comes?" });
+  await openBroadcast(boris);
   await boris.page.locator("#BroadcastWindow textarea").waitFor();
   await boris.page.locator("#muteCall").click();
   await tile.locator(".fa-microphone-slash").waitFor();

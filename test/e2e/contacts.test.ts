@@ -88,7 +88,7 @@ test("people are found in the organisation, and a click or Enter opens the dialo
   // A refused question takes no later answer.
   server.refuse(CMD.cs_find_users, 279);
   await page.keyboard.type("no");
-  await page.getByRole("alertdialog").getByRole("button").last().click();
+  await page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
   await page.locator("input:focus").waitFor();
   await page.keyboard.type("ah");
   await found("Noah Fischer").waitFor();

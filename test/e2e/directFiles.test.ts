@@ -129,7 +129,7 @@ test("a folder goes straight from one user to another, and a third can disturb n
   server.refuse(CMD.cs_files_request_transfer, 11);
   ann.order("dialog", { filePaths: [join(sent, "2.jpg")] });
   await ann.page.keyboard.press("Control+Shift+V");
-  await ann.page.getByRole("alertdialog").getByRole("button").click();
+  await ann.page.locator("vaadin-notification-card").filter({ hasText: "#11" }).getByRole("button").click();
   await ann.page.locator("#directTransfers").waitFor({ state: "detached" });
 
   // Whose files always come needs no answer.

@@ -26,7 +26,7 @@ test("what was said long ago is found, and stands among its neighbours", async (
   // A refused question takes no later answer.
   server.refuse(CMD.cs_search_history, 279);
   await page.locator("#HistorySearch input").fill("plums");
-  await page.getByRole("alertdialog").getByRole("button").last().click();
+  await page.locator("vaadin-notification-card").filter({ hasText: "#279" }).getByRole("button").click();
   // One that is lost with the connection is asked again.
   const asked = Promise.withResolvers<void>();
   server.delay(CMD.cs_search_history, () => {

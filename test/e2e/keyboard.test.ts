@@ -411,16 +411,18 @@ test("a double click closes an open dialog, and opens one that was not", async (
   // Whoever meant to open it goes on with nobody else.
   await input(ann).waitFor({ state: "hidden" });
   assert.equal(listed(server, "olena"), false);
-  // Its second half doesn't close the next message, which nobody has read yet.
+  // The second half of a double click doesn't close the next error, which nobody has read yet.
   const { page } = ann;
+  await page.keyboard.press("a"); // the errors don't answer the last click
   await page.evaluate(() => {
     for (const text of ["One", "Two"]) ovComponents.root.$broadcast("ErrorMsg", [5, text]);
   });
-  await page.getByRole("alertdialog").getByRole("button").click();
-  await page.getByRole("alertdialog").getByText("Two").waitFor();
+  const error = page.locator("vaadin-notification-card").getByRole("button");
+  await error.getByText("Two +1").click();
+  await error.getByText("One").waitFor();
   await page.mouse.down({ clickCount: 2 });
   await page.mouse.up({ clickCount: 2 });
-  assert.equal(await page.getByRole("alertdialog").getByText("Two").count(), 1);
+  assert.equal(await error.getByText("One").count(), 1);
 });
 
 test("the keyboard reacts to a message, and a screen reader hears the answer and the size of the input", async () => {

@@ -4,17 +4,18 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { broadcast } from "../../demo/news.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
-import { logIn } from "./fixtures/session.ts";
-import { BORIS, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
+import { enter, logIn } from "./fixtures/session.ts";
+import { BORIS, card, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
 
 const title = ({ page }: Client) => page.locator("#displayNameChatFrame b").innerText();
 const signal = CMD.msgType.BEEP;
 
-/** As if he had used the window long ago: the page's clock goes on by a minute, and the hand rests. */
+/** Moves the page's clock on by a minute, so that the user has been idle for as long. */
 async function rest({ page }: Client): Promise<void> {
   await page.evaluate(() => {
     const now = performance.now.bind(performance);
     performance.now = () => now() + 60_000;
+    Object.defineProperty(Event.prototype, "timeStamp", { configurable: true, get: () => performance.now() });
   });
 }
 
@@ -24,6 +25,15 @@ test("only its user moves the keyboard", async (t) => {
   for (const name of ["boris", "olena"]) server.say(name, "ann", "Hello!");
   await using ann = await startClient({ server });
   const { page } = ann;
+
+  await t.test("closes the error of a login with Enter", async () => {
+    await enter(ann, "ann", "wrong");
+    const confirm = page.locator("vaadin-confirm-dialog vaadin-button:focus");
+    await confirm.waitFor();
+    await page.keyboard.press("Enter");
+    await confirm.waitFor({ state: "detached" });
+    await page.locator("#passwordField input:focus").waitFor();
+  });
   await logIn(ann, "ann");
 
   await t.test("a conference that he has asked the server for has the keyboard when it comes", async () => {
@@ -80,16 +90,29 @@ test("only its user moves the keyboard", async (t) => {
     await open(ann, BORIS);
     await page.keyboard.type("one ");
     server.say("olena", "ann", "", signal);
-    const card = page.locator("vaadin-notification-card").getByRole("button", { name: OLENA });
-    await card.waitFor();
+    await card(ann, OLENA).waitFor();
     await page.keyboard.type("two");
     await holds(ann, "one two");
     assert.equal(await title(ann), BORIS);
-    await card.click();
+    await card(ann, OLENA).click();
     await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
     await page.keyboard.type("Here I am");
     await holds(ann, "Here I am");
     await input(ann).fill("");
+  });
+
+  await t.test("counts messages below the visible part of the dialog as unread", async () => {
+    await open(ann, BORIS);
+    await server.flood("boris", "ann", 200, 40);
+    const badge = row(ann, BORIS).locator(".ov-badge");
+    const toEnd = page.locator("#scrollDownButton");
+    await page.locator(".ov-frame:not([data-away])").hover();
+    await page.mouse.wheel(0, -3000);
+    await toEnd.waitFor();
+    server.say("boris", "ann", "Are you there?");
+    await badge.getByText("1", { exact: true }).waitFor();
+    await toEnd.click();
+    await badge.waitFor({ state: "detached" });
   });
 
   await t.test("a click on a notification leads into its dialog, whatever has opened before", async () => {
@@ -124,42 +147,113 @@ test("only its user moves the keyboard", async (t) => {
     await page.evaluate((hand) => clearInterval(hand), hand);
   });
 
-  await t.test("a broadcast and an error leave him his sentence, and are answered by none of its keys", async () => {
+  for (const [last, type, key] of [
+    ["a letter after a click", "click", "a"],
+    ["Enter, once it is over", "keydown", "Enter"],
+  ] as const) {
+    await t.test(`gives no focus to what opens after ${last}`, async () => {
+      await open(ann, BORIS);
+      await page.evaluate(
+        async ([olena, type, key]) => {
+          if (type === "click") document.body.dispatchEvent(new MouseEvent("click", { bubbles: true }));
+          document.body.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+          await new Promise((resolve) => setTimeout(resolve, 10));
+          ovComponents.root.$broadcast("OpenPrivate", [olena]);
+        },
+        [server.uin("olena"), type, key] as const,
+      );
+      await page.locator("#displayNameChatFrame").getByText(OLENA).waitFor();
+      await page.keyboard.type("For Boris");
+      assert.equal(await input(ann).inputValue(), "");
+    });
+  }
+
+  await t.test("keeps a page with unsaved input open", async () => {
+    await page.evaluate(() => void ovComponents.root.$broadcast("setChatViewAndTools", [{ frame: "UserProfile" }]));
+    await page.locator("#upWorkOffice input").fill("215");
+    await rest(ann);
+    server.say("olena", "ann", "", signal);
+    await card(ann, OLENA).waitFor();
+    assert.ok(await page.locator("#saveProfile").isVisible());
+    await page.locator("#saveProfile").click();
+    await page.locator("#closePage:visible").click();
+  });
+
+  const reply = page.locator("#BroadcastWindow textarea");
+  const ask = (text: string) => broadcast(server.hub, boris, { people: [annUin], type: 2, text });
+
+  await t.test("shows broadcasts as one card while the user types", async () => {
     await open(ann, BORIS);
     await page.keyboard.type("Who ");
-    broadcast(server.hub, boris, { people: [annUin], type: 2, text: "Who comes?" });
-    const reply = page.locator("#BroadcastWindow textarea");
-    await reply.waitFor();
-    await write(ann, "is there");
+    ask("Who comes?");
+    await card(ann, "Broadcast").waitFor();
+    ask("Who sings?");
+    await card(ann, "Broadcast").getByText("+1").waitFor();
+    await page.keyboard.type("is there");
     await holds(ann, "Who is there");
-    assert.equal(await message(ann, "Who is there").count(), 0);
-    for (const key of ["Tab", "Tab"]) await page.keyboard.press(key);
-    await page.keyboard.type("I do");
-    assert.equal(await reply.inputValue(), "I do");
-    await page.locator("#closeBroadcast").click();
-    await page.locator("#BroadcastWindow").waitFor({ state: "detached" });
+    await card(ann, "Broadcast").click();
+    for (const answer of ["I do", "Not me"]) {
+      await page.locator("#BroadcastWindow textarea:focus").waitFor();
+      await page.keyboard.type(answer);
+      await page.locator("#closeBroadcast").click();
+      if (answer === "I do") await page.getByRole("alertdialog").getByRole("button").click();
+    }
+    await reply.waitFor({ state: "detached" });
+    await page.keyboard.type("?");
+    await holds(ann, "Who is there?");
+  });
 
-    await input(ann).focus();
-    await page.evaluate(() => ovComponents.root.$broadcast("ErrorMsg", [5, "Not possible"]));
-    const box = page.getByRole("alertdialog");
-    await box.waitFor();
-    await write(ann, "?");
-    await message(ann, "Who is there?").waitFor();
-    // Esc leaves what he has begun, then the error.
-    await page.keyboard.press("ArrowUp");
-    const change = page.locator("#editMessageWrapper");
-    await change.waitFor();
-    await page.keyboard.press("Escape");
-    await change.waitFor({ state: "detached" });
-    assert.ok(await box.isVisible());
-    // A click that the box keeps from another dialog ends what he writes in this one.
+  await t.test("opens a broadcast while the user rests, and gives it no letter before Tab", async () => {
+    await rest(ann);
+    ask("Who eats with us?");
+    await reply.waitFor();
+    await page.keyboard.type("I do");
+    assert.equal(await reply.inputValue(), "");
+    await page.keyboard.press("Tab");
+    await page.keyboard.type("Me");
+    assert.equal(await reply.inputValue(), "Me");
+    await page.locator("#closeBroadcast").click();
+    await reply.waitFor({ state: "detached" });
+    await page.keyboard.type("!");
+    await holds(ann, "Who is there?!");
+  });
+
+  const box = page.locator(".ov-news");
+
+  await t.test("shows errors as one card while the user types", async () => {
+    for (const ErrNum of [5, 8, 8]) server.push("ann", CMD.sc_error, { ErrNum });
+    const errors = page.locator("vaadin-notification-card").filter({ hasText: "error #" });
+    await errors.getByText("enter to a text channel (2) +1").click();
+    await errors.getByText("announcements board", { exact: false }).waitFor();
+    await page.keyboard.type("!");
+    await holds(ann, "Who is there?!!");
+    assert.equal(await box.count(), 0);
+    await errors.getByRole("button").click();
+    await errors.waitFor({ state: "detached" });
+  });
+
+  await t.test("returns the focus when an error that opened alone is closed", async () => {
+    for (const close of [() => page.keyboard.press("Escape"), () => box.getByRole("button").click()]) {
+      await rest(ann);
+      server.push("ann", CMD.sc_error, { ErrNum: 5 });
+      await page.locator(".ov-news:not([inert])").waitFor();
+      await row(ann, OLENA).click({ force: true });
+      await page.keyboard.type("For Olena");
+      await close();
+      await box.waitFor({ state: "detached" });
+      await page.keyboard.type(".");
+    }
+    await holds(ann, "Who is there?!!..");
+  });
+
+  await t.test("answers a question that opened alone with Esc only after Tab", async () => {
+    await rest(ann);
+    const answer = page.evaluate(() => ovService.reloadClientDialog());
     await page.locator(".ov-news:not([inert])").waitFor();
-    await row(ann, OLENA).click({ force: true });
-    await write(ann, "For Olena");
-    await holds(ann, "");
     await page.keyboard.press("Escape");
-    await box.waitFor({ state: "detached" });
-    assert.equal(await message(ann, "For Olena").count(), 0);
-    assert.ok(await page.evaluate(() => ovConst.mainWindowSate.visible));
+    await page.keyboard.press("Tab");
+    await page.locator(".ov-news-box:focus").waitFor();
+    await page.keyboard.press("Escape");
+    assert.equal(await answer, false);
   });
 });

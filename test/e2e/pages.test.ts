@@ -8,7 +8,7 @@ import { broadcast } from "../../demo/news.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn, reconnect } from "./fixtures/session.ts";
-import { BORIS, input, OLENA, open } from "./fixtures/talk.ts";
+import { BORIS, input, OLENA, open, openBroadcast } from "./fixtures/talk.ts";
 
 /** What a person could type to have something of his run at others. */
 const hostile = `<img src=x onerror="window.hit=1"><b>today</b>`;
@@ -201,6 +201,7 @@ test("a broadcast that wants an answer stays open until it has one", async () =>
   // Half-written answers outlive the window, each of them.
   const [ann, boris] = [server.uin("ann"), server.uin("boris")];
   for (const text of ["Who?", "When?"]) broadcast(server.hub, ann, { people: [boris], type: 2, text });
+  await openBroadcast(colleague);
   await box.getByRole("option").last().click();
   await colleague.page.keyboard.type("Tomorrow at ten");
   await colleague.page.reload();
@@ -409,7 +410,7 @@ test("pages get over refusals, doubled keys and broken connections", async () =>
   };
   server.refuse(CMD.cs_set_uin_foto, 33);
   await clearPicture();
-  await page.getByRole("alertdialog").filter({ hasText: "#33" }).getByRole("button").click();
+  await page.locator("vaadin-notification-card").filter({ hasText: "#33" }).getByRole("button").click();
   await page.locator(".ov-profile-picture img").waitFor();
   await clearPicture();
   await page.getByText("Photo deleted").waitFor();

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { hurry, loggedIn, logIn } from "./fixtures/session.ts";
-import { BORIS, open, row } from "./fixtures/talk.ts";
+import { BORIS, open, openBroadcast, row } from "./fixtures/talk.ts";
 
 test("what somebody does at one computer holds at his other one", async () => {
   await using server = await startServer();
@@ -65,7 +65,7 @@ test("what somebody does at one computer holds at his other one", async () => {
   server.say("boris", "ann", "Shall we meet?");
   await home.called("Notification.show", shown + 1);
   server.announce("boris", "Who comes?");
-  await home.page.locator("#closeBroadcast").waitFor();
+  await Promise.all([home, office].map(openBroadcast));
   await hurry(home);
   const session = await home.page.evaluate(() => ovConst.SessionID);
   home.order("power", "suspend");

@@ -6,7 +6,20 @@ import { addConference } from "../../demo/conferences.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, homeFolder, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
-import { attach, BORIS, choose, holds, input, message, messages, OLENA, open, row, write } from "./fixtures/talk.ts";
+import {
+  attach,
+  BORIS,
+  card,
+  choose,
+  holds,
+  input,
+  message,
+  messages,
+  OLENA,
+  open,
+  row,
+  write,
+} from "./fixtures/talk.ts";
 
 test("what was sent into a dead line comes back, whatever is sent before that", async () => {
   await using server = await startServer();
@@ -175,7 +188,7 @@ test("what was written for a dialog that is gone comes back to its author", asyn
   await open(ann, BORIS);
   server.refuse(CMD.cs_private_msg, 17, [boris]);
   await write(ann, "Lunch?");
-  await words(ann).getByText("Lunch?").waitFor();
+  await card(ann, "Lunch?").waitFor();
 });
 
 test("a change that was lost goes on as a change, and takes no other text with it", async () => {

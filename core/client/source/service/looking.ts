@@ -1,9 +1,9 @@
 /** What the user has before his eyes, and under his hands: only what he sees is read. Dialogs are named as `GetChatTypeID` names them. */
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
-import { isInUse, watch, whenStill } from "../ui/hands.ts";
-import { byItself, isAwaiting } from "../ui/keyboard.ts";
-import { offer } from "../ui/overlays.ts";
-import { isPageCovered } from "../ui/pageWindow.ts";
+import type { Card } from "../ui/cards.ts";
+import { watch } from "../ui/hands.ts";
+import { byItself } from "../ui/keyboard.ts";
+import { isPageCovered, openUnlessBusy } from "../ui/unasked.ts";
 import { ovConst } from "./ovConst.ts";
 
 /** The middle of the window shows the dialog, and no page lies over the conversation. */
@@ -77,20 +77,24 @@ export function isLookingAt(root: RootScope, dialog: string): boolean {
   return isPresent() && isInFront(root, dialog) && !leftEnds.has(dialog);
 }
 
-/** The views mark what would be lost with the page on which it still waits for its button. */
-const unsaved = "[data-unsaved]";
-export const isPlaceNeeded = (): boolean =>
-  [...document.querySelectorAll(unsaved)].some((element) => element.checkVisibility());
+let offers = new AbortController();
 
-/**
- * Opens what nobody has asked for, once the mouse rests. While the user types or presses something it waits on a card that
- * says what it is, and opens with a click on that.
- */
-export function openUnasked(root: RootScope, open: () => void, words: string): void {
-  whenStill(() => {
-    if (isInUse() || isAwaiting() || isPlaceNeeded() || isPageCovered()) offer(words, open);
-    else openByItself(root, open);
-  });
+/** Opens something in the page without a user action, or offers it on a card while the user is active. */
+export function openUnasked(root: RootScope, open: () => void, text: string, kind: Card["kind"]): void {
+  const card = {
+    ...{ kind, text, open, expire() {} },
+    /** Read when the card is shown: it may have waited for the mouse to rest. */
+    get signal() {
+      return offers.signal;
+    },
+  };
+  openUnlessBusy(card, () => openByItself(root, open));
+}
+
+/** Called when the user opens something else in the page, or what was offered. */
+export function withdrawOffers(): void {
+  offers.abort();
+  offers = new AbortController();
 }
 
 /** Opens it without the keyboard. It counts as seen with the first sign of the user. */

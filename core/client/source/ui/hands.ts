@@ -49,6 +49,11 @@ export function whenStill(act: () => void): void {
 /** Between two words, or two messages, somebody who writes may think as long. */
 const thinking = 10_000;
 
+/** What the user has done so far is over, such as the login: it doesn't count as use of the page that opens now. */
+export function forgetUse(): void {
+  lastUse = Number.NEGATIVE_INFINITY;
+}
+
 /** He types or presses something. What he does in the pages of the server's modules and of plugins they keep to themselves. */
 export const isInUse = (): boolean =>
   performance.now() - lastUse < thinking || document.activeElement?.matches("iframe") === true;

@@ -28,17 +28,24 @@ watch("keydown", (event) => {
   });
 });
 
-let depth = 0;
+/** Whether what opens now is the result of a user action; undefined if the last press decides. */
+let isResult: boolean | undefined;
 
-/** Nobody has asked for what this opens. */
-export function byItself<T>(act: () => T): T {
-  depth++;
+function runAs<T>(isResultNow: boolean, act: () => T): T {
+  const before = isResult;
+  isResult = isResultNow;
   try {
     return act();
   } finally {
-    depth--;
+    isResult = before;
   }
 }
+
+/** Runs `act` so that whatever it opens doesn't count as the result of a user action. */
+export const byItself = <T>(act: () => T): T => runAs(false, act);
+
+/** Runs `act` so that whatever it opens takes the focus: it answers the user, however long that took. */
+export const asAnswer = <T>(act: () => T): T => runAs(true, act);
 
 let wait: ReturnType<typeof setTimeout> | undefined;
 
@@ -47,7 +54,7 @@ export const isAwaiting = (): boolean => wait !== undefined;
 
 /** What opens now is the answer to its user: it takes the keyboard. */
 export const isAsked = (): boolean =>
-  isAwaiting() || (depth === 0 && press !== undefined && performance.now() - press.time < answerTime);
+  isAwaiting() || (isResult ?? (press !== undefined && performance.now() - press.time < answerTime));
 
 /** What he has asked for, if he has, takes its time. */
 export function awaitAsked(): void {
@@ -76,7 +83,29 @@ export function giveUp(): void {
 let isOwn = true;
 const hearers: (() => void)[] = [];
 
-export const mayWrite = (): boolean => isOwn && !isAwaiting();
+/** What has opened over the page without a user action, and whether the user has gone into a field of it. */
+const covers = new Map<Element, boolean>();
+
+export const isKeyboardCovered = (): boolean => covers.size > 0;
+
+/** Keeps keystrokes from everything behind the element until `signal` aborts. */
+export function coverKeyboard(element: Element, signal: AbortSignal): void {
+  covers.set(element, false);
+  tell();
+  const enter = ({ target }: Event) => (target as Element).matches("input, textarea") && covers.set(element, true);
+  element.addEventListener("focusin", enter, { signal });
+  const uncover = () => {
+    covers.delete(element);
+    tell();
+  };
+  signal.addEventListener("abort", uncover, { once: true });
+}
+
+/** Whether the conversation takes keystrokes. */
+export const mayWrite = (): boolean => isOwn && !isAwaiting() && !isKeyboardCovered();
+
+/** Whether keystrokes without a target may go to the text in view. Not to that of a window the user hasn't entered. */
+export const mayWriteOn = (): boolean => ![...covers.values()].includes(false);
 
 export function takeKeyboard(): void {
   isOwn = true;

@@ -2,21 +2,21 @@
 const forms = ".ov-page, input";
 
 /**
- * What comes up by itself over the page takes no focus, but the next Tab leads to it, rather than through the whole page. Not
- * to one of its buttons: nobody presses that by mistake. When it goes, the focus is where it was before.
+ * What comes up by itself over the page takes no focus, but the next Tab leads to it, rather than through the whole page: to
+ * its text, but not to one of its buttons, which nobody presses by mistake. When it goes, the focus is where it was before.
  */
-export function nextTabLeadsTo(element: HTMLElement, signal: AbortSignal, coversForms = false): void {
+export function nextTabLeadsTo(element: HTMLElement, signal: AbortSignal): void {
   let before: HTMLElement | undefined;
   let hasLed = false;
   const lead = (event: KeyboardEvent) => {
     if (event.key !== "Tab" || event.ctrlKey || event.shiftKey || hasLed) return;
     // What has come up this very moment is still inert: the Tab after this one leads to it.
-    if ((!coversForms && document.activeElement?.closest(forms)) || element.closest("[inert]")) return;
+    if (document.activeElement?.closest(forms) || element.closest("[inert]")) return;
     hasLed = true;
     if (element.contains(document.activeElement)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    element.focus();
+    (element.querySelector("textarea") ?? element).focus();
   };
   element.tabIndex = -1;
   addEventListener("keydown", lead, { signal, capture: true });

@@ -1,11 +1,11 @@
 import type { ContextMenuItem } from "@vaadin/context-menu";
 import { html, render, type TemplateResult } from "lit";
-import { late } from "../../modules/ovtools/other/late.ts";
-import { endWait, isAsked, isAwaiting } from "./keyboard.ts";
-import { withFewMarks } from "./markup.ts";
-import { type Question, showNews } from "./newsBox.ts";
+import { safe, withNotifications } from "./cards.ts";
+import { endWait, isAwaiting } from "./keyboard.ts";
+import { type Question, showNotice } from "./noticeBox.ts";
 import { holdKeys, PageWindow } from "./pageWindow.ts";
 import { icon } from "./pieces.ts";
+import { isAnswer, isAsking, openUnlessBusy } from "./unasked.ts";
 
 /** What comes up over the page: menus, questions and short messages. All texts are drawn as text. */
 
@@ -164,12 +164,6 @@ let toasts = 0;
 /** Shows the latest of those for which there was no room. */
 let nextToast: (() => void) | undefined;
 
-/** So long somebody is told what nothing else tells him: he may have gone on to something else. */
-export const newsTime = 20_000;
-
-/** Messages that come before the kit is there keep their order. */
-const withNotifications = late(async () => (await import("./widgetKit.ts")).Notification);
-
 /** A short message that goes by itself. It stands below the heads, where it hides neither them nor what is being written. */
 export function toast(message: string | TemplateResult, kind: "info" | "error" = "info", duration = 5000): void {
   if (justSaid.has(message)) return;
@@ -178,7 +172,7 @@ export function toast(message: string | TemplateResult, kind: "info" | "error" =
   withNotifications((Notification) => {
     const show = () => {
       toasts++;
-      const card = Notification.show(typeof message === "string" ? withFewMarks(message) : message, {
+      const card = Notification.show(safe(message), {
         position: "top-center",
         duration,
         assertive: kind === "error",
@@ -197,31 +191,36 @@ export function toast(message: string | TemplateResult, kind: "info" | "error" =
   });
 }
 
-let offered: HTMLElementTagNameMap["vaadin-notification"] | undefined;
-
-/** What could open by itself, if its user didn't use the window just now: a click on the card opens it. */
-export function offer(words: string, open: () => void): void {
-  withNotifications((Notification) => {
-    withdrawOffer();
-    const go = () => {
-      withdrawOffer();
-      open();
-    };
-    const content = html`<button type="button" class="ov-link" @click=${go}>${withFewMarks(words)}</button>`;
-    offered = Notification.show(content, { position: "top-center", duration: newsTime });
-  });
+/**
+ * Asks a question over the page. Resolves to whether the user has confirmed. As the result of a user action it takes the
+ * focus; otherwise it is a card while the user is active. A card without a question to answer confirms itself.
+ */
+export function ask(question: Question): Promise<boolean> {
+  if (question.insist) return showNotice(question);
+  const { title, message, cancel, signal } = question;
+  const isQuestion = cancel !== undefined;
+  // The kit's own box always takes the focus. One error doesn't cover another.
+  if (isAnswer() && (isQuestion || !isAsking())) return askNow(question);
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  signal?.addEventListener("abort", () => resolve(false), { once: true });
+  openUnlessBusy(
+    {
+      ...{
+        kind: isQuestion ? "question" : "error",
+        key: isQuestion ? question : message,
+        title,
+        text: message,
+        signal,
+      },
+      open: () => resolve(isQuestion ? askNow(question) : true),
+      expire: isQuestion ? undefined : () => resolve(true),
+    },
+    () => resolve(showNotice(question)),
+  );
+  return promise;
 }
 
-/** He has gone on to something else, or to that itself. */
-export function withdrawOffer(): void {
-  offered?.close();
-  offered = undefined;
-}
-
-/** Asks a question over the page; true when the user confirmed. */
-export async function ask(question: Question): Promise<boolean> {
-  // The kit's own box always takes the focus.
-  if (!isAsked()) return showNews(question);
+async function askNow(question: Question): Promise<boolean> {
   // What comes later comes after the keys that a busy page still has to hear: Enter would send what is in the input.
   if (!customElements.get("vaadin-confirm-dialog")) await import("./widgetKit.ts");
   if (question.signal?.aborted) return false;
@@ -244,7 +243,7 @@ export async function ask(question: Question): Promise<boolean> {
     }
     const message = document.createElement("div");
     message.className = "ov-question";
-    render(typeof question.message === "string" ? withFewMarks(question.message) : question.message, message);
+    render(safe(question.message), message);
     box.append(message);
     const before = document.activeElement as HTMLElement | null;
     const releaseKeys = holdKeys(question.signal);

@@ -3,13 +3,15 @@ import { html, nothing, render } from "lit";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { focusSoon } from "./focusSoon.ts";
 import { isText } from "./hands.ts";
-import { endWait, isAsked, loseKeyboard } from "./keyboard.ts";
-import { nextTabLeadsTo } from "./nextTab.ts";
+import { endWait, loseKeyboard } from "./keyboard.ts";
 import type { Content } from "./pieces.ts";
+import { coverPage, isAnswer, openUnlessBusy } from "./unasked.ts";
 
 interface WindowOptions {
   id?: string;
   width?: number;
+  /** It never answers its user, not even one who waits for something else. */
+  isUnasked?: boolean;
   /** Esc. */
   leave: () => void;
   /** Enter in one of its fields. */
@@ -22,6 +24,8 @@ export interface WindowContent {
   tools?: Content;
   body: Content;
   buttons?: Content;
+  /** What its card says while the user is active: the title, if it isn't given. */
+  card?: string;
 }
 
 /** Raised on the global window once a window over the page is gone, and what it leads to has come up. */
@@ -30,13 +34,19 @@ export const pageUncovered = "ov-page-uncovered";
 /** A window of its own over the page, for what has fields to fill in. Whoever opened it closes it. */
 export class PageWindow {
   readonly #dialog = document.createElement("vaadin-dialog");
-  readonly #releaseKeys = holdKeys();
   readonly #closing = new AbortController();
+  readonly #isUnasked: boolean;
+  readonly #leave: () => void;
+  /** Aborted when the window opens or is closed. */
+  readonly #waiting = new AbortController();
+  #releaseKeys = () => {};
   /** The last key in it was a letter. */
   #isWriting = false;
 
-  constructor({ id, width, leave, submit }: WindowOptions) {
+  constructor({ id, width, leave, submit, isUnasked = false }: WindowOptions) {
     const dialog = this.#dialog;
+    this.#isUnasked = isUnasked;
+    this.#leave = leave;
     // It may be the first window: it comes up as soon as the kit is there.
     void import("./widgetKit.ts");
     if (id) dialog.id = id;
@@ -59,10 +69,9 @@ export class PageWindow {
     });
   }
 
-  /** Shows the content; the first time, the window comes up with it. What comes after it was closed is late. */
-  draw({ title, tools, body, buttons }: WindowContent): void {
-    const { signal } = this.#closing;
-    if (signal.aborted) return;
+  /** Shows the content. The first call opens the window. Does nothing after `close`. */
+  draw({ title, tools, body, buttons, card }: WindowContent): void {
+    if (this.#closing.signal.aborted) return;
     const dialog = this.#dialog;
     dialog.headerTitle = title ?? "";
     render(
@@ -72,19 +81,40 @@ export class PageWindow {
       dialog,
     );
     if (dialog.isConnected) return;
-    const takesKeyboard = isAsked();
-    endWait();
+    if (!this.#isUnasked && isAnswer()) {
+      this.#open(true);
+      return;
+    }
+    const waiting = {
+      kind: "window",
+      key: this,
+      text: card ?? title ?? "",
+      count: 1,
+      signal: this.#waiting.signal,
+    } as const;
+    openUnlessBusy({ ...waiting, open: () => this.#open(true) }, () => this.#open(false));
+  }
+
+  #open(takesKeyboard: boolean): void {
+    const dialog = this.#dialog;
+    this.#waiting.abort();
+    this.#releaseKeys = holdKeys();
     dialog.noFocusTrap = !takesKeyboard;
-    dialog.classList.toggle("ov-unasked", !takesKeyboard);
     document.body.append(dialog);
     dialog.opened = true;
-    if (!takesKeyboard) nextTabLeadsTo(dialog, signal);
-    else focusSoon(() => dialog.querySelector<HTMLElement>(".ov-form :is(input, textarea)"), 20); // the window itself comes first
+    if (!takesKeyboard) {
+      coverPage(dialog, this.#closing.signal, this.#leave);
+      return;
+    }
+    endWait();
+    // The window itself has the focus first.
+    focusSoon(() => dialog.querySelector<HTMLElement>(".ov-form :is(input, textarea)"), 20);
   }
 
   close(): void {
     // The rest of what is being written in it is not for the dialog behind.
     if (this.#isWriting && this.#dialog.contains(document.activeElement)) loseKeyboard();
+    this.#waiting.abort();
     this.#closing.abort();
     this.#releaseKeys();
     void fadeOut(this.#dialog).then(() => dispatchEvent(new Event(pageUncovered)));
@@ -98,14 +128,6 @@ export async function fadeOut(overlay: HTMLElement & { opened: boolean }): Promi
   overlay.opened = false;
   if (isDrawn) await closed;
   overlay.remove();
-}
-
-/** A window lies over the page: the next letter is for its fields, and may belong to a password. */
-export function isPageCovered(): boolean {
-  // Each key and each message asks: a long day fills the rest of the page.
-  return [...(globalThis.document?.body.children ?? [])].some(
-    (window) => window.matches(".ov-window:not(.ov-free-window)") && (window as Element & { opened: boolean }).opened,
-  );
 }
 
 /** Keeps the keys of the views behind from working until the function that it gives is called. */

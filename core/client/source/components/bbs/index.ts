@@ -9,12 +9,14 @@ import { withReturns } from "../../service/outbox/bodies.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
+import { newsTime } from "../../ui/cards.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { checkbox } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { whenStill } from "../../ui/hands.ts";
+import { awaitAsked, endWait } from "../../ui/keyboard.ts";
 import { momentField, stillToCome } from "../../ui/momentField.ts";
-import { newsTime, toast } from "../../ui/overlays.ts";
+import { toast } from "../../ui/overlays.ts";
 import { personPicture } from "../../ui/person.ts";
 import { awaitedState, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
@@ -106,6 +108,7 @@ export function createView(root: RootScope): View<"BBS"> {
     if (!text || publishing || !ovConst.LoggedIn) return;
     sent.keepAtOnce(text);
     publishing = { session: ovConst.SessionID };
+    awaitAsked();
     const Expired = ovService.formatDate(stillToCome(expires, 23, 59), "dd.mm.yyyy.hh.nn.ss.zzz", true);
     const notice = { Expired, Sticky: isSticky, Msg: withReturns(text) };
     root.SendCMDToServer([CMD.cs_add_new_bbs, ovConst.SessionID, JSON.stringify(notice)]);
@@ -121,6 +124,7 @@ export function createView(root: RootScope): View<"BBS"> {
   }
 
   function allowNext(): void {
+    if (publishing) endWait();
     clearTimeout(publishing?.lastLook);
     publishing = undefined;
     draw();

@@ -14,7 +14,6 @@ import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { WindowView } from "../../service/views.ts";
 import { checkbox } from "../../ui/fields.ts";
-import { byItself } from "../../ui/keyboard.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { icon, itemContent } from "../../ui/pieces.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
@@ -73,8 +72,10 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     const [first] = broadcasts.values();
     if (!first) return;
     const width = Math.min(innerWidth - 40, 900);
-    box ??= new PageWindow({ id: "BroadcastWindow", width, leave: () => {} });
-    byItself(() => select(current ?? first));
+    // Esc puts away what only informs.
+    const leaveNews = () => [...broadcasts.values()].every(({ msg_type }) => msg_type === kinds.regular) && leave();
+    box ??= new PageWindow({ id: "BroadcastWindow", width, leave: leaveNews, isUnasked: true });
+    select(current ?? first);
   }
 
   function select(broadcast: Broadcast): void {
@@ -141,8 +142,11 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     const shown = current;
     const { DisplayName, msg_type, ID } = shown;
     const answer = answers.get(ID) as Answer;
+    const newest = [...broadcasts.values()].at(-1) ?? shown;
+    const others = broadcasts.size - 1;
     box.draw({
       title: `${ovService.Lang(611)}${DisplayName} [${timeOf(shown)}]`,
+      card: `${ovService.Lang(611)}${newest.DisplayName}${others ? ` +${others}` : ""}`,
       body: html`${manager.strip.element}
         <div class="ov-broadcast">
           ${broadcasts.size > 1 ? list(shown) : nothing}

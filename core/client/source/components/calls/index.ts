@@ -15,11 +15,11 @@ import { readMediaCall } from "../../../modules/ovtools/ovRenderer/messageBodies
 import type { JoinReply } from "../../../modules/ovtools/ovService/base/addresses.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isServerThere } from "../../service/isServerThere.ts";
-import { isPlaceNeeded } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { sayForSure } from "../../service/sayForSure.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
+import { isPlaceNeeded } from "../../ui/unasked.ts";
 import { type CallUnit, showCall } from "./callButtons.ts";
 import { showCallCard } from "./callCard.ts";
 import { CallScreen } from "./callScreen.ts";

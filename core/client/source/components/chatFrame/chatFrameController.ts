@@ -10,7 +10,7 @@ import { registerView } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { isAsked, loseKeyboard, takeKeyboard } from "../../ui/keyboard.ts";
 import { closeMenu } from "../../ui/overlays.ts";
-import { isPageCovered } from "../../ui/pageWindow.ts";
+import { isPageCovered } from "../../ui/unasked.ts";
 import { composingAids } from "../composing/composingAids.ts";
 import { addGeoposition } from "../geoposition/mapAction.ts";
 import { addVoiceMessages } from "../voiceMessage/voiceAction.ts";

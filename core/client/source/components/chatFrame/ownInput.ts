@@ -1,5 +1,5 @@
 import { announce } from "../../ui/announce.ts";
-import { followKeyboard, mayWrite, takeKeyboard } from "../../ui/keyboard.ts";
+import { followKeyboard, isKeyboardCovered, mayWrite, takeKeyboard } from "../../ui/keyboard.ts";
 import { text } from "../../ui/texts.ts";
 import type { Conversation } from "./openDialog.ts";
 
@@ -22,7 +22,7 @@ export function ownInput(conversation: Conversation): void {
     draw();
   });
 
-  const isClosed = () => conversation.isVisible && input.inert;
+  const isClosed = () => conversation.isVisible && input.inert && !isKeyboardCovered();
   const enter = ({ target }: Event) => isClosed() && (target as Element).closest("#ChatFrame") && takeKeyboard();
   addEventListener("pointerdown", enter, { capture: true });
   // While it is closed, the input leaves its clicks to the box around it.

@@ -1,7 +1,8 @@
 import { isFilledByPictures } from "../../service/looking.ts";
 import { isPaste, isText } from "../../ui/hands.ts";
+import { mayWriteOn } from "../../ui/keyboard.ts";
 import { closeMenu } from "../../ui/overlays.ts";
-import { isPageCovered } from "../../ui/pageWindow.ts";
+import { isPageCovered } from "../../ui/unasked.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /** Where somebody writes. The pages of the server have fields of their own. */
@@ -25,7 +26,7 @@ export function writeOn(conversation: Conversation): void {
   const { input } = conversation;
 
   function textInView(): HTMLTextAreaElement | undefined {
-    if (isFilledByPictures()) return undefined;
+    if (isFilledByPictures() || !mayWriteOn()) return undefined;
     const isCovered = isPageCovered();
     const other = document.querySelector<HTMLTextAreaElement>(isCovered ? windowText : pageText);
     return other ?? (conversation.isVisible && !isCovered ? input : undefined);
@@ -36,6 +37,7 @@ export function writeOn(conversation: Conversation): void {
   let clicked: Element | null = null;
   const noteClick = ({ detail, button }: MouseEvent) => {
     clicked = detail || button === 2 ? document.activeElement : null;
+    if (clicked) isSentence = false;
   };
 
   /** The key before was a letter: a sentence answers and presses nothing with its blanks and its end. */
@@ -59,7 +61,7 @@ export function writeOn(conversation: Conversation): void {
       goToText();
       return;
     }
-    if (endsWord && !textInView()) {
+    if (endsWord && (!textInView() || focused?.closest("vaadin-confirm-dialog"))) {
       event.preventDefault();
       event.stopImmediatePropagation();
       return;

@@ -1,7 +1,7 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { withdrawOffers } from "../../service/looking.ts";
 import type { FrameName } from "../../service/views.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
-import { withdrawOffer } from "../../ui/overlays.ts";
 import { hideView, showView } from "../openView.ts";
 import { frames as rows } from "../views.ts";
 import { currentChat } from "./currentChat.ts";
@@ -34,7 +34,7 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     if (root.visibleFrame() !== "ChatFrame") root.showWelcome();
   };
   root.$on("setChatViewAndTools", (_event, [request]) => {
-    withdrawOffer();
+    withdrawOffers();
     if (!request.frame) closeOverlay();
     else if (rows[request.frame].over) openOverlay(request);
     else switchFrame(request);

@@ -16,6 +16,6 @@ export function followBoard(root: RootScope, hasBoard: () => boolean): void {
     root.$broadcast("playSound", ["BBS"]);
     const open = () => void root.$broadcast("selectDialog", ["BBS"]);
     if (root.visibleFrame() === "BBS") root.$broadcast("refreshBBS");
-    else openUnasked(root, open, news);
+    else openUnasked(root, open, news, "board");
   });
 }

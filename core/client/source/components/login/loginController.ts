@@ -6,9 +6,10 @@ import { ovConst } from "../../service/ovConst.ts";
 import { session } from "../../service/session.ts";
 import { drawSoon } from "../../ui/drawSoon.ts";
 import { focusSoon } from "../../ui/focusSoon.ts";
+import { forgetUse } from "../../ui/hands.ts";
 import { ask, askText, toast } from "../../ui/overlays.ts";
-import { isPageCovered } from "../../ui/pageWindow.ts";
 import { words } from "../../ui/texts.ts";
+import { isPageCovered } from "../../ui/unasked.ts";
 import { repeatLogin } from "../main/keepAlive.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
 import { drawLogin, type LoginField, type LoginState } from "./view.ts";
@@ -63,6 +64,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     showForm();
   });
   root.$on("hideLogin", () => {
+    forgetUse();
     if (screen) screen.hidden = true;
     root.loginFormHidden = true;
   });

@@ -5,24 +5,24 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { TextItems } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { notePress } from "../../ui/keyboard.ts";
-import { showNews } from "../../ui/newsBox.ts";
+import { session } from "../../service/session.ts";
+import { asAnswer } from "../../ui/keyboard.ts";
 import { ask, toast } from "../../ui/overlays.ts";
 import { icon } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
+import { isChatShown } from "../../ui/unasked.ts";
 import { interfaceLock } from "./interfaceLock.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /**
-     * Tells of a failure, one box at a time. The code is the server's error number, whose help page the box links to;
-     * without one (-1, or "client" for what went wrong here) the box has no title. `closed` runs when the user has closed the box.
+     * Tells of a failure. The code is the server's error number, whose help page the box links to; without one (-1, or
+     * "client" for what went wrong here) the box has no title. `closed` runs when the user has closed the box, or when its
+     * card has expired.
      */
     ErrorMsg(code: ErrorCode, text: string | undefined, params?: TextItems, closed?: () => void, button?: string): void;
-    /** Closes the open box as if it had never been there, unless it has no error's code: then it is somebody's message. */
+    /** Closes errors without calling `closed`. Those with the code -1 are messages, and stay. */
     hideAllErrors(): void;
-    /** So many boxes wait that only one which decides something may join them. */
-    areErrorsTooMany(): boolean;
     /** Tells of a failure in passing. */
     shortErrorMsg(text: string): void;
     /** Asks whether to leave the program, and calls back when the user wants to. */
@@ -32,81 +32,53 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
 type ErrorCode = number | string;
 
-interface ErrorBox {
-  code: ErrorCode;
-  text: string;
-  closed?: (() => void) | undefined;
-  button?: string | undefined;
-}
-
-/** Nobody closes more boxes one after the other; a server in disorder sends thousands of errors. */
-const mostWaiting = 5;
-
 /** Every failure that the user has to know of, and the question before the program ends. */
 export function errorBoxes(root: RootScope): void {
-  const queue: ErrorBox[] = [];
-  let open: { box: ErrorBox; closing: AbortController } | undefined;
-  const hideLock = interfaceLock(root, () => open !== undefined);
-  /** What the box says while the connection is being restored. */
-  const restoringText = document.createElement("span");
+  /** The errors on the page that `hideAllErrors` closes. */
+  const open = new Set<AbortController>();
+  const isCovered = () => document.querySelector("body > :is(.ov-news, vaadin-confirm-dialog[opened])") !== null;
+  const hideLock = interfaceLock(root, isCovered);
+  /** The text of the notice that the connection is being restored, while it is open. */
+  let restoring: HTMLElement | undefined;
 
-  async function show(box: ErrorBox): Promise<void> {
+  root.$on("ErrorMsg", async (_event, [code, template, params, closed, button]) => {
+    // Servers know more errors than the client has texts for.
+    const message = ovService.myReplace(template || text("error.unexplained"), params);
+    const isConnectionLost = Number(code) === CMD.Errors.Disconnected;
+    if (isConnectionLost && restoring) {
+      restoring.textContent = message;
+      return;
+    }
     const closing = new AbortController();
-    open = { box, closing };
+    if (code !== -1) open.add(closing);
     hideLock();
-    const restoring = isConnectionLost(box);
-    if (restoring) restoringText.textContent = box.text;
-    // Whoever logs in waits for the answer.
-    if (!root.loginFormHidden) notePress();
-    const tell = root.loginFormHidden ? showNews : ask;
-    await tell({
-      title: Number(box.code) >= 0 ? helpLink(box.code) : undefined,
-      message: restoring ? html`${restoringText}\n\n${unsafeHTML(ovConst.loadGif)}` : box.text,
-      insist: restoring,
-      confirm: box.button ?? words.close,
+    if (isConnectionLost) {
+      restoring = document.createElement("span");
+      restoring.textContent = message;
+    }
+    await ask({
+      title: Number(code) >= 0 ? helpLink(code) : undefined,
+      message: isConnectionLost ? html`${restoring}\n\n${unsafeHTML(ovConst.loadGif)}` : message,
+      insist: isConnectionLost || (session.phase === "out" && isChatShown()),
+      confirm: button ?? words.close,
       signal: closing.signal,
     });
-    if (closing.signal.aborted) return;
-    open = undefined;
-    setTimeout(showNext, 20);
-    box.closed?.();
-  }
-
-  function showNext(): void {
-    if (open) return;
-    // A connection that is back needs no box that says it is being restored.
-    while (queue[0] && isConnectionLost(queue[0]) && ovConst.LoggedIn && !root.restoreConnection) queue.shift();
-    const next = queue.shift();
-    if (next) void show(next);
-  }
-
-  root.$on("ErrorMsg", (_event, [code, template, params, closed, button]) => {
-    // Servers know more errors than the client has texts for.
-    const box = { code, text: ovService.myReplace(template || text("error.unexplained"), params), closed, button };
-    if (!open) void show(box);
-    else if (isConnectionLost(box) && isConnectionLost(open.box)) restoringText.textContent = box.text;
-    else if (queue.length >= mostWaiting && !closed) console.warn(`An error too many to be shown: ${code} ${box.text}`);
-    else if (Number(code) < 0 || queue.at(-1)?.code !== code) queue.push(box);
+    open.delete(closing);
+    if (!closing.signal.aborted) closed?.();
   });
-  root.$on("areErrorsTooMany", () => queue.length >= mostWaiting);
   root.$on("hideAllErrors", () => {
-    if (open?.box.code === -1) return;
-    open?.closing.abort();
-    open = undefined;
+    restoring = undefined;
+    for (const closing of open) closing.abort();
   });
   root.$on("shortErrorMsg", (_event, [text]) => toast(text, "error", ovConst.errMessageExpire));
   root.$on("confirmExit", async (_event, [confirmed]) => {
     root.exitConfirmWindow = true;
     const message = `${root.stored?.isRefused ? `${text("exit.unkept")} ` : ""}${ovService.Lang(603)}`;
     const question = { message, confirm: ovService.Lang(43), cancel: ovService.Lang(44) };
-    const leave = await ask({ ...question, danger: true });
+    const leave = await asAnswer(() => ask({ ...question, danger: true }));
     root.exitConfirmWindow = false;
     if (leave) confirmed();
   });
-}
-
-function isConnectionLost({ code }: ErrorBox): boolean {
-  return Number(code) === CMD.Errors.Disconnected;
 }
 
 /** The title: the error's number, and the way to the server's help page about it. */

@@ -6,7 +6,9 @@ import { KeptRecord } from "../../service/keptText.ts";
 import { withReturns } from "../../service/outbox/bodies.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { broadcastText } from "../../service/serverMessages/services.ts";
-import { newsTime, toast } from "../../ui/overlays.ts";
+import { newsTime } from "../../ui/cards.ts";
+import { awaitAsked, endWait } from "../../ui/keyboard.ts";
+import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 
 export interface Attached {
@@ -57,6 +59,7 @@ export function delivery(root: RootScope, { arrived, changed }: Author): Deliver
     if (!sent || (!sent.isAwaited && ID === undefined)) return;
     const written = sent;
     sent = undefined;
+    endWait();
     kept.forget();
     arrived(written);
   }
@@ -88,6 +91,7 @@ export function delivery(root: RootScope, { arrived, changed }: Author): Deliver
   function stopWaiting(): void {
     if (!sent?.isAwaited) return;
     sent.isAwaited = false;
+    endWait();
     changed();
   }
   root.$on("serverRefused", stopWaiting);
@@ -99,6 +103,7 @@ export function delivery(root: RootScope, { arrived, changed }: Author): Deliver
     send(written, broadcast) {
       const mine: Sent = { ...written, time: Date.now() - ovConst.serverClock.offsetMs, isAwaited: true };
       sent = mine;
+      awaitAsked();
       kept.keepAtOnce(mine);
       changed();
       root.SendCMDToServer([CMD.cs_send_broadcast, ovConst.SessionID, JSON.stringify(broadcast), answered]);

@@ -62,7 +62,7 @@ export class DirectReceive {
     };
     // It would take the place of the tool in which somebody may be looking for a colleague.
     show(false);
-    openUnasked(this.#root, () => show(true), `${offer.name}: ${ovService.Lang(600)}`);
+    openUnasked(this.#root, () => show(true), `${offer.name}: ${ovService.Lang(600)}`, "files");
   }
 
   async chooseFolder(uin: number): Promise<void> {

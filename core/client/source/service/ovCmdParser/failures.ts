@@ -1,6 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { asAnswer, isAwaiting } from "../../ui/keyboard.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import { session } from "../session.ts";
@@ -90,7 +91,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
 
     const change = refusedChanges.get(number);
     if (change && context.callbacks.takeFirst(change, () => true)) {
-      root.$broadcast("ErrorMsg", [number, text, params]);
+      asAnswer(() => root.$broadcast("ErrorMsg", [number, text, params]));
       return;
     }
 
@@ -99,14 +100,22 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       if (!ovConst.LoggedIn) fail("gone", number, text, params);
       return;
     }
+    // Whoever hears of the refusal stops waiting.
+    const isAwaited = isAwaiting();
     doubt();
     // Whoever then tries it in another way gets the next answer: the old order would take it for its own.
-    for (const change of refusedChanges.values()) context.callbacks.takeFirst(change, () => true);
+    const changes = [...refusedChanges.values()].map((code) => context.callbacks.takeFirst(code, () => true));
     const isTheEnd = (session.phase === "login" ? lastingRefusals : fatalErrors).has(number);
-    fail(isTheEnd ? "end" : "refusal", number, text, params);
+    fail(isTheEnd ? "end" : "refusal", number, text, params, isAwaited || changes.some(Boolean));
   }
 
-  function fail(failure: Failure, code: number | string, text: string, params: ErrorItems = []): void {
+  function fail(
+    failure: Failure,
+    code: number | string,
+    text: string,
+    params: ErrorItems = [],
+    isAnswer = false,
+  ): void {
     const before = stage();
     if (!before) return;
     const { isReturn } = session;
@@ -122,23 +131,20 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     if (outcome === "goesOn") {
       // The login doesn't wait for what may have been refused: the directory also takes people who come later.
       if (!ovConst.LoggedIn) context.callbacks.takeFirst(CMD.cs_get_fresh_users_data, () => true)?.([]);
-      if (root.$broadcast("areErrorsTooMany")) return;
-    } else {
-      session.change("out");
-      // In place of the notice that the connection is being restored.
-      if (isReturn) root.$broadcast("hideAllErrors");
-      // Whoever has hidden the window would go on believing that he is there for his colleagues.
-      if (!ovConst.mainWindowSate.visible) tellHost(CMD.ce_show_on_top);
+      root.$broadcast("hidelockInterface", ["all"]);
+      const tell = () => root.$broadcast("ErrorMsg", [code, text, params]);
+      if (isAnswer) asAnswer(tell);
+      else tell();
+      return;
     }
-    // The box gives the focus back: whoever was writing elsewhere goes on there.
-    const wasWriting = document.activeElement?.matches("input, textarea");
+    session.change("out");
+    // In place of the notice that the connection is being restored.
+    if (isReturn) root.$broadcast("hideAllErrors");
+    // Whoever has hidden the window would go on believing that he is there for his colleagues.
+    if (!ovConst.mainWindowSate.visible) tellHost(CMD.ce_show_on_top);
     const closed = () => {
       root.$broadcast("hidelockInterface", ["all"]);
       act();
-      if (outcome === "goesOn") {
-        if (!wasWriting) root.$broadcast("focusToEnterChat");
-        return;
-      }
       // A line that breaks says nothing against the login.
       if (failure === "gone") ovService.SaveSessionSettings(ovConst.LoginInfo.login);
       else if (before !== "typed") root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");

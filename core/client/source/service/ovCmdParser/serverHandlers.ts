@@ -193,7 +193,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       ]),
     [CMD.sc_set_remote_client_current_place_id]: ({ Show, Place, ID }) => {
       if (Show) tellHost(CMD.ce_show_on_top);
-      openUnasked(root, () => places[Place]?.(ID), text("news.place"));
+      openUnasked(root, () => places[Place]?.(ID), text("news.place"), "page");
     },
     [CMD.sc_token_created]: (token) => {
       const waiting = callbacks.takeFirst(

@@ -135,7 +135,7 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
     // The page that lies over it stays, and so does what stands beside it.
     if (this.isCurrent(UID)) this.messages.catchUp(conference, ConvID - IDMsgRead);
     else if (opensNow && this.root.GetChatType() !== "BBS") {
-      openUnasked(this.root, () => this.#select(UID), text("news.conference", conference.info.ConfName));
+      openUnasked(this.root, () => this.#select(UID), text("news.conference", conference.info.ConfName), "dialog");
     }
   }
 

@@ -94,7 +94,8 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     if (!dialog.info.DisplayName) findName(dialog);
     const inFront = root.GetChatTypeID();
     if (list.isCurrent(UIN)) isLookingAt(root, inFront) && list.readToEnd(UIN);
-    else if (!request) openUnasked(root, () => show(dialog), text("news.goOn", dialog.info.DisplayName || String(UIN)));
+    else if (!request)
+      openUnasked(root, () => show(dialog), text("news.goOn", dialog.info.DisplayName || String(UIN)), "dialog");
     else if (request.replaces === inFront) show(dialog);
     if (HelloMsg && !wasOpen) root.$broadcast("addCustomMSG", [{ UIN, Text: HelloMsg }]);
   }

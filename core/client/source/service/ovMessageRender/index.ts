@@ -169,7 +169,7 @@ export class OvMessageRender {
     this.#addLocal({ ...notice, ...(isPrivate ? { UIN: ID, UID: undefined } : { UID: ID }) });
     const open = () => void this.#root.$broadcast(isPrivate ? "OpenPrivate" : "OpenConf", [ID]);
     // Nothing in the lists tells of it.
-    openUnasked(this.#root, open, shortened(paragraphs(Text), 200));
+    openUnasked(this.#root, open, shortened(paragraphs(Text), 200), "notice");
     if (StayOnTop) tellHost(CMD.ce_show_on_top);
   }
 

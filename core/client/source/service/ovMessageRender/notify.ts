@@ -52,6 +52,6 @@ export function popUp(root: RootScope, dialog: string, isConference: boolean): v
   const { EventsPopupOnChannelMessage, EventsPopupOnPrivateMessage } = ovConst.ClientSettings;
   if (Number(isConference ? EventsPopupOnChannelMessage : EventsPopupOnPrivateMessage) !== 1) return;
   const open = () => void root.$broadcast("selectDialog", [dialog]);
-  openUnasked(root, open, text("news.message", dialogName(root, dialog)));
+  openUnasked(root, open, text("news.message", dialogName(root, dialog)), "message");
   tellHost(CMD.ce_show_on_top);
 }

@@ -23,7 +23,12 @@ const beep: Signal = (root, message) => {
   if (message.History || ovService.IM(uin)) return;
   root.$broadcast("playSound", ["BEEP"]);
   tellHost(CMD.ce_show_on_top);
-  openUnasked(root, () => void root.$broadcast("OpenPrivate", [uin]), text("news.signal", root.getDisplayName(uin)));
+  openUnasked(
+    root,
+    () => void root.$broadcast("OpenPrivate", [uin]),
+    text("news.signal", root.getDisplayName(uin)),
+    "signal",
+  );
 };
 
 /** The model of the conferences takes the member out and says so. */
@@ -54,7 +59,7 @@ const followRedirect: Signal = (root, message) => {
   const redirect = message.History || message.UpSync ? null : readRedirect(message.Msg);
   if (!redirect || !ovService.IM(redirect.UIN) || redirect.UINTo === root.GetChatID()) return;
   const open = () => void root.$broadcast("OpenPrivate", [redirect.UINTo]);
-  openUnasked(root, open, text("news.goOn", root.getDisplayName(redirect.UINTo)));
+  openUnasked(root, open, text("news.goOn", root.getDisplayName(redirect.UINTo)), "dialog");
   // He finds it in his list, too.
   root.$broadcast("AddPrivate", [redirect.UINTo]);
 };

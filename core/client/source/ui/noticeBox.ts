@@ -1,11 +1,10 @@
 import { html, nothing, render, type TemplateResult } from "lit";
-import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
-import { ovConst } from "../service/ovConst.ts";
+import { safe } from "./cards.ts";
 import { loseKeyboard } from "./keyboard.ts";
-import { withFewMarks } from "./markup.ts";
 import { nextTabLeadsTo } from "./nextTab.ts";
 import { keepOnTop } from "./onTop.ts";
-import { isPageCovered } from "./pageWindow.ts";
+import { holdKeys } from "./pageWindow.ts";
+import { coverPage } from "./unasked.ts";
 
 export interface Question {
   title?: string | TemplateResult | undefined;
@@ -14,17 +13,17 @@ export interface Question {
   /** Without it the box only tells something. */
   cancel?: string;
   danger?: boolean;
-  /** Esc doesn't answer it. */
+  /**
+   * The page is of no use until it is answered. It opens over an active user, who can finish a sentence behind it, and Esc
+   * doesn't answer it.
+   */
   insist?: boolean;
   /** Takes the question back; the answer is then false. */
   signal?: AbortSignal;
 }
 
-/**
- * Tells of something that nobody has asked for. The box stands over the page at once, and leaves the keyboard to whoever
- * writes: Tab or a click leads into it, and Esc puts away what only tells something.
- */
-export function showNews({ title, message, confirm, cancel, danger, insist, signal }: Question): Promise<boolean> {
+/** A box over the page that takes no focus. Resolves to whether the user has confirmed. */
+export function showNotice({ title, message, confirm, cancel, danger, insist, signal }: Question): Promise<boolean> {
   const closing = new AbortController();
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const close = (isConfirmed: boolean) => {
@@ -35,7 +34,6 @@ export function showNews({ title, message, confirm, cancel, danger, insist, sign
 
   const cover = document.createElement("div");
   cover.className = "ov-news";
-  const safe = (content: string | TemplateResult) => (typeof content === "string" ? withFewMarks(content) : content);
   render(
     html`<div class="ov-news-box" role="alertdialog" aria-labelledby="newsTitle" aria-describedby="newsText">
       <div role="alert">
@@ -53,25 +51,17 @@ export function showNews({ title, message, confirm, cancel, danger, insist, sign
     </div>`,
     cover,
   );
-  // Whoever presses something below means to write there, and no longer to the dialog that is open.
-  cover.addEventListener("pointerdown", ({ target }) => target === cover && loseKeyboard());
   document.body.append(cover);
   const box = cover.firstElementChild as HTMLElement;
   keepOnTop(cover, closing.signal);
-  nextTabLeadsTo(box, closing.signal, true);
-
-  if (!insist && cancel === undefined) {
-    const name = `news ${ovService.RandomHash(10)}`;
-    const esc = { key: ovConst.keyCodes.esc, func: () => close(true), lockPrev: true };
-    ovService._hotkeys?.addPreset(name, [esc], document);
-    closing.signal.addEventListener("abort", () => ovService._hotkeys?.removePreset(name));
-    // A window below would take the key for itself.
-    const leave = (event: KeyboardEvent) => {
-      if (event.key !== "Escape" || !isPageCovered()) return;
-      event.stopImmediatePropagation();
-      close(true);
-    };
-    addEventListener("keydown", leave, { capture: true, signal: closing.signal });
+  if (insist) {
+    // A click on another dialog behind the box ends what the user writes in the open one.
+    cover.addEventListener("pointerdown", ({ target }) => target === cover && loseKeyboard());
+    nextTabLeadsTo(box, closing.signal);
+  } else {
+    closing.signal.addEventListener("abort", holdKeys());
+    // A question is only answered by a user who has gone into it.
+    coverPage(box, closing.signal, (isInside) => (isInside || cancel === undefined) && close(cancel === undefined));
   }
   closing.signal.addEventListener("abort", () => cover.remove());
   return promise;

@@ -1,0 +1,123 @@
+import { html, nothing, render, type TemplateResult } from "lit";
+import { late } from "../../modules/ovtools/other/late.ts";
+import { drawSoon } from "./drawSoon.ts";
+import { isInUse } from "./hands.ts";
+import { withFewMarks } from "./markup.ts";
+
+/** How long a notification stays that the user may be too busy to see at once, in milliseconds. */
+export const newsTime = 20_000;
+
+/** Loads the kit with the first notification. Those requested before it is there keep their order. */
+export const withNotifications = late(async () => (await import("./widgetKit.ts")).Notification);
+
+export interface Card {
+  /** All cards of a kind share one notification, which shows the newest and how many others there are. */
+  kind: "board" | "dialog" | "error" | "files" | "message" | "notice" | "page" | "question" | "signal" | "window";
+  /** Two cards with the same key are the same one, counted twice. The text, if it isn't given. */
+  key?: unknown;
+  title?: string | TemplateResult | undefined;
+  text: string | TemplateResult;
+  /** How many events it stands for, if that isn't the number of calls. */
+  count?: number;
+  /** Called when the user clicks it. */
+  open: () => void;
+  /** Called when it disappears unopened after `newsTime`. Without it, the card stays until it is opened or withdrawn. */
+  expire?: (() => void) | undefined;
+  /** Withdraws it. */
+  signal?: AbortSignal | undefined;
+}
+
+/** The content, as it may be shown: a text may come from other people. */
+export const safe = (content: string | TemplateResult): string | TemplateResult =>
+  typeof content === "string" ? withFewMarks(content) : content;
+
+const stacks = new Map<Card["kind"], CardStack>();
+
+export function showCard(card: Card): void {
+  const stack = stacks.get(card.kind) ?? new CardStack(card.kind);
+  stacks.set(card.kind, stack);
+  stack.add(card);
+}
+
+/** The cards of one kind. However many there are, the page has a single element for them. */
+class CardStack {
+  readonly #kind: Card["kind"];
+  /** By their keys, the newest last. */
+  readonly #cards = new Map<unknown, Card & { count: number }>();
+  readonly #content = document.createElement("div");
+  readonly #draw = drawSoon(() => this.#drawNow());
+  #notification: HTMLElementTagNameMap["vaadin-notification"] | undefined;
+  #expiry: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(kind: Card["kind"]) {
+    this.#kind = kind;
+    this.#content.className = "ov-news-card";
+    // A click that only puts an error away leaves the focus where the user writes.
+    this.#content.addEventListener("mousedown", (event) => event.preventDefault());
+  }
+
+  add(card: Card): void {
+    const { key = card.text, signal } = card;
+    const before = this.#cards.get(key);
+    this.#cards.delete(key);
+    this.#cards.set(key, { ...card, count: card.count ?? (before?.count ?? 0) + 1 });
+    before?.expire?.();
+    if (signal !== before?.signal) signal?.addEventListener("abort", () => this.#remove(key), { once: true });
+    this.#scheduleExpiry();
+    this.#draw();
+  }
+
+  /** The time only runs while the user is there to see the card. */
+  #scheduleExpiry(): void {
+    clearTimeout(this.#expiry);
+    const expire = () => {
+      for (const [key, card] of this.#cards) {
+        if (!card.expire) continue;
+        this.#remove(key);
+        card.expire();
+      }
+    };
+    this.#expiry = isInUse() ? setTimeout(expire, newsTime) : setTimeout(() => this.#scheduleExpiry(), 1000);
+  }
+
+  #remove(key: unknown): void {
+    if (!this.#cards.delete(key)) return;
+    this.#draw();
+    if (this.#cards.size) return;
+    clearTimeout(this.#expiry);
+    stacks.delete(this.#kind);
+    this.#notification?.close();
+  }
+
+  #show(): void {
+    const isError = this.#kind === "error";
+    withNotifications((Notification) => {
+      if (this.#notification || !this.#cards.size) return;
+      this.#notification = Notification.show(html`${this.#content}`, {
+        position: "top-center",
+        duration: 0,
+        assertive: isError,
+        ...(isError && { theme: "error" }),
+      });
+    });
+  }
+
+  #drawNow(): void {
+    const newest = [...this.#cards].at(-1);
+    // The last one stays readable while it fades away.
+    if (!newest) return;
+    this.#show();
+    const [key, { title, text, count, open }] = newest;
+    const others = this.#cards.size - 1;
+    const numbers = `${count > 1 ? ` (${count})` : ""}${others ? ` +${others}` : ""}`;
+    const choose = () => {
+      this.#remove(key);
+      open();
+    };
+    render(
+      html`${title ? html`<b>${safe(title)}</b>` : nothing}
+        <button type="button" class=${this.#kind === "error" ? "ov-question" : "ov-link ov-question"} @click=${choose}>${safe(text)}${numbers}</button>`,
+      this.#content,
+    );
+  }
+}
