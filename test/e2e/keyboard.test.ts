@@ -5,7 +5,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { addConference } from "../../demo/conferences.ts";
 import type { DemoServer } from "../../demo/control.ts";
 import { privateDialog } from "../../demo/dialogs.ts";
-import { startServer } from "../../demo/server.ts";
+import { startServer, TRIAL_PEOPLE } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { hurry, logIn, reconnect } from "./fixtures/session.ts";
 import { ANN, attach, BORIS, choose, holds, input, message, OLENA, open, row, write } from "./fixtures/talk.ts";
@@ -272,8 +272,9 @@ test("nothing that opens by itself takes the keyboard from somebody who writes",
   assert.equal(listed(server, "boris"), false);
 });
 
-test("opens the first person found when Enter comes before the answer", async () => {
-  await using server = await startServer();
+test("opens the first person of that name when Enter comes before the answer", async () => {
+  const other = { login: "maksym", password: "maksym", name: "Максим Підковальний" };
+  await using server = await startServer({ people: [other, ...TRIAL_PEOPLE] });
   server.say("boris", "ann", "Hello!");
   await using ann = await startClient({ server });
   const { keyboard } = ann.page;

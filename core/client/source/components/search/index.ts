@@ -6,6 +6,7 @@ import type { View } from "../../service/views.ts";
 import { endWait, isAwaiting } from "../../ui/keyboard.ts";
 import { personItem } from "../../ui/person.ts";
 import { awaitedSoon, emptyState } from "../../ui/pieces.ts";
+import { searchKey } from "../../ui/searchKey.ts";
 import { type FoundUser, userSearch } from "./findUsers.ts";
 
 const mostFound = 30;
@@ -80,7 +81,9 @@ export function createView(root: RootScope): View<"Search"> {
       search(text, (users) => {
         isOutdated = false;
         found = users;
-        current = 0;
+        // Without a look at the list the user means a name, not a number or an address that holds the text as well.
+        const isMeant = ({ DISPLAYNAME }: FoundUser) => ` ${searchKey(DISPLAYNAME)}`.includes(` ${searchKey(text)}`);
+        current = isEntered ? Math.max(users.findIndex(isMeant), 0) : 0;
         draw();
         if (isEntered) openCurrent();
       });
