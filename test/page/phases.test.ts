@@ -236,3 +236,13 @@ for (const [phase = "", ...cells] of rows) {
     assert.deepEqual(seen, cells);
   });
 }
+
+test("keeps a new session when the error of the last login closes late", () => {
+  outcome("form", steps.type);
+  refuse(14);
+  const [error] = boxes;
+  for (const step of login) steps[step]();
+  assert.ok(root.loginFormHidden);
+  error?.closed?.();
+  assert.ok(root.loginFormHidden);
+});

@@ -143,6 +143,8 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     // Whoever has hidden the window would go on believing that he is there for his colleagues.
     if (!ovConst.mainWindowSate.visible) tellHost(CMD.ce_show_on_top);
     const closed = () => {
+      // The box takes a while to fade out, and the user may have logged in again meanwhile.
+      if (session.phase !== "out") return;
       root.$broadcast("hidelockInterface", ["all"]);
       act();
       // A line that breaks says nothing against the login.
