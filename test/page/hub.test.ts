@@ -1,6 +1,5 @@
 import assert from "node:assert/strict";
 import { after, beforeEach, test } from "node:test";
-import { setTimeout as pause } from "node:timers/promises";
 import type { HostBridge } from "../../core/client/modules/cmd/bridge.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { CtrlServersManager } from "../../core/client/modules/controllers/ctrlServersManager.ts";
@@ -14,6 +13,7 @@ import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { serverMessages } from "../../core/client/source/service/serverMessages/index.ts";
 import { session } from "../../core/client/source/service/session.ts";
+import { atOnce } from "./atOnce.ts";
 
 const { root } = ovComponents;
 const listeners: Record<string, (message: unknown) => void> = {};
@@ -42,7 +42,7 @@ globalThis.document = {
 globalThis.getSelection = () => null;
 
 const connect = new OvConnect(root);
-const hub = new OvCmdParser(connect, root);
+const hub = new OvCmdParser(connect, root, { pace: atOnce });
 Object.assign(root, commandRoad(root, hub), rightsHooks(), {
   ErrorActions: {},
   HostErrors: {},
@@ -90,7 +90,7 @@ test("a handler that was taken off answers no more, not even in the broadcast th
   assert.deepEqual(heard, []);
 });
 
-test("server commands wait for their turn, also behind one that fails; answers overtake them", async () => {
+test("handles commands and answers in the order they arrive, also behind one that fails", () => {
   const order: unknown[] = [];
   let isBroken = true;
   root.registerRightsCheck("setRightsBroken", () => {
@@ -99,17 +99,15 @@ test("server commands wait for their turn, also behind one that fails; answers o
   root.$on("changeUserState", (_event, [{ State }]) => {
     order.push(State);
     if (State !== 1) return;
-    for (const later of [2, 3]) push(CMD.sc_user_state, { State: later });
+    push(CMD.sc_user_state, { State: 2 });
     push(CMD.sc_get_all_rights);
+    push(CMD.sc_bbs_body, '[{"ID":3}]');
     push(CMD.sc_user_state, { State: 4 });
-    push(CMD.sc_bbs_body, '[{"ID":7}]');
+    order.push("end of 1");
   });
   root.SendCMDToServer([CMD.cs_get_bbs, "S", ([notice]) => order.push(notice?.ID)]);
   push(CMD.sc_user_state, { State: 1 });
-  assert.deepEqual(order, [1, 7]);
-  push(CMD.sc_user_state, { State: 5 });
-  while (order.at(-1) !== 5) await pause(1);
-  assert.deepEqual(order, [1, 7, 2, 3, 4, 5]);
+  assert.deepEqual(order, [1, "end of 1", 2, 3, 4]);
   isBroken = false;
 });
 

@@ -26,6 +26,7 @@ import { directSendWindowClient, GetConnection, KILL_ALL_CONNECTION } from "../.
 import { UniversalParser } from "../../core/service/session/web_client_connect.ts";
 import type { DemoServer } from "../../demo/control.ts";
 import { freshProfile } from "../host/freshProfile.ts";
+import { atOnce } from "./atOnce.ts";
 
 const { root } = ovComponents;
 type Listener = (message: never) => void;
@@ -96,7 +97,7 @@ export class PageSession {
     }) as typeof root.$broadcast;
     const connect = new OvConnect(root);
     new OvStorage(root);
-    const hub = new OvCmdParser(connect, root);
+    const hub = new OvCmdParser(connect, root, { pace: atOnce });
     Object.assign(root, commandRoad(root, hub), rightsHooks(), {
       UNIT: { ctrlServersManager: new CtrlServersManager(root) },
       ErrorActions: {},

@@ -17,6 +17,7 @@ import { rightsHooks } from "../../core/client/source/components/main/rightsHook
 import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { session } from "../../core/client/source/service/session.ts";
+import { atOnce } from "./atOnce.ts";
 
 /**
  * "again": the client logs in by itself. "box": the user reads an error, and behind it stands where he is when he has
@@ -75,7 +76,7 @@ Object.assign(globalThis, {
 });
 
 const connect = new OvConnect(root);
-const hub = new OvCmdParser(connect, root);
+const hub = new OvCmdParser(connect, root, { pace: atOnce });
 const showForm = () => {
   hasScreen = true;
   root.loginFormHidden = false;

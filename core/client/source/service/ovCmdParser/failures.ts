@@ -213,7 +213,8 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       },
     },
     host: {
-      [CMD.ec_drop_connect]: onDrop,
+      // What the connection has brought before is still handled.
+      [CMD.ec_drop_connect]: () => root.ProcessCMD([CMD.sc_drop_connect, {}]),
       [CMD.ec_system_suspend]: () => {
         root.systemSuspened = true;
       },

@@ -7,6 +7,7 @@ import { ObjToString, StringToObj } from "../../../modules/ovtools/ovService/bas
 import { byItself } from "../../ui/keyboard.ts";
 import { ovConst } from "../ovConst.ts";
 import { answeredBy, type ServerMessages, serverMessages } from "../serverMessages/index.ts";
+import { CommandQueue, type Pace } from "./commandQueue.ts";
 import { failureHandlers } from "./failures.ts";
 import { hostHandlers } from "./hostHandlers.ts";
 import type { HostHandlers, HubContext, LoginStatistics, ServerHandlers, SpecialSenders } from "./hub.ts";
@@ -28,6 +29,8 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
 interface HubParts {
   statistics?: LoginStatistics;
+  /** When incoming commands run. By default they leave the page time to draw and to handle input. */
+  pace?: Pace;
 }
 
 type Incoming = [code: string, ...data: unknown[]];
@@ -47,11 +50,12 @@ export class OvCmdParser {
   readonly #specialSenders: SpecialSenders;
   readonly #incomingHandlers: ServerHandlers;
   readonly #hostHandlers: HostHandlers;
-  readonly #queue: Incoming[] = [];
-  #busy = false;
+  /** Everything that the server sends, answers included. */
+  readonly #incoming: CommandQueue;
   #trafficMode: number = ovConst.traffic_type.off;
 
-  constructor(connect: HubContext["connect"], root: RootScope, { statistics }: HubParts = {}) {
+  constructor(connect: HubContext["connect"], root: RootScope, { statistics, pace }: HubParts = {}) {
+    this.#incoming = new CommandQueue(pace);
     const callbacks = new PendingCallbacks();
     const context: HubContext = { root, connect, callbacks, statistics };
     const failures = failureHandlers(context);
@@ -78,7 +82,7 @@ export class OvCmdParser {
     return false;
   }
 
-  /** Runs the sender of an outgoing command at once, or the handler of an incoming one when its turn has come. */
+  /** Runs the sender of an outgoing command immediately, and queues an incoming one for its handler. */
   runCmd(isSend: boolean, command: Incoming): void {
     const where = isSend ? "SendCMDToServer" : "ProcessCMD";
     if (!Array.isArray(command)) {
@@ -90,20 +94,20 @@ export class OvCmdParser {
       console.warn(`${where}:${code} not found!`);
     } else if (isSend) {
       (this.#specialSenders[code] as (...args: unknown[]) => void)(...args);
-    } else if (this.#busy) {
-      this.#queue.push(command);
     } else {
-      this.#handle(code, args);
+      this.#incoming.add(code, () => this.#handle(code, args));
     }
   }
 
-  /** Gives a reply to the callback that waits for it; true when the command is more than a reply. */
+  /** Queues a reply for the callback that waits for it. Returns true if the command needs a handler instead. */
   MultiParser(code: string, data: unknown): boolean {
     const request = code in this.#incomingHandlers ? undefined : requestOf.get(code);
     if (!request) return true;
-    this.#context.root.$broadcast("hidelockInterface");
-    byItself(() => this.#context.callbacks.resolve(request, read(code, data)));
-    this.#mirror(true, code, data);
+    this.#incoming.add(code, () => {
+      this.#context.root.$broadcast("hidelockInterface");
+      byItself(() => this.#context.callbacks.resolve(request, read(code, data)));
+      this.#mirror(true, code, data);
+    });
     return false;
   }
 
@@ -120,34 +124,17 @@ export class OvCmdParser {
     this.#context.callbacks.takeFirst(code, (waiting) => waiting === callback);
   }
 
+  /** Called when the session ends: what its server still had to say must not reach the next one. */
   forgetServerRequests(): void {
+    this.#incoming.clear();
     this.#context.callbacks.forgetAll();
   }
 
   #handle(code: string, args: unknown[]): void {
-    this.#busy = true;
     this.#mirror(true, code, args);
-    try {
-      const handler = this.#incomingHandlers[code as keyof ServerMessages] as (message: unknown) => void;
-      // Nothing of it takes the keyboard, unless its user waits for that.
-      byItself(() => handler(read(code, args[0] ?? "")));
-    } catch (error) {
-      // The commands behind it must still get their turn.
-      console.error(`The handler of the server command ${code} failed: ${(error as Error).stack}`);
-    }
-    this.#release();
-  }
-
-  /** One waiting command per turn of the event loop, so that a burst of them leaves the page time to draw. */
-  #release(): void {
-    if (!this.#queue.length) {
-      this.#busy = false;
-      return;
-    }
-    setTimeout(() => {
-      const [code, ...args] = this.#queue.shift() as Incoming;
-      this.#handle(code, args);
-    }, 1);
+    const handler = this.#incomingHandlers[code as keyof ServerMessages] as (message: unknown) => void;
+    // Nothing of it takes the keyboard, unless its user waits for that.
+    byItself(() => handler(read(code, args[0] ?? "")));
   }
 
   #openChannels(): void {
