@@ -38,8 +38,12 @@ function drawCode(format: string, data: string): Markup | false {
   return false;
 }
 
-/** Readers need a white edge; the style sheet gives it. */
+/** The most digits that the largest QR code holds. The library takes seconds to find out that a megabyte is too long. */
+const maxQRLength = 7089;
+
+/** Throws if the data are too long. Readers need a white edge; the style sheet gives it. */
 export function drawQR(data: string, label = data): Markup {
+  if (data.length > maxQRLength) throw new RangeError("Too long for a QR code");
   const { modules } = createQR(data, { errorCorrectionLevel: "L" });
   const { size } = modules;
   let path = "";
