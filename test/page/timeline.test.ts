@@ -76,6 +76,15 @@ test("a server that sends a long range in parts is asked for the rest", () => {
   complete(51, 250);
 });
 
+test("keeps only the newest messages of a far too long answer", () => {
+  open(false);
+  timeline.show(true);
+  timeline.take(page(1, 50_000));
+  complete(49_800, 50_000);
+  timeline.loadOlder(true);
+  assert.match(asked.at(-1) ?? "", /-49800$/);
+});
+
 test("of numbers that the server has left out it is not asked one by one", () => {
   timeline.catchUp(110);
   timeline.take([102, 105, 108, 110].map(message));

@@ -172,8 +172,10 @@ export class Timeline {
 
   /** Takes a page of history, asked for or not; nothing when the server could not give one. */
   take(messages: ChatMessageRecord[] | undefined): void {
-    const sorted = (messages ?? []).toSorted((a, b) => a.Idx - b.Idx);
-    const request = this.#settle(sorted);
+    const all = (messages ?? []).toSorted((a, b) => a.Idx - b.Idx);
+    const request = this.#settle(all);
+    // A server may send far more than was requested. The rest is loaded when the user scrolls up.
+    const sorted = all.slice(-Math.max(request?.count ?? 0, mostMissed) - 1);
     const first = this.#first;
     this.#door.answered(messages !== undefined);
     if (!messages) {
