@@ -14,10 +14,14 @@ import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { WindowView } from "../../service/views.ts";
 import { checkbox } from "../../ui/fields.ts";
+import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { icon, itemContent } from "../../ui/pieces.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { words } from "../../ui/texts.ts";
+
+/** In pixels, as the style sheet has it. */
+const fileRowHeight = 40;
 
 type Broadcast = ServerMessages[typeof CMD.sc_broadcast][number];
 
@@ -46,6 +50,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   /** The server brings a broadcast until it has the answer, and what was typed comes back with it. */
   const typed = new KeptRecord<Record<string, string>>(root, "BroadcastReplies");
   const manager = new DownloadUploadManager(root, { name: "Broadcast", changed: draw });
+  const fileList = new LongList(fileRowHeight, fileRow, (file) => file);
   manager.listen(root);
   let current: Broadcast | undefined;
   let box: PageWindow | undefined;
@@ -202,19 +207,24 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     </div>`;
   }
 
-  function files({ files_list, uinOwner, DisplayName }: Broadcast): TemplateResult | typeof nothing {
+  function files({ files_list }: Broadcast): TemplateResult | typeof nothing {
     if (!files_list.length) return nothing;
+    fileList.items = files_list;
     return html`<h4>${ovService.Lang(622)} [${files_list.length}]</h4>
-      ${files_list.map(({ OriginalFileName, Size, Hash, UTCWriteTime }) => {
-        const open = () =>
-          manager.openDownloadUrl(ovService.getFileDownloadUrl(Hash, OriginalFileName), {
-            ...{ uin: uinOwner, displayName: DisplayName, filePath: "", fileDT: UTCWriteTime, hash: Hash, size: Size },
-          });
-        return html`<button type="button" class="ov-item ov-person-row" ?disabled=${!Hash} @click=${open}>
-          ${icon("file-o")}<b class="ov-cut">${ovService.readableFileName(OriginalFileName)}</b>
-          <span class="ov-item-time">${ovService.formatFileSize(Size)}</span>
-        </button>`;
-      })}`;
+      ${fileList.element}`;
+  }
+
+  function fileRow({ OriginalFileName, Size, Hash, UTCWriteTime }: Broadcast["files_list"][number]): TemplateResult {
+    const open = () => {
+      const { uinOwner, DisplayName } = current as Broadcast;
+      manager.openDownloadUrl(ovService.getFileDownloadUrl(Hash, OriginalFileName), {
+        ...{ uin: uinOwner, displayName: DisplayName, filePath: "", fileDT: UTCWriteTime, hash: Hash, size: Size },
+      });
+    };
+    return html`<button type="button" class="ov-item ov-person-row" ?disabled=${!Hash} @click=${open}>
+      ${icon("file-o")}<b class="ov-cut">${ovService.readableFileName(OriginalFileName)}</b>
+      <span class="ov-item-time">${ovService.formatFileSize(Size)}</span>
+    </button>`;
   }
 
   return {
