@@ -5,7 +5,7 @@ import { CMD } from "./client/modules/cmd/cmd.ts";
 import { type PowerActions, watchPower } from "./powerEvents.ts";
 import { type CommandHost, createCommandHost } from "./service/host/hostCMD.ts";
 import { nextStartArguments } from "./service/host/program.ts";
-import { tryUpdateClient } from "./service/session/hello.ts";
+import { tryUpdateClient } from "./service/session/handshake.ts";
 import { directSendWindowClient, GetConnection } from "./service/session/ovconnect.ts";
 import { setRestartApp } from "./service/session/tokenChain.ts";
 import { setSafeStorage } from "./service/session/tokenStore.ts";

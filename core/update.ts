@@ -3,7 +3,7 @@ import { app, dialog, shell } from "electron";
 import { CMD } from "./client/modules/cmd/cmd.ts";
 import { RandomHash } from "./service/crypto.ts";
 import { nextStartArguments } from "./service/host/program.ts";
-import { clearUp, installUpdate, type UpdatePlaces } from "./service/installUpdate.ts";
+import { installUpdate, removeLeftovers, type UpdatePlaces } from "./service/installUpdate.ts";
 import { LogFiles } from "./service/logFiles.ts";
 import { immediately } from "./service/quorlConsole.ts";
 import { jPackage, OVPathes } from "./service/records.ts";
@@ -33,7 +33,7 @@ export async function updateClient(profile: string, args = process.argv.slice(1)
   // Whoever keeps his own files from others leaves them the program, which they may start from the same folder.
   const mask = process.umask();
   process.umask(mask & ~0o055);
-  const end = await (isSecondPhase ? clearUp(places) : installUpdate(places));
+  const end = await (isSecondPhase ? removeLeftovers(places) : installUpdate(places));
   process.umask(mask);
   listener?.close();
   if (end === "clear") {

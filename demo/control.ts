@@ -1,15 +1,15 @@
 import type { Socket } from "node:net";
 import { type ClientCommandCode, CMD, type ServerCommandCode } from "../core/client/modules/cmd/cmd.ts";
+import { broadcast } from "./broadcasts.ts";
 import { dialogOf, type Message, post, privateDialog } from "./dialogs.ts";
 import { type Delay, Faults } from "./faults.ts";
+import { addToFileArea, everybody } from "./fileArea.ts";
 import type { FileStore, KeptFile } from "./files.ts";
 import { type Client, type Hub, Refusal } from "./hub.ts";
-import { broadcast } from "./news.ts";
 import { findPerson } from "./people.ts";
 import type { Relay } from "./relay.ts";
 import { rightsText } from "./session.ts";
-import { everybody, shelve } from "./shelves.ts";
-import type { WebFaults, WebMishap, WebPlace } from "./webFaults.ts";
+import type { WebFault, WebFaults, WebPlace } from "./webFaults.ts";
 import type { Payload } from "./wire.ts";
 
 interface ServerParts {
@@ -148,7 +148,7 @@ export class DemoServer {
   }
 
   /** Lets the next uploads or downloads go wrong. */
-  disturb(place: WebPlace, mishap: WebMishap, times = 1): void {
+  disturb(place: WebPlace, mishap: WebFault, times = 1): void {
     this.webFaults.order(place, mishap, times);
   }
 
@@ -162,7 +162,7 @@ export class DemoServer {
 
   /** Puts a file into the file area: into the folder of a person, or without a login into the public one. */
   shelve(login: string | undefined, path: string, content: Uint8Array): Promise<void> {
-    return shelve(this.hub.store, this.files, login === undefined ? everybody : this.uin(login), path, content);
+    return addToFileArea(this.hub.store, this.files, login === undefined ? everybody : this.uin(login), path, content);
   }
 
   /** Forgets the chunks of unfinished uploads. */

@@ -9,16 +9,16 @@ export type Delay = number | (() => Promise<unknown>);
 export const pass = (late: Delay): Promise<unknown> => (typeof late === "number" ? wait(late) : late());
 
 /** What goes wrong with a command: it is lost, refused, or handled late. */
-export type Mishap = { lost: true } | { refused: Refusal } | { late: Delay };
+export type Fault = { lost: true } | { refused: Refusal } | { late: Delay };
 
 /** Faults on order, so that a client can be tried against a server that is slow, deaf or unwilling. */
 export class Faults {
-  private list: { code: string; mishap: Mishap; times: number; over(): void }[] = [];
+  private list: { code: string; mishap: Fault; times: number; over(): void }[] = [];
   /** Commands that wait behind a late one of their code: answers keep the order of their questions. */
   private readonly behind = new Map<Client, Map<string, ReceivedLine[]>>();
 
   /** The next `times` commands of this code meet the mishap. Settles when the last of them is here. */
-  order(code: ClientCommandCode, mishap: Mishap, times: number): Promise<void> {
+  order(code: ClientCommandCode, mishap: Fault, times: number): Promise<void> {
     return new Promise((over) => this.list.push({ code, mishap, times, over }));
   }
 

@@ -2,10 +2,10 @@ import { once } from "node:events";
 import { type AddressInfo, createServer, type Server, type Socket } from "node:net";
 import { posix } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { everybody, listFileArea, type ShelfEntry } from "./fileArea.ts";
 import type { FileStore } from "./files.ts";
 import type { Hub } from "./hub.ts";
 import { takeToken } from "./session.ts";
-import { everybody, readShelf, type ShelfEntry } from "./shelves.ts";
 
 export interface FtpService {
   port: number;
@@ -111,7 +111,7 @@ class Visit {
       this.say(`257 "${this.folder}"`);
     } else if (command === "CWD") {
       const folder = path.endsWith("/") ? path : `${path}/`;
-      const isThere = readShelf(this.hub.store, owner, folder) !== undefined;
+      const isThere = listFileArea(this.hub.store, owner, folder) !== undefined;
       if (isThere) this.folder = folder;
       this.say(isThere ? "250 Here you are" : "550 There is no such folder");
     } else if (command === "EPSV" || command === "PASV") {
@@ -119,14 +119,14 @@ class Visit {
       const bytes = `${this.host.replaceAll(".", ",")},${port >> 8},${port & 255}`;
       this.say(command === "EPSV" ? `229 Come here (|||${port}|)` : `227 Come here (${bytes})`);
     } else if (command === "LIST") {
-      const lines = (readShelf(this.hub.store, owner, this.folder) ?? []).map(listLine);
+      const lines = (listFileArea(this.hub.store, owner, this.folder) ?? []).map(listLine);
       await this.send((data) => {
         data.end(lines.join(""));
         return once(data, "close");
       });
     } else if (command === "RETR") {
       const at = path.lastIndexOf("/") + 1;
-      const entry = readShelf(this.hub.store, owner, path.slice(0, at))?.find(({ name }) => name === path.slice(at));
+      const entry = listFileArea(this.hub.store, owner, path.slice(0, at))?.find(({ name }) => name === path.slice(at));
       if (entry?.hash) await this.send((data) => pipeline(this.files.read(entry.hash ?? ""), data));
       else this.say("550 There is no such file");
     } else if (command === "ABOR") {

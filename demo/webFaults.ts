@@ -7,19 +7,19 @@ export type WebPlace = "uploading" | "files";
  * What goes wrong with a request to the file service: it is refused, handled late, its connection breaks after so many
  * bytes of the file, or it is carried out and its answer never arrives.
  */
-export type WebMishap =
+export type WebFault =
   { status: number; message?: string } | { late: Delay } | { brokenAfter: number } | { answerLost: true };
 
 /** Faults on order, for uploads and downloads. */
 export class WebFaults {
-  private readonly list: { place: WebPlace; mishap: WebMishap; times: number }[] = [];
+  private readonly list: { place: WebPlace; mishap: WebFault; times: number }[] = [];
 
   /** The next `times` requests of the place meet the mishap. */
-  order(place: WebPlace, mishap: WebMishap, times: number): void {
+  order(place: WebPlace, mishap: WebFault, times: number): void {
     this.list.push({ place, mishap, times });
   }
 
-  next(place: WebPlace): WebMishap | undefined {
+  next(place: WebPlace): WebFault | undefined {
     const fault = this.list.find((fault) => fault.place === place && fault.times > 0);
     if (fault) fault.times -= 1;
     return fault?.mishap;

@@ -2,11 +2,11 @@ import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { devNull } from "node:os";
 import { setImmediate } from "node:timers/promises";
-import { isTested, record, recorded } from "./calls.ts";
 import { RefusableEvent } from "./contents.ts";
 import { powerMonitor } from "./desktop.ts";
 import { closeBrowser, switches } from "./pages.ts";
 import { paths } from "./paths.ts";
+import { isTested, record, recorded } from "./testHooks.ts";
 import { BrowserWindow, windowEvents } from "./window.ts";
 
 const ownSwitches = { "disable-http-cache": `--disk-cache-dir=${devNull}` };

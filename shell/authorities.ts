@@ -2,7 +2,7 @@ import { hash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { record } from "./calls.ts";
+import { record } from "./testHooks.ts";
 
 /** Where the administrators of Linux computers put their own authorities. On other systems the browser knows them. */
 const systemFolders = [

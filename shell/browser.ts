@@ -2,8 +2,8 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
-import { record } from "./calls.ts";
 import { findChromium } from "./chromium.ts";
+import { record } from "./testHooks.ts";
 
 type Commands = ProtocolMapping.Commands;
 export type Events = ProtocolMapping.Events;

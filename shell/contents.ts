@@ -2,13 +2,13 @@ import { EventEmitter } from "node:events";
 import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import type { Browser } from "./browser.ts";
-import { record, recorded } from "./calls.ts";
 import { createCodec } from "./codec.ts";
 import { ipcMain, type PageMessageEvent } from "./ipcMain.ts";
 import { followTheme } from "./nativeTheme.ts";
 import type { FromHost, FromPage, PageSide } from "./page/contract.ts";
 import { readBlob } from "./readBlob.ts";
 import { session } from "./session.ts";
+import { record, recorded } from "./testHooks.ts";
 
 const pageScript = fileURLToPath(new URL("../core/client/build/shell.js", import.meta.url));
 

@@ -3,9 +3,9 @@ import { EventEmitter } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { pathToFileURL } from "node:url";
-import { isTested, onOrder, record, recorded } from "./calls.ts";
 import { lastInput, screenLock } from "./contents.ts";
 import type { Menu } from "./menus.ts";
+import { isTested, onOrder, record, recorded } from "./testHooks.ts";
 import { BrowserWindow } from "./window.ts";
 
 /** A picture file, handed on as it is. */

@@ -4,9 +4,9 @@ import { homedir, tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import { isTested, onOrder, record } from "./calls.ts";
 import type { Box, BoxAnswer } from "./page/contract.ts";
 import { paths } from "./paths.ts";
+import { isTested, onOrder, record } from "./testHooks.ts";
 import { BrowserWindow } from "./window.ts";
 
 interface BoxOptions extends Partial<Box> {

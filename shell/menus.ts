@@ -1,6 +1,6 @@
-import { record } from "./calls.ts";
 import type { WebContents } from "./contents.ts";
 import type { MenuRow } from "./page/contract.ts";
+import { record } from "./testHooks.ts";
 import { BrowserWindow } from "./window.ts";
 
 interface Template {

@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { Protocol } from "devtools-protocol";
 import type { Browser } from "./browser.ts";
-import { recorded } from "./calls.ts";
+import { recorded } from "./testHooks.ts";
 
 interface RequestVerdict {
   cancel?: boolean;

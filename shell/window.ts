@@ -1,9 +1,9 @@
 import { EventEmitter } from "node:events";
 import { setTimeout as wait } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
-import { onOrder, record, recorded } from "./calls.ts";
 import { RefusableEvent, WebContents } from "./contents.ts";
 import { type OpenPage, openPage } from "./pages.ts";
+import { onOrder, record, recorded } from "./testHooks.ts";
 
 interface Bounds {
   x: number;

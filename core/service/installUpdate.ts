@@ -31,7 +31,7 @@ export async function installUpdate(places: UpdatePlaces): Promise<UpdateEnd> {
   const { archive, temp, resources } = places;
   if (!existsSync(archive)) {
     immediately(`ZIP not found, skip unpacking: ${archive}`);
-    return clearUp(places);
+    return removeLeftovers(places);
   }
   let zip: Archive;
   try {
@@ -55,14 +55,17 @@ export async function installUpdate(places: UpdatePlaces): Promise<UpdateEnd> {
     await swapIn(fresh, join(resources, codeFolder));
   } catch (failure) {
     immediately(`Update copy error: ${messageOf(failure)}`);
-    return clearUp(places, true);
+    return removeLeftovers(places, true);
   }
   immediately("Update: files copied, restart for Phase 2");
   return "clear";
 }
 
 /** Removes what the update and the code before it have left. The next start is an ordinary one, whatever stays. */
-export async function clearUp({ resources, archive, temp }: UpdatePlaces, withArchive = false): Promise<"start"> {
+export async function removeLeftovers(
+  { resources, archive, temp }: UpdatePlaces,
+  withArchive = false,
+): Promise<"start"> {
   // Looked up first: what another user's update takes away after that is still there for him to put back.
   const present = await readdir(resources).catch(() => []);
   const names = present.filter((name) => packedCode.includes(name) || leftover.test(name));

@@ -4,8 +4,8 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Client } from "basic-ftp";
 import type { FtpEntry, Numeric } from "../client/modules/cmd/channelRecords.ts";
 import { log, logLevel } from "./quorlConsole.ts";
+import { writeAtomically } from "./tools/atomicWrite.ts";
 import { bufferFor } from "./tools/webRequest.ts";
-import { writeWhole } from "./tools/writeWhole.ts";
 
 export interface FtpLogin {
   host: string;
@@ -84,7 +84,7 @@ export class FtpConnection {
   download(remotePath: string, localPath: string, onBytes: OnBytes): Promise<boolean> {
     return this.#transfer(onBytes, async () => {
       try {
-        await writeWhole(localPath, async (file) => {
+        await writeAtomically(localPath, async (file) => {
           await this.#client.downloadTo(file, remotePath);
           if (this.#aborted) throw new Error("Download aborted");
         });

@@ -1,4 +1,4 @@
-import type { Line } from "./talk.ts";
+import type { Line } from "./conversations.ts";
 
 /** What was said long ago, for those who search: every few days a line or two, always the same ones. */
 const remarks: readonly (readonly [who: string, text: string])[] = [

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { addToFileArea, everybody } from "../fileArea.ts";
 import type { FileStore } from "../files.ts";
-import { everybody, shelve } from "../shelves.ts";
 import type { Store } from "../store.ts";
 
 const DAY = 24 * 60 * 60_000;
@@ -19,7 +19,7 @@ const publicFiles: [path: string, days: number, content: string | Buffer][] = [
 /** Fills the server's file area: a folder for everybody, and one for each of the trial users. */
 export async function fillFileArea(store: Store, files: FileStore, people: number[]): Promise<void> {
   const put = (owner: number, [path, days, content]: (typeof publicFiles)[number]) =>
-    shelve(store, files, owner, path, Buffer.from(content), Date.now() - days * DAY);
+    addToFileArea(store, files, owner, path, Buffer.from(content), Date.now() - days * DAY);
   for (const file of publicFiles) await put(everybody, file);
   for (const uin of people) {
     await put(uin, ["/My orders.jpg", 8, picture("orders.jpg")]);

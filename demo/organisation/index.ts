@@ -1,19 +1,19 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
+import { broadcast } from "../broadcasts.ts";
 import { addConference } from "../conferences.ts";
 import { addContact, addGroup } from "../contacts.ts";
 import { type Dialog, dialogOf, post, privateDialog } from "../dialogs.ts";
 import type { FileStore } from "../files.ts";
 import type { Hub } from "../hub.ts";
 import { changeText, eraseMessage, react } from "../messages.ts";
-import { broadcast } from "../news.ts";
 import { findPerson, type NewPerson } from "../people.ts";
 import { fillFileArea } from "./area.ts";
 import type { Said } from "./bodies.ts";
+import { conversations, type Talk } from "./conversations.ts";
 import { driveAround } from "./driver.ts";
 import { colleagues, leads, trialLogins } from "./people.ts";
-import { type Talk, talks } from "./talk.ts";
 
 export const ORGANISATION = "Linden Workshop";
 const MINUTE = 60_000;
@@ -52,7 +52,7 @@ export async function fillOrganisation(hub: Hub, files: FileStore): Promise<void
     return person.uin;
   };
   const now = Date.now();
-  for (const talk of talks) await hold(hub, files, talk, now, uin);
+  for (const talk of conversations) await hold(hub, files, talk, now, uin);
 
   await fillFileArea(store, files, trialLogins.map(uin));
   driveAround(store, uin("yurii"), now);

@@ -1,6 +1,6 @@
-import { playColleagues } from "../colleague.ts";
 import type { DemoServer } from "../control.ts";
 import { type ServerOptions, startServer } from "../server.ts";
+import { simulateColleagues } from "../simulatedUsers.ts";
 import { crowd } from "./crowd.ts";
 import { fillOrganisation, ORGANISATION, organisationPeople } from "./index.ts";
 
@@ -21,7 +21,7 @@ export async function startOrganisation(options: OrganisationOptions = {}): Prom
     discovery: true,
     ...options,
   });
-  const rest = playColleagues(server.hub, server.uin("maya"), options.pace);
+  const rest = simulateColleagues(server.hub, server.uin("maya"), options.pace);
   server.atClose(rest);
   return server;
 }

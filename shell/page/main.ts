@@ -2,7 +2,7 @@
 import { createCodec } from "../codec.ts";
 import { showBox, showMenu } from "./boxes.ts";
 import type { FromHost, FromPage, PageSide } from "./contract.ts";
-import { passOverTyping, takeKeys } from "./foreignKeys.ts";
+import { acceptKeys, waitForTypingPause } from "./inactiveWindow.ts";
 import { watchFrame, watchPage } from "./watchPage.ts";
 
 declare global {
@@ -110,9 +110,9 @@ function start(callHost: (text: string) => void): void {
       laidOut.delete(name);
       return blob;
     },
-    passOverTyping,
+    passOverTyping: waitForTypingPause,
     takeKeys: () => {
-      if (takeKeys() && document.hasFocus()) tell("focus", true);
+      if (acceptKeys() && document.hasFocus()) tell("focus", true);
     },
     open: (address, features) => void browserOpen(address, "", features),
     setIcon: (href) => document.head.append(Object.assign(document.createElement("link"), { rel: "icon", href })),

@@ -1,11 +1,11 @@
 import type { FromPage, MenuTarget } from "./contract.ts";
-import { hearOfWindow, isWindowInactive, keepForeignKeysOut } from "./foreignKeys.ts";
+import { hearOfWindow, ignoreKeysUntilActive, isWindowInactive } from "./inactiveWindow.ts";
 
 type Tell = <K extends keyof FromPage>(kind: K, ...data: FromPage[K]) => void;
 
 /** Tells the host what a desktop window would tell it: focus, place, links that lead away, the context menu. */
 export function watchPage(tell: Tell): void {
-  keepForeignKeysOut(() => tell("focus", true));
+  ignoreKeysUntilActive(() => tell("focus", true));
   watchWindow(tell);
   watchLinks(tell);
   watchContextMenu(tell);
@@ -36,7 +36,7 @@ export function watchFrame(tell: Tell): void {
     event.preventDefault();
     tell("open", url, "");
   });
-  keepForeignKeysOut();
+  ignoreKeysUntilActive();
   hearOfWindow();
   silenceBrowserKeys();
   addEventListener("contextmenu", (event) => {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
-import { broadcast } from "../../demo/news.ts";
+import { broadcast } from "../../demo/broadcasts.ts";
 import { startServer } from "../../demo/server.ts";
 import { type Client, startClient } from "./fixtures/client.ts";
 import { enter, logIn } from "./fixtures/session.ts";

@@ -20,10 +20,10 @@ test("Alt+X asks, takes leave of the server and ends the program, even when the 
       if (JSON.stringify(args).includes("Some words")) throw new Error("The disk is full");
       return new Promise(() => {});
     };
-    ovComponents.root.stored.change("draft", "Some words");
+    ovComponents.root.userStorage.set("draft", "Some words");
   }, CMD.ce_storage_save);
 
-  await page.waitForFunction(() => ovComponents.root.stored.isRefused);
+  await page.waitForFunction(() => ovComponents.root.userStorage.hasWriteFailed);
   await page.keyboard.press("Alt+KeyX");
   await page.getByText("not sent yet will be lost").waitFor();
   await page.getByText("Exit from chat?").waitFor();

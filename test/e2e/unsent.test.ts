@@ -176,7 +176,7 @@ test("what was written for a dialog that is gone comes back to its author", asyn
     await write(ann, "See this:");
     await attach(ann, "Code");
     await ann.page.getByRole("textbox", { name: "Code" }).fill("go();");
-    await ann.page.evaluate(() => ovComponents.root.stored.write());
+    await ann.page.evaluate(() => ovComponents.root.userStorage.flush());
   }
   store.run("DELETE FROM members WHERE dialog = ?", id);
   await using ann = await startClient({ home });

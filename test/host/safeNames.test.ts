@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { makeFolderInside, placeInside, plainName } from "../../core/service/tools/safeNames.ts";
+import { makeFolderInside, placeInside, sanitizeFileName } from "../../core/service/tools/safeNames.ts";
 
 test("a name from others becomes one that every system can create", () => {
   const names = {
@@ -20,8 +20,8 @@ test("a name from others becomes one that every system can create", () => {
     "line\nbreak\0.txt": "linebreak.txt",
     "pay\u202efdp.exe": "payfdp.exe",
   };
-  for (const [sent, name] of Object.entries(names)) assert.equal(plainName(sent), name);
-  const long = plainName(`${"ї".repeat(1000)}.tar.gz`);
+  for (const [sent, name] of Object.entries(names)) assert.equal(sanitizeFileName(sent), name);
+  const long = sanitizeFileName(`${"ї".repeat(1000)}.tar.gz`);
   assert.ok(Buffer.byteLength(long) <= 240 && long.endsWith("ї.gz"), long);
 });
 

@@ -20,13 +20,13 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { SetLogLevel } from "../../core/service/quorlConsole.ts";
 import { BundleFiles } from "../../core/service/tools/downloadBundleFiles.ts";
 import { Downloads } from "../../core/service/tools/downloadFile.ts";
-import { freeName } from "../../core/service/tools/freePlace.ts";
-import { markOrigin } from "../../core/service/tools/markOrigin.ts";
+import { markAsDownloaded } from "../../core/service/tools/markAsDownloaded.ts";
 import { BundleUploads } from "../../core/service/tools/sendBundle.ts";
 import type { GetSession } from "../../core/service/tools/sendFile.ts";
+import { uniqueName } from "../../core/service/tools/uniquePath.ts";
 import { Uploads } from "../../core/service/tools/uploadFile.ts";
 import { startServer } from "../../demo/server.ts";
-import type { WebMishap } from "../../demo/webFaults.ts";
+import type { WebFault } from "../../demo/webFaults.ts";
 import { LineClient } from "../session/lineClient.ts";
 
 SetLogLevel(0);
@@ -93,7 +93,7 @@ function startUploads(
 test("a file arrives whole, in one piece or in chunks, whatever happens to the chunks", async (t) => {
   const stage = await begin(t);
   const { server, next, write, count } = stage;
-  const faults: [mode: string, content: Buffer, ...WebMishap[]][] = [
+  const faults: [mode: string, content: Buffer, ...WebFault[]][] = [
     ["stream", big],
     ["stream", Buffer.alloc(0)],
     ["block", Buffer.concat([big, Buffer.from("a")]), { answerLost: true }, { brokenAfter: 5_000_000 }],
@@ -220,7 +220,7 @@ test("a download replaces an older file only when it is whole, and leaves nothin
   assert.ok(packed && packed.hash === text.hash && packed.received < text.size / 10);
 
   const old = write("report.bin", Buffer.from("the older report"));
-  const failures: [reason: RegExp, url?: string, mishap?: WebMishap, size?: number][] = [
+  const failures: [reason: RegExp, url?: string, mishap?: WebFault, size?: number][] = [
     // The server would go on without end.
     [/not the file that was sent/, url, undefined, 1000],
     [/Error 404: File not found!/, link("0".repeat(40), "report.bin")],
@@ -252,7 +252,7 @@ test("a download replaces an older file only when it is whole, and leaves nothin
 
   // A second file of the same name must not take the place of one that is still on its way.
   const coming = downloads.download(url, join(folder, "film.bin"));
-  assert.equal(await freeName(folder, "film.bin"), "film (1).bin");
+  assert.equal(await uniqueName(folder, "film.bin"), "film (1).bin");
   await coming;
 });
 
@@ -366,12 +366,12 @@ test("a file that has come in carries the system's mark of origin", async (t) =>
   });
   const file = join(folder, "prices.xlsm");
   // Where there are no streams, that of Windows is a file beside it.
-  await markOrigin(file, "win32");
+  await markAsDownloaded(file, "win32");
   assert.equal(readFileSync(`${file}:Zone.Identifier`, "latin1"), "[ZoneTransfer]\r\nZoneId=3\r\n");
   // In place of the program that macOS has for it
   writeFileSync(join(folder, "xattr"), '#!/bin/sh\nprintf "%s\\n" "$@" > "$4.marked"\n', { mode: 0o755 });
   process.env.PATH = `${folder}:${PATH}`;
-  await markOrigin(file, "darwin");
+  await markAsDownloaded(file, "darwin");
   assert.match(readFileSync(`${file}.marked`, "latin1"), /^-w\ncom\.apple\.quarantine\n0081;[\da-f]{8};Orvane;\n/);
 });
 
@@ -379,8 +379,8 @@ test("what the end of the program breaks off leaves nothing in the user's folder
   const folder = mkdtempSync(join(tmpdir(), "orvane-files-"));
   t.after(() => rmSync(folder, { recursive: true }));
   const program = `
-    import { writeWhole } from ${JSON.stringify(import.meta.resolve("../../core/service/tools/writeWhole.ts"))};
-    writeWhole(${JSON.stringify(join(folder, "film"))}, () => process.exit(5));`;
+    import { writeAtomically } from ${JSON.stringify(import.meta.resolve("../../core/service/tools/atomicWrite.ts"))};
+    writeAtomically(${JSON.stringify(join(folder, "film"))}, () => process.exit(5));`;
   assert.equal(spawnSync(process.execPath, ["--input-type=module", "-e", program]).status, 5);
   assert.deepEqual(readdirSync(folder), []);
 });

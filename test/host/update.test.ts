@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import AdmZip from "adm-zip";
-import { clearUp, installUpdate, type UpdatePlaces } from "../../core/service/installUpdate.ts";
+import { installUpdate, removeLeftovers, type UpdatePlaces } from "../../core/service/installUpdate.ts";
 
 const program = (text: string): Record<string, string> => ({
   "app/package.json": JSON.stringify({ main: "core/main.js" }),
@@ -42,7 +42,7 @@ test("an update replaces the program as a whole, and the second start removes wh
     !existsSync(join(places.resources, "app/core/gone.js")),
     "no file of the old code stays among the new ones",
   );
-  assert.equal(await clearUp(places), "start");
+  assert.equal(await removeLeftovers(places), "start");
   assert.deepEqual(readdirSync(places.resources), ["app"]);
   assert.ok(!existsSync(places.temp));
 });
@@ -53,7 +53,7 @@ test("people who share the program's folder and update at the same time are left
   const one = installation(t, program("old"), archive);
   const other = { ...installation(t, {}, archive), resources: one.resources };
   const update = async (places: UpdatePlaces) => {
-    if ((await installUpdate(places)) === "clear") await clearUp(places);
+    if ((await installUpdate(places)) === "clear") await removeLeftovers(places);
   };
   await Promise.all([update(one), update(other)]);
   assert.deepEqual(readdirSync(one.resources), ["app"]);

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { createHash } from "node:crypto";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
-import type { FileRoad } from "../../core/client/modules/ovtools/files/bundleRoads.ts";
+import type { BundleSource } from "../../core/client/modules/ovtools/files/bundleSources.ts";
 import {
   buildBundleFiles,
   collectFileList,
@@ -12,7 +12,7 @@ import { BundleSender } from "../../core/client/modules/ovtools/files/ovBundleFi
 import { isSafeRelPath } from "../../core/client/modules/ovtools/files/ovPathSecurity.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { readBundle } from "../../core/client/modules/ovtools/ovRenderer/messageBodies.ts";
-import { outbox } from "../../core/client/source/service/outbox/outbox.ts";
+import { createOutbox } from "../../core/client/source/service/outbox/outbox.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
 import { text } from "../../core/client/source/ui/texts.ts";
 import { startServer } from "../../demo/server.ts";
@@ -85,11 +85,11 @@ test("a bundle goes out once, without what the server has, also when a question 
   const session = new PageSession();
   const { root } = ovComponents;
   ovDialogsList(root);
-  outbox(root);
+  createOutbox(root);
   await session.login(server, "ann");
 
   const uploaded: string[] = [];
-  const roadOf = (sources: File[]): FileRoad => {
+  const roadOf = (sources: File[]): BundleSource => {
     const contentOf = ({ Name }: { Name: string }) => sources.find(({ name }) => name === Name)?.bytes();
     return {
       hash: (files) =>

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import "../../core/client/modules/ovtools/ovService/members.ts";
-import { fitTiles } from "../../core/client/modules/ovtools/media/tilePlaces.ts";
+import { fitTiles } from "../../core/client/modules/ovtools/media/tileLayout.ts";
 import { WebinarCopy } from "../../core/client/modules/ovtools/media/webinarCopy.ts";
 import {
   createInitialState,

@@ -4,7 +4,7 @@ import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { dialogKeys } from "../../core/client/source/components/dialogs/dialogKeys.ts";
 import { DialogRows } from "../../core/client/source/components/dialogs/dialogRows.ts";
-import { followModels } from "../../core/client/source/components/dialogs/modelEvents.ts";
+import { subscribeToDialogs } from "../../core/client/source/components/dialogs/modelEvents.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
 import { crowd, greetings } from "../../demo/organisation/crowd.ts";
@@ -15,7 +15,7 @@ const { root } = ovComponents;
 const page = new PageSession();
 ovDialogsList(root);
 const rows = new DialogRows();
-followModels(root, rows, { open() {}, changed() {}, checkBadges() {} });
+subscribeToDialogs(root, rows, { open() {}, changed() {}, checkBadges() {} });
 after(() => page.end());
 
 test("stores hundreds of dialogs in the server's order, also in the blocks of earlier versions", async () => {

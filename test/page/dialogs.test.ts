@@ -10,7 +10,7 @@ import type {
   PrivateDialog,
   UserProfile,
 } from "../../core/client/source/service/ovDialogsList/records.ts";
-import { notePress } from "../../core/client/source/ui/keyboard.ts";
+import { noteUserAction } from "../../core/client/source/ui/keyboardFocus.ts";
 import { addConference } from "../../demo/conferences.ts";
 import { marksOf, privateDialog } from "../../demo/dialogs.ts";
 import { touchDialogList } from "../../demo/people.ts";
@@ -457,7 +457,7 @@ test("a conference opens when the user has joined it, and no other in its place"
   root.$on("selectDialog", (_event, [id]) => void opened.push(id));
   await page.login(server, "ann");
   const choose = (uid: number, password: string) => {
-    notePress();
+    noteUserAction();
     root.$broadcast("OpenConf", [uid, password]);
   };
   choose(secret, "wrong");

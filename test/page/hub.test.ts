@@ -6,7 +6,7 @@ import { CtrlServersManager } from "../../core/client/modules/controllers/ctrlSe
 import { OvConnect } from "../../core/client/modules/controllers/ovConnect.ts";
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import { type EventName, ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
-import { commandRoad } from "../../core/client/source/components/main/commandRoad.ts";
+import { createCommandGateway } from "../../core/client/source/components/main/commandGateway.ts";
 import { keepAlive } from "../../core/client/source/components/main/keepAlive.ts";
 import { rightsHooks } from "../../core/client/source/components/main/rightsHooks.ts";
 import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
@@ -43,7 +43,7 @@ globalThis.getSelection = () => null;
 
 const connect = new OvConnect(root);
 const hub = new OvCmdParser(connect, root, { pace: atOnce });
-Object.assign(root, commandRoad(root, hub), rightsHooks(), {
+Object.assign(root, createCommandGateway(root, hub), rightsHooks(), {
   ErrorActions: {},
   HostErrors: {},
   visibleFrame: () => "ChatFrame",

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { setImmediate as turn } from "node:timers/promises";
-import { lateUnit } from "../../core/client/modules/ovtools/other/late.ts";
+import { lazyUnit } from "../../core/client/modules/ovtools/other/lazy.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 
 const { root } = ovComponents;
@@ -10,7 +10,7 @@ test("a unit that is loaded with its first event gets all of them in their order
   const heard: (string | undefined)[] = [];
   const loading = Promise.withResolvers<void>();
   let loads = 0;
-  lateUnit(root, ["openKanbanUrl", "closeKanban"], async () => {
+  lazyUnit(root, ["openKanbanUrl", "closeKanban"], async () => {
     loads++;
     await loading.promise;
     return {
@@ -35,7 +35,7 @@ test("a unit that is loaded with its first event gets all of them in their order
 test("a unit that could not be loaded is tried again with the next event", async () => {
   const heard: string[] = [];
   let isThere = false;
-  lateUnit(root, ["openForumUrl"], async () => {
+  lazyUnit(root, ["openForumUrl"], async () => {
     if (!isThere) throw new Error("The file is missing");
     return { openForumUrl: (url) => void heard.push(url) };
   });

@@ -4,8 +4,8 @@ import { setImmediate as pause } from "node:timers/promises";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { Drafts } from "../../core/client/source/service/outbox/drafts.ts";
-import { outbox, type RefusedMessage } from "../../core/client/source/service/outbox/outbox.ts";
-import { Stored } from "../../core/client/source/service/outbox/stored.ts";
+import { createOutbox, type RefusedMessage } from "../../core/client/source/service/outbox/outbox.ts";
+import { UserStorage } from "../../core/client/source/service/outbox/userStorage.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
 import { addConference } from "../../demo/conferences.ts";
@@ -18,7 +18,7 @@ import { PageSession } from "./pageSession.ts";
 const { root } = ovComponents;
 const page = new PageSession();
 ovDialogsList(root);
-const { drafts, sendText, forward, giveUp } = outbox(root);
+const { drafts, sendText, forward, returnToDraft: giveUp } = createOutbox(root);
 Object.assign(root, { getDisplayName: () => "somebody", visibleFrame: () => "ChatFrame" });
 afterEach(() => page.end());
 
@@ -115,7 +115,7 @@ test("what is lost comes back, whatever its author writes and changes with anoth
     { later: 10_000, sendLost: () => send("lost") },
   ];
   for (const { later, sendLost } of cases) {
-    drafts.keep(dialog, "");
+    drafts.setText(dialog, "");
     server.lose(CMD.cs_private_msg);
     sendLost();
     await met(server);
@@ -135,7 +135,7 @@ test("a text that arrives later than anybody waited for leaves the input again",
   await met(server);
   await reconnect(server);
   await hold(dialog, "late\nlater");
-  drafts.keep(dialog, "late\nlater\nnew");
+  drafts.setText(dialog, "late\nlater\nnew");
   // The old line still held them.
   for (const text of ["late", "later"]) server.say("ann", "boris", text);
   await hold(dialog, "new");
@@ -187,13 +187,13 @@ test("a change that is lost returns as a change, and as a text when its message 
   eraseMessage(server.hub, privateDialog(server.hub.store, ann, server.uin("boris")), ann, 3);
   await reconnect(server);
   await hold(dialog, "TWO");
-  assert.deepEqual(drafts.changes(dialog), [{ index: 2, text: "ONE" }]);
+  assert.deepEqual(drafts.edits(dialog), [{ index: 2, text: "ONE" }]);
 
   // Whoever is put out of the dialog may come back to it.
   change(2, "One");
   giveUp(dialog);
   assert.equal(drafts.text(dialog), "TWO");
-  assert.deepEqual(drafts.changes(dialog)[0], { index: 2, text: "One" });
+  assert.deepEqual(drafts.edits(dialog)[0], { index: 2, text: "One" });
 });
 
 test("what nobody typed is sent again by itself, once", async () => {
@@ -237,8 +237,8 @@ test("what nobody typed and the server refuses stays on the disk, and is offered
   send("well");
   await page.until(() => texts(server).length === 1);
   assert.match(JSON.stringify(await root.Storage.COMMON.read("outbox-")), /isRefused/);
-  offers[0]?.again();
-  offers[0]?.drop();
+  offers[0]?.resend();
+  offers[0]?.discard();
   await page.until(() => texts(server).length === 2);
   assert.deepEqual(texts(server), ["well", body.Msg]);
   end.abort();
@@ -257,7 +257,7 @@ test("what was given up and has arrived all the same is neither offered, sent ag
   await hold(dialog, "late");
   await page.until(() => offers.length === 2);
   page.end();
-  offers[1]?.again();
+  offers[1]?.resend();
   // The old line still held them.
   const both = privateDialog(server.hub.store, server.uin("ann"), server.uin("boris"));
   const arrive = (type: number, text: string) => post(server.hub, both, server.uin("ann"), type, text);
@@ -270,11 +270,11 @@ test("what was given up and has arrived all the same is neither offered, sent ag
     await page.login(server, user);
     await ready;
   }
-  await drafts.loaded(dialog);
+  await drafts.whenLoaded(dialog);
   await hold(dialog, "");
   const later = () => offers.slice(2);
-  await page.until(() => later().length > 0 && later().every(({ arrived }) => arrived.aborted));
-  for (const { again } of later()) again();
+  await page.until(() => later().length > 0 && later().every(({ delivered: arrived }) => arrived.aborted));
+  for (const { resend: again } of later()) again();
   await met(server);
   assert.deepEqual(texts(server), ["A1", "B2", "late"]);
   end.abort();
@@ -352,7 +352,7 @@ test("a forwarded message and its comment reach each dialog once, or the comment
   assert.equal(found(), all);
 
   // The next one arrives before anybody knows what became of the first.
-  drafts.keep(dialog, "");
+  drafts.setText(dialog, "");
   server.refuse(CMD.cs_make_forward, 412);
   pass(1, "refused", place);
   pass(1, "taken too", place);
@@ -360,7 +360,7 @@ test("a forwarded message and its comment reach each dialog once, or the comment
   assert.equal(found(), `${all},hello,taken too`);
 
   // Whoever has the comment must not get it once more.
-  drafts.keep(dialog, "");
+  drafts.setText(dialog, "");
   const offers: RefusedMessage[] = [];
   const end = new AbortController();
   root.$on("messageRefused", (_event, [refused]) => void offers.push(refused), end);
@@ -421,14 +421,14 @@ test("a draft that the disk gives late is neither overwritten nor forgotten", as
     saveTogether: async (values: Record<string, unknown>) => void Object.assign(saved, values),
   };
   const stub = { Storage: { COMMON }, $broadcast: () => undefined } as unknown as typeof root;
-  const stored = new Stored(stub);
+  const stored = new UserStorage(stub);
   const late = new Drafts(stub, stored);
-  late.keep("UIN-2", "new");
-  await stored.write();
+  late.setText("UIN-2", "new");
+  await stored.flush();
   assert.deepEqual(saved, {});
   resolve("old");
-  await late.loaded("UIN-2");
-  await stored.write();
+  await late.whenLoaded("UIN-2");
+  await stored.flush();
   assert.equal(saved["_templ_UIN-2-"], "old\nnew");
 });
 
@@ -443,12 +443,12 @@ test("what the disk refuses is written a little later, and never over something 
       Object.assign(saved, values);
     },
   };
-  const stored = new Stored({ Storage: { COMMON } } as unknown as typeof root);
-  stored.change("a", "old");
-  stored.change("b", "old");
-  const first = stored.write();
-  stored.change("a", "new");
-  void stored.write();
+  const stored = new UserStorage({ Storage: { COMMON } } as unknown as typeof root);
+  stored.set("a", "old");
+  stored.set("b", "old");
+  const first = stored.flush();
+  stored.set("a", "new");
+  void stored.flush();
   let isKept = false;
   void first.then(() => {
     isKept = true;
@@ -463,7 +463,7 @@ test("what the disk refuses is written a little later, and never over something 
   assert.deepEqual(saved, { a: "new", b: "old" });
   // The computer's clock was wrong, and is set back.
   t.mock.timers.setTime(0);
-  stored.change("b", "new");
+  stored.set("b", "new");
   t.mock.timers.tick(300);
   await pause();
   assert.deepEqual(saved, { a: "new", b: "new" });

@@ -5,9 +5,13 @@ import { test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
-import { joined } from "../../core/client/source/service/outbox/drafts.ts";
-import { outbox, type RefusedMessage } from "../../core/client/source/service/outbox/outbox.ts";
-import { heldMessage, isHeld, newestOf } from "../../core/client/source/service/outbox/serverCopy.ts";
+import { joinLines } from "../../core/client/source/service/outbox/drafts.ts";
+import { createOutbox, type RefusedMessage } from "../../core/client/source/service/outbox/outbox.ts";
+import {
+  findLoadedMessage,
+  isListedDialog,
+  latestIndex,
+} from "../../core/client/source/service/outbox/serverRequests.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 import { ovDialogsList } from "../../core/client/source/service/ovDialogsList/index.ts";
 import { addConference, sendConferences } from "../../demo/conferences.ts";
@@ -18,7 +22,7 @@ import { PageSession } from "./pageSession.ts";
 const { root } = ovComponents;
 const page = new PageSession();
 ovDialogsList(root);
-const { drafts, sendText, forward, giveUp } = outbox(root);
+const { drafts, sendText, forward, returnToDraft: giveUp } = createOutbox(root);
 Object.assign(root, { getDisplayName: () => "somebody" });
 
 const { FILE_NEW, FORWARD, TEXT, TEXT_MODIFY } = CMD.msgType;
@@ -45,9 +49,9 @@ test("each text, change, comment and file is in one place, also while its author
   const offers = new Set<RefusedMessage>();
   root.$on("messageRefused", (_event, [message]) => {
     offers.add(message);
-    message.arrived.addEventListener("abort", () => offers.delete(message));
+    message.delivered.addEventListener("abort", () => offers.delete(message));
   });
-  root.$on("dialogGone", (_event, [dialog]) => void (isHeld(root, dialog) && giveUp(dialog)));
+  root.$on("dialogGone", (_event, [dialog]) => void (isListedDialog(root, dialog) && giveUp(dialog)));
   const ready = page.event("restoreMessage");
   await page.login(server, "ann");
   await ready;
@@ -59,8 +63,8 @@ test("each text, change, comment and file is in one place, also while its author
 
   async function act(mark: string, dialog: string): Promise<void> {
     const kind = random(6);
-    const index = newestOf(root, dialog);
-    const newest = heldMessage(root, dialog, index);
+    const index = latestIndex(root, dialog);
+    const newest = findLoadedMessage(root, dialog, index);
     const name = `${dialog} ${index}`;
     expected.set(mark, 1);
     if (kind === 0) {
@@ -71,11 +75,11 @@ test("each text, change, comment and file is in one place, also while its author
     } else if (kind === 2 && newest?.MsgType === TEXT && marksIn(newest.Msg).length && !changed.has(name)) {
       changed.add(name);
       const text = newest.Msg.replaceAll("\r", "") + mark;
-      if (!sendText(dialog, text, { edit: index })) drafts.keepChange(dialog, undefined, { index, text });
+      if (!sendText(dialog, text, { edit: index })) drafts.replaceEdit(dialog, undefined, { index, text });
     } else {
-      await drafts.loaded(dialog);
-      const text = joined(drafts.text(dialog), mark);
-      if (!sendText(dialog, text, {})) drafts.keep(dialog, text);
+      await drafts.whenLoaded(dialog);
+      const text = joinLines(drafts.text(dialog), mark);
+      if (!sendText(dialog, text, {})) drafts.setText(dialog, text);
     }
   }
 
@@ -113,7 +117,7 @@ test("each text, change, comment and file is in one place, also while its author
 
   // None is a part of another one: a server may strike words out.
   for (let number = 1000; number < 1400; number++) {
-    const held = dialogs.filter((dialog) => isHeld(root, dialog));
+    const held = dialogs.filter((dialog) => isListedDialog(root, dialog));
     await act(`<${number}>`, held[random(held.length)] ?? `UIN-${boris}`);
     if (random(4) === 0) await pause(random(30));
     if (random(10) === 0) await blow();
@@ -121,7 +125,7 @@ test("each text, change, comment and file is in one place, also while its author
   }
   for (let times = 0; times < 3; times++) {
     await calm();
-    for (const { again } of offers) again();
+    for (const { resend: again } of offers) again();
   }
   await pause(300);
 
@@ -132,10 +136,10 @@ test("each text, change, comment and file is in one place, also while its author
   const sql = `SELECT text FROM messages WHERE type NOT IN (${FORWARD}, ${TEXT_MODIFY})`;
   for (const { text } of store.rows<{ text: string }>(sql)) count(marksIn(text));
   for (const dialog of dialogs) {
-    await drafts.loaded(dialog);
+    await drafts.whenLoaded(dialog);
     count(marksIn(drafts.text(dialog)));
     // What a change adds stands at its end.
-    for (const { text } of drafts.changes(dialog)) count(marksIn(text).slice(-1));
+    for (const { text } of drafts.edits(dialog)) count(marksIn(text).slice(-1));
   }
   const wrong = [...expected].flatMap(([mark, places]) => {
     const found = counts.get(mark) ?? 0;

@@ -9,7 +9,7 @@ import "../../core/client/modules/ovtools/ovService/members.ts";
 import { type EventName, ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { OvStorage } from "../../core/client/modules/ovtools/other/ovStorage.ts";
 import type { ChatMessageRecord } from "../../core/client/modules/ovtools/ovRenderer/messageRecord.ts";
-import { commandRoad } from "../../core/client/source/components/main/commandRoad.ts";
+import { createCommandGateway } from "../../core/client/source/components/main/commandGateway.ts";
 import { keepAlive } from "../../core/client/source/components/main/keepAlive.ts";
 import { rightsHooks } from "../../core/client/source/components/main/rightsHooks.ts";
 import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
@@ -98,7 +98,7 @@ export class PageSession {
     const connect = new OvConnect(root);
     new OvStorage(root);
     const hub = new OvCmdParser(connect, root, { pace: atOnce });
-    Object.assign(root, commandRoad(root, hub), rightsHooks(), {
+    Object.assign(root, createCommandGateway(root, hub), rightsHooks(), {
       UNIT: { ctrlServersManager: new CtrlServersManager(root) },
       ErrorActions: {},
       HostErrors: {},

@@ -11,7 +11,7 @@ import { OvConnect } from "../../core/client/modules/controllers/ovConnect.ts";
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import { ovComponents } from "../../core/client/modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../core/client/modules/ovtools/ovService/ovServices.ts";
-import { commandRoad } from "../../core/client/source/components/main/commandRoad.ts";
+import { createCommandGateway } from "../../core/client/source/components/main/commandGateway.ts";
 import { keepAlive, repeatLogin } from "../../core/client/source/components/main/keepAlive.ts";
 import { rightsHooks } from "../../core/client/source/components/main/rightsHooks.ts";
 import { OvCmdParser } from "../../core/client/source/service/ovCmdParser/index.ts";
@@ -82,7 +82,7 @@ const showForm = () => {
   root.loginFormHidden = false;
   return undefined;
 };
-Object.assign(root, commandRoad(root, hub), rightsHooks(), {
+Object.assign(root, createCommandGateway(root, hub), rightsHooks(), {
   ErrorActions: { 14: showForm, 17: showForm, 80: showForm, 81: showForm },
   HostErrors: {},
   visibleFrame: () => "ChatFrame",

@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ClientSettings } from "../../core/client/modules/cmd/channelRecords.ts";
-import { takeSettings } from "../../core/client/modules/controllers/takeSettings.ts";
+import { loadHostSettings } from "../../core/client/modules/controllers/hostSettings.ts";
 import "../../core/client/modules/ovtools/ovService/members.ts";
 import { ovConst } from "../../core/client/source/service/ovConst.ts";
 
 const take = (client_settings: unknown) => {
-  takeSettings({ client_settings, verdb: 3 } as ClientSettings);
+  loadHostSettings({ client_settings, verdb: 3 } as ClientSettings);
   return ovConst.ClientSettings as Record<string, unknown>;
 };
 

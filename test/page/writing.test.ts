@@ -4,8 +4,8 @@ import "../../core/client/modules/ovtools/ovService/members.ts";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import type { ChatMessageRecord } from "../../core/client/modules/ovtools/ovRenderer/messageRecord.ts";
 import { changeLayout } from "../../core/client/source/components/chatFrame/keyboardLayouts.ts";
-import { RecalledTexts } from "../../core/client/source/components/chatFrame/recalledTexts.ts";
-import { bodyOf, replyTo } from "../../core/client/source/service/outbox/bodies.ts";
+import { SentTextHistory } from "../../core/client/source/components/chatFrame/sentTextHistory.ts";
+import { createBody, createReplyBody } from "../../core/client/source/service/outbox/outgoingBody.ts";
 
 const { ANY_LINK, FORWARD, IMAGE_NEW, REPLY, TEXT } = CMD.msgType;
 
@@ -22,19 +22,20 @@ test("text typed in the wrong layout is turned into the other", () => {
 });
 
 test("an address alone is sent as a link, everything else as text", () => {
-  assert.deepEqual(bodyOf("HTTPS://Example.com/a"), {
+  assert.deepEqual(createBody("HTTPS://Example.com/a"), {
     Msg: '{"Link":"HTTPS://Example.com/a","Desc":"HTTPS://Example.com/a"}',
     MsgType: ANY_LINK,
   });
-  assert.deepEqual(bodyOf("see\nhttps://example.com"), { Msg: "see\r\nhttps://example.com", MsgType: TEXT });
+  assert.deepEqual(createBody("see\nhttps://example.com"), { Msg: "see\r\nhttps://example.com", MsgType: TEXT });
 });
 
 test("an answer quotes what was said, and when, wherever its reader is", () => {
   process.env.TZ = "Europe/Kyiv";
   const message = { Idx: 7, UINFrom: 2, UINTo: 1, dt: "01.07.2026.15.30.00.000", dtUTC: "01.07.2026.15.30.00.000" };
   const quote = (fields: Partial<ChatMessageRecord>, isConference = false) =>
-    JSON.parse(replyTo({ ...message, ...fields, ...(isConference && { UID: 3 }) } as ChatMessageRecord, "Yes").Msg)
-      .Original;
+    JSON.parse(
+      createReplyBody({ ...message, ...fields, ...(isConference && { UID: 3 }) } as ChatMessageRecord, "Yes").Msg,
+    ).Original;
   const dtUTC = "01.07.2026.12.30.00.000";
 
   const answer = JSON.stringify({ Original: { Msg: "?", MsgType: TEXT }, Reply: { Msg: "Six", MsgType: TEXT } });
@@ -42,7 +43,7 @@ test("an answer quotes what was said, and when, wherever its reader is", () => {
   const inConference = quote({ Msg: answer, MsgType: REPLY, dtUTC }, true);
   assert.deepEqual(inConference, { UIN: 2, Msg: answer, Idx: 7, MsgType: REPLY, dtUTC });
   let last = { ...message, dtUTC, UID: 3, Msg: "?", MsgType: TEXT } as ChatMessageRecord;
-  for (let answers = 0; answers < 20; answers++) last = { ...last, ...replyTo(last, "Six") };
+  for (let answers = 0; answers < 20; answers++) last = { ...last, ...createReplyBody(last, "Six") };
   assert.ok(last.Msg.length < 1000, `${last.Msg.length} characters`);
 
   const Original = { MsgType: IMAGE_NEW, Msg: "{}", Idx: 3 };
@@ -51,7 +52,7 @@ test("an answer quotes what was said, and when, wherever its reader is", () => {
 });
 
 test("sent texts can be recalled one after the other", () => {
-  const texts = new RecalledTexts();
+  const texts = new SentTextHistory();
   for (const text of ["1", "2", "3", "4", "5", "6", "3"]) texts.add("UIN-2", text);
   const recall = (older: boolean, times: number) => {
     const found: string[] = [];

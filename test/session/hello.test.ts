@@ -3,7 +3,7 @@ import type { NetworkInterfaceInfo } from "node:os";
 import { test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
 import { macAddress } from "../../core/service/machine.ts";
-import { receiveHello, tryUpdateClient } from "../../core/service/session/hello.ts";
+import { receiveHandshake, tryUpdateClient } from "../../core/service/session/handshake.ts";
 import { makeLoginContext } from "../../core/service/session/loginContext.ts";
 import { ClientConnect } from "../../core/service/session/ovconnect.ts";
 
@@ -25,7 +25,7 @@ test("a server that carries a newer client starts the update, unless it can't be
   tryUpdateClient((server) => started.push(server));
   const greet = (version: string): void => {
     const packets = { Win32NextUpdatePacketVer: version, MacUpdatePacketVer: version, LinuxUpdatePacketVer: version };
-    receiveHello(connection, { PortNode: 8080, HTTPS: true, ...packets });
+    receiveHandshake(connection, { PortNode: 8080, HTTPS: true, ...packets });
   };
   greet("2026.11.15");
   process.argv.push(CMD.notUpdated);

@@ -10,7 +10,7 @@ import { ClientConnect } from "../../core/service/session/ovconnect.ts";
 import {
   commandLine,
   convertToEntities,
-  LineCutter,
+  LineSplitter,
   longestLine,
   numberLine,
 } from "../../core/service/session/wireLine.ts";
@@ -21,7 +21,7 @@ test("lines come out whole wherever the stream is cut", () => {
   const lines = ["800B00{}", "", "й€😀", "a lone \n and \r inside", "80000012"];
   const stream = Buffer.from(`${lines.join("\r\n")}\r\nunfinished`);
   for (let size = 1; size <= stream.length; size++) {
-    const cutter = new LineCutter();
+    const cutter = new LineSplitter();
     const read: string[] = [];
     for (let at = 0; at < stream.length; at += size) read.push(...cutter.take(stream.subarray(at, at + size)));
     assert.deepEqual(read, lines, `in pieces of ${size}`);

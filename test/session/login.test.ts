@@ -3,7 +3,7 @@ import { writeFileSync } from "node:fs";
 import os from "node:os";
 import { type TestContext, test } from "node:test";
 import { CMD } from "../../core/client/modules/cmd/cmd.ts";
-import { vouchForServer } from "../../core/service/host/windowHooks.ts";
+import { acceptTrustedCertificates } from "../../core/service/host/windowHooks.ts";
 import { GetConnection } from "../../core/service/session/ovconnect.ts";
 import { getSentinel } from "../../core/service/session/tokenStore.ts";
 import { type ServerOptions, startServer } from "../../demo/server.ts";
@@ -100,7 +100,7 @@ test("a secured login trusts the profile's authority, for the address that was d
     new Promise((resolve) => {
       const setCertificateVerifyProc = (judge: (request: object, answer: (verdict: number) => void) => void) =>
         judge({ hostname: "127.0.0.1", certificate: { data }, errorCode }, resolve);
-      vouchForServer({ webContents: { session: { setCertificateVerifyProc } } } as never);
+      acceptTrustedCertificates({ webContents: { session: { setCertificateVerifyProc } } } as never);
     });
   assert.equal(await judged(tls.cert), 0);
   assert.equal(await judged(authority.issue("IP:127.0.0.1").cert), -3);

@@ -5,7 +5,7 @@ import { ovPlaySound } from "../modules/ovtools/media/playSound.ts";
 import type { RootScope } from "../modules/ovtools/other/ovComponents.ts";
 import { emojiOfUser } from "../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { addPrivateCalls } from "./components/calls/callButtons.ts";
-import { tellOfHiddenCall } from "./components/calls/hiddenCall.ts";
+import { notifyHiddenCall } from "./components/calls/hiddenCall.ts";
 import { chatFiles } from "./components/chatFiles/chatFiles.ts";
 import { chatFrameController } from "./components/chatFrame/chatFrameController.ts";
 import { chatWrapperController } from "./components/chatWrapper/chatWrapperController.ts";
@@ -19,7 +19,7 @@ import { serverManagerController } from "./components/serverManager/serverManage
 import { updateChecks } from "./components/update/updateChecks.ts";
 import { welcomeController } from "./components/welcome/welcomeController.ts";
 import { directFiles } from "./service/directFiles/index.ts";
-import { outbox } from "./service/outbox/outbox.ts";
+import { createOutbox } from "./service/outbox/outbox.ts";
 import { ovAvatars } from "./service/ovAvatars.ts";
 import { ovDialogsList } from "./service/ovDialogsList/index.ts";
 import { OvMessageRender } from "./service/ovMessageRender/index.ts";
@@ -33,7 +33,7 @@ export function startSessionUnits(root: RootScope): void {
   ovUsersSmallInfo(root);
   ovAvatars(root);
   ovDialogsList(root);
-  const sent = outbox(root);
+  const sent = createOutbox(root);
   const renderer = new OvMessageRender(root);
   serverManagerController(root);
   chatWrapperController(root);
@@ -43,7 +43,7 @@ export function startSessionUnits(root: RootScope): void {
   chatFiles(root, sent);
   addPrivateCalls(root);
   addMediaConferences(root);
-  tellOfHiddenCall(root);
+  notifyHiddenCall(root);
   addHistorySearch(root);
   dialogsController(root);
   commonContactsController(root);

@@ -2,7 +2,7 @@ import type { BrowserWindow } from "electron";
 import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { systemPath } from "../tools/fileDialogs.ts";
 import type { FileTools } from "../tools/fileTools.ts";
-import { LentFiles } from "../tools/lentFiles.ts";
+import { TemporaryUploads } from "../tools/temporaryUploads.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 import type { Shell } from "./program.ts";
 import type { LoginKey } from "./storageHandlers.ts";
@@ -11,13 +11,13 @@ import type { LoginKey } from "./storageHandlers.ts";
 export type UseFiles = <Answer>(work: (tools: FileTools) => Answer | Promise<Answer>) => Promise<Answer>;
 
 export function fileTools(host: HostContext, shell: Shell, window: BrowserWindow, loginKey: () => LoginKey) {
-  const lent = new LentFiles();
+  const temporaryUploads = new TemporaryUploads();
   let loading: Promise<FileTools> | undefined;
   /** Those whose page has gone: the calls were over with it. */
   const finishRecordings = async (): Promise<void> => (await loading)?.recordings.finish();
   // Nobody would make a message of what the page before a reload has begun to send.
   window.webContents.on("did-navigate", async () => {
-    lent.clear();
+    temporaryUploads.clear();
     const tools = await loading;
     tools?.uploads.abortUpload();
     tools?.bundles.abort();
@@ -25,7 +25,7 @@ export function fileTools(host: HostContext, shell: Shell, window: BrowserWindow
   });
   const use: UseFiles = async (work) => {
     loading ??= import("../tools/fileTools.ts").then(({ makeFileTools }) =>
-      makeFileTools(host, shell, window, loginKey, lent),
+      makeFileTools(host, shell, window, loginKey, temporaryUploads),
     );
     return await work(await loading);
   };
@@ -47,8 +47,8 @@ export function fileHandlers(use: UseFiles) {
     [CMD.ce_bundlefiles_list]: (places, owner) => use(({ bundles }) => bundles.list(places, owner)),
     [CMD.ce_bundlefiles_hash]: (files, owner) => use(({ bundles }) => bundles.hash(files, owner)),
     [CMD.ce_bundlefiles_upload]: (files, owner) => use(({ bundles }) => bundles.upload(files, owner)),
-    [CMD.ce_lent_file_add]: (piece, name, path) => use(({ lent }) => lent.add(piece, name, path)),
-    [CMD.ce_lent_file_drop]: (path) => use(({ lent }) => lent.drop(path)),
+    [CMD.ce_lent_file_add]: (piece, name, path) => use(({ lent }) => lent.append(piece, name, path)),
+    [CMD.ce_lent_file_drop]: (path) => use(({ lent }) => lent.remove(path)),
 
     // From the server
     [CMD.ce_file_download_url]: (url, file, automatic) =>

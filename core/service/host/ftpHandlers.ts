@@ -7,7 +7,7 @@ import { log } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
 import { causeText } from "../textTables.ts";
 import { progressInfo } from "../tools/progress.ts";
-import { plainName } from "../tools/safeNames.ts";
+import { sanitizeFileName } from "../tools/safeNames.ts";
 import { type HostContext, type HostHandlers, HostRefusal } from "./handlers.ts";
 import type { Shell } from "./program.ts";
 
@@ -50,7 +50,7 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
     [CMD.ce_ftp_download]: async (path, name, size) => {
       const ftp = connected();
       const rayID = RandomHash(10);
-      const [fileName, total] = [plainName(name), Number(size)];
+      const [fileName, total] = [sanitizeFileName(name), Number(size)];
       const ending = extname(fileName).slice(1);
       const { filePath } = await shell.dialog.showSaveDialog(window, {
         defaultPath: join(settings.download_folder, fileName),

@@ -13,7 +13,7 @@ import { type HostContext, type HostHandlers, runHostCommand, type SendToPage } 
 import { watchIdleTime } from "./idleWatch.ts";
 import { handleRedirect } from "./links.ts";
 import { logHandlers } from "./logHandlers.ts";
-import { createNotices } from "./notices.ts";
+import { createNotifications } from "./notifications.ts";
 import { createPlugins } from "./plugins.ts";
 import { createProgram, type Program, type Shell } from "./program.ts";
 import { serverHandlers } from "./serverHandlers.ts";
@@ -22,7 +22,13 @@ import { settingsHandlers } from "./settingsHandlers.ts";
 import { type LiveLogin, loginKey, storageHandlers } from "./storageHandlers.ts";
 import { Tray } from "./Tray.ts";
 import { windowHandlers } from "./windowHandlers.ts";
-import { askBeforeLeaving, attachContextMenu, guardNavigation, guardRequests, vouchForServer } from "./windowHooks.ts";
+import {
+  acceptTrustedCertificates,
+  askBeforeLeaving,
+  attachContextMenu,
+  guardNavigation,
+  guardRequests,
+} from "./windowHooks.ts";
 
 /** The part of the host that answers the page's commands, with the tray icon and the guards of the window. */
 export interface CommandHost {
@@ -64,13 +70,13 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
   guardNavigation(window, openLink);
   askBeforeLeaving(shell, window);
   guardRequests(window, host, uin);
-  vouchForServer(window);
+  acceptTrustedCertificates(window);
   // The next page may be with another server, which tells only what is special.
   window.webContents.on("did-navigate", () => {
     host.settings.webPath = { ...defaultWebServices };
   });
 
-  const notices = createNotices(shell, window, tray, host);
+  const notices = createNotifications(shell, window, tray, host);
   const direct = directTransfers(host, shell, window);
   const onDisconnect = (): void => {
     notices.breakBlink();

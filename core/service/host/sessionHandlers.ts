@@ -3,7 +3,7 @@ import { defaultWebServices } from "../../client/modules/cmd/webServices.ts";
 import { Decrypt, EncryptBase64 } from "../crypto.ts";
 import { error, reason } from "../quorlConsole.ts";
 import { keys, OVServer } from "../records.ts";
-import { clientInformation, getServerHWID } from "../session/hello.ts";
+import { clientInformation, getServerHWID } from "../session/handshake.ts";
 import { GetConnection, KILL_ALL_CONNECTION } from "../session/ovconnect.ts";
 import { profileKey } from "../session/profileKey.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";

@@ -1,8 +1,8 @@
 import { info, messageOf, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
-import { canUpdate } from "../session/hello.ts";
+import { canUpdate } from "../session/handshake.ts";
 import { getUpdateFilePath, ovServerURL, versionToInt } from "../text.ts";
-import { ask, isSilence } from "../tools/webRequest.ts";
+import { ask, isTimeout } from "../tools/webRequest.ts";
 
 /** What the server has for this system. */
 export interface UpdateOffer {
@@ -36,7 +36,7 @@ export async function checkUpdate(): Promise<UpdateOffer> {
     }
     return readOffer(text) ?? none;
   } catch (failure) {
-    warn(isSilence(failure) ? "checkUpdate: timeout" : `checkUpdate: ${step} error: ${messageOf(failure)}`);
+    warn(isTimeout(failure) ? "checkUpdate: timeout" : `checkUpdate: ${step} error: ${messageOf(failure)}`);
     return none;
   }
 }

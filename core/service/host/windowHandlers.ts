@@ -4,12 +4,18 @@ import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { hostState } from "../hostState.ts";
 import { important, log, warn } from "../quorlConsole.ts";
 import type { HostHandlers } from "./handlers.ts";
-import type { Notices } from "./notices.ts";
+import type { Notifications } from "./notifications.ts";
 import { isWayland, type Program, type Shell } from "./program.ts";
 import type { Tray } from "./Tray.ts";
 
 /** The page drives its window and the desktop around it. */
-export function windowHandlers(shell: Shell, window: BrowserWindow, program: Program, tray: Tray, notices: Notices) {
+export function windowHandlers(
+  shell: Shell,
+  window: BrowserWindow,
+  program: Program,
+  tray: Tray,
+  notices: Notifications,
+) {
   const setState = ({ visible, minimize, focus }: WindowState): void => {
     if (!visible) program.hideProgram();
     else if (minimize) window.minimize();

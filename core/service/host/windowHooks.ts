@@ -59,7 +59,7 @@ const asFound = -3;
  * The host trusts more authorities than the browser does. When that doesn't know the chat server's, the host has the server
  * show its certificate to itself, and accepts the one that it has checked.
  */
-export function vouchForServer({ webContents }: Pick<BrowserWindow, "webContents">): void {
+export function acceptTrustedCertificates({ webContents }: Pick<BrowserWindow, "webContents">): void {
   const isChecked = async (certificate: string): Promise<boolean> =>
     new X509Certificate(certificate).fingerprint256 === (await checkedCertificate(ovServerURL())).fingerprint256;
   webContents.session.setCertificateVerifyProc(async ({ hostname, certificate, errorCode }, answer) => {

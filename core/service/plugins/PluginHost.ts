@@ -3,8 +3,8 @@ import type { PluginEnvelope } from "../../client/modules/cmd/pluginMsg.ts";
 import { PluginActivator } from "./activation.ts";
 import { PluginAllowlist } from "./allowlist.ts";
 import { PluginDownload } from "./download.ts";
-import { canRun, type RunnablePlugin } from "./gate.ts";
-import { PluginHealthBook } from "./health.ts";
+import { canRun, type RunnablePlugin } from "./eligibility.ts";
+import { PluginHealthRegistry } from "./health.ts";
 import { PluginPackage } from "./package.ts";
 import { PluginPaths } from "./paths.ts";
 import type { ForkProcess } from "./process.ts";
@@ -39,7 +39,7 @@ export class PluginHost {
   readonly allowlist: PluginAllowlist;
   readonly storage: PluginStorage;
   readonly packages: PluginPackage;
-  readonly health: PluginHealthBook;
+  readonly health: PluginHealthRegistry;
   readonly processes = new PluginProcesses(this);
   readonly activator = new PluginActivator(this);
   readonly downloads = new PluginDownload(this);
@@ -55,7 +55,7 @@ export class PluginHost {
     this.allowlist = new PluginAllowlist(options.profileRoot);
     this.storage = new PluginStorage(this.paths);
     this.packages = new PluginPackage(this);
-    this.health = new PluginHealthBook((id, payload) => this.toWindow(id, "health", payload));
+    this.health = new PluginHealthRegistry((id, payload) => this.toWindow(id, "health", payload));
   }
 
   onRenderMessage = (envelope: unknown): void => this.routing.onRenderMessage(envelope);

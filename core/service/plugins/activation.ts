@@ -1,6 +1,6 @@
 import type { PluginActivation } from "../../client/modules/cmd/pluginRecords.ts";
 import { info, messageOf, warn } from "../quorlConsole.ts";
-import { CAP_CHAT_MESSAGES, canRun, hasCapability } from "./gate.ts";
+import { CAP_CHAT_MESSAGES, canRun, hasCapability } from "./eligibility.ts";
 import { resolveTexts } from "./manifestTexts.ts";
 import type { PluginHost } from "./PluginHost.ts";
 import { stopGrace } from "./processes.ts";

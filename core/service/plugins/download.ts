@@ -5,8 +5,8 @@ import { pipeline } from "node:stream/promises";
 import type { HostServedCalls, Unchecked } from "../../client/modules/cmd/pluginMsg.ts";
 import { ovPluginMsg } from "../../client/modules/cmd/pluginMsg.ts";
 import { info, messageOf, warn } from "../quorlConsole.ts";
+import { writeAtomically } from "../tools/atomicWrite.ts";
 import { openRequest } from "../tools/webRequest.ts";
-import { writeWhole } from "../tools/writeWhole.ts";
 import { isInside } from "./manifest.ts";
 import type { PluginHost } from "./PluginHost.ts";
 
@@ -88,7 +88,7 @@ async function fetchFile(
   signal: AbortSignal,
   onProgress: (progress: Progress) => void,
 ): Promise<number> {
-  return writeWhole(path, async (file) => {
+  return writeAtomically(path, async (file) => {
     const response = await new Promise<IncomingMessage>((answer, fail) => {
       openRequest(url, { signal }).on("response", answer).on("error", fail).end();
     });

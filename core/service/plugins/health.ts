@@ -5,7 +5,7 @@ import { isObject } from "../text.ts";
 const unknownHealth: PluginHealth = { state: "inactive", reason: "", lastError: "", bgAlive: false, details: null };
 
 /** How each plugin does, since the start of the client. */
-export class PluginHealthBook {
+export class PluginHealthRegistry {
   readonly #records = new Map<string, PluginHealth>();
   readonly #contracts = new Map<string, PluginDiagnostics | undefined>();
   readonly #tell: (id: string, health: PluginHealth) => void;

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { extname } from "node:path";
 import type { PluginManagerRow, PluginManifest } from "../../client/modules/cmd/pluginRecords.ts";
-import { canRun } from "./gate.ts";
+import { canRun } from "./eligibility.ts";
 import { readManifest, resolveEntry } from "./manifest.ts";
 import { resolveTexts } from "./manifestTexts.ts";
 import type { PluginHost } from "./PluginHost.ts";

@@ -1,7 +1,7 @@
 import { ovPluginMsg, type PluginEnvelope, patientCalls, windowServed } from "../../client/modules/cmd/pluginMsg.ts";
 import { info, logLevel, messageOf, warn } from "../quorlConsole.ts";
 import { isObject } from "../text.ts";
-import { CAP_CHAT_MESSAGES, canRun, hasCapability } from "./gate.ts";
+import { CAP_CHAT_MESSAGES, canRun, hasCapability } from "./eligibility.ts";
 import { hostCalls } from "./hostCalls.ts";
 import { managerCalls } from "./manager.ts";
 import type { PluginHost } from "./PluginHost.ts";

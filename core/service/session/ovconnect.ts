@@ -10,16 +10,24 @@ import { error, important, log, logLevel, messageOf, reason, warn } from "../quo
 import { OVServer } from "../records.ts";
 import { isObject, StringToObj, versionToInt } from "../text.ts";
 import { serverErrorText } from "../textTables.ts";
-import type { ServerHello } from "./hello.ts";
-import { LineWatch } from "./lineWatch.ts";
+import { decompress, decompressTruncated } from "./decompress.ts";
+import type { ServerHandshake } from "./handshake.ts";
+import { Heartbeat } from "./heartbeat.ts";
 import type { LoginContext } from "./loginContext.ts";
 import { ProbeError, testServerConnect } from "./probe.ts";
 import { secureSocket } from "./secureSocket.ts";
 import { ServToClientCMD } from "./serverCMD.ts";
 import type { TokenRequest } from "./tokenChain.ts";
 import { cancelForConnection } from "./tokenStore.ts";
-import { unpack, unpackShortened } from "./unpack.ts";
-import { codeOf, commandLine, convertToEntities, LineCutter, longestLine, numberLine, splitLine } from "./wireLine.ts";
+import {
+  codeOf,
+  commandLine,
+  convertToEntities,
+  LineSplitter,
+  longestLine,
+  numberLine,
+  splitLine,
+} from "./wireLine.ts";
 
 /** The page pings every ten seconds, so a line that is silent this long is dead. */
 const silenceTime = 200_000;
@@ -64,7 +72,7 @@ export function KILL_ALL_CONNECTION(drop = false): void {
 /** One session with a chat server: its socket, its login, and its road to the page. */
 export class ClientConnect {
   readonly UserInfo: LoginContext;
-  ServerInfo: ServerHello = {};
+  ServerInfo: ServerHandshake = {};
   /** Character n tells right n. */
   RightSet: string | null = null;
   isClosed = false;
@@ -73,7 +81,7 @@ export class ClientConnect {
   protocolVersion = OVServer.ProtocolVersion;
   useAltAddr = false;
   readonly tokenRequests: TokenRequest[] = [];
-  readonly watch = new LineWatch(now());
+  readonly heartbeat = new Heartbeat(now());
 
   /** Nothing more of this session may reach the page. */
   private isDropped = false;
@@ -82,7 +90,7 @@ export class ClientConnect {
   private wire: Socket | undefined;
   /** Lines may be sent: the opening, and the handshake behind it, are through. */
   private isOpen = false;
-  private readonly lines = new LineCutter();
+  private readonly lines = new LineSplitter();
   private readonly probing = new AbortController();
   /** Lines sent so far. */
   private i = 0;
@@ -206,7 +214,7 @@ export class ClientConnect {
 
   private read(socket: Socket, chunk: Uint8Array): void {
     this.lastTraffic = now();
-    this.watch.heard(this.lastTraffic);
+    this.heartbeat.trafficReceived(this.lastTraffic);
     for (const line of this.lines.take(chunk)) {
       // A dropped connection is not read to its end.
       if (socket.destroyed) return;
@@ -224,7 +232,7 @@ export class ClientConnect {
     const { code, packed, payload } = splitLine(line);
     let text: string | undefined = payload;
     try {
-      if (packed) text = unpack(payload);
+      if (packed) text = decompress(payload);
     } catch (failure) {
       error(`ProcessingReceivedData, unzip data: ${messageOf(failure)}`);
       this.CloseConnection(true);
@@ -238,7 +246,7 @@ export class ClientConnect {
     if (this.isDropped) return;
     warn(`The command ${code} of the server is very long: its texts are cut short`);
     try {
-      this.takeCommand(code, await unpackShortened(payload));
+      this.takeCommand(code, await decompressTruncated(payload));
     } catch (failure) {
       error(`The command ${code} of the server is left out: ${messageOf(failure)}`);
     }
@@ -286,7 +294,7 @@ export class ClientConnect {
 
   /** Keeps the session alive, and notices when the server is gone. */
   ping(): void {
-    const kind = this.watch.nextPing(now());
+    const kind = this.heartbeat.nextPing(now());
     if (kind !== "dead") this.SendDataToServer(commandLine(kind === "question" ? CMD.cs_ping2 : CMD.cs_ping));
     else if (this.socket) this.giveUp();
     if (this.wire && !this.isClosed) void this.followAddress(this.wire);
@@ -294,7 +302,7 @@ export class ClientConnect {
 
   /** Whether the server answers. Closes the connection if it doesn't: the pings would need up to a minute to notice. */
   async probe(): Promise<boolean> {
-    const heard = this.watch.hostAsks(now());
+    const heard = this.heartbeat.hostAsks(now());
     if (!heard) return true;
     this.SendDataToServer(commandLine(CMD.cs_ping2));
     // On a busy computer the answer may be here, but not read yet.

@@ -10,7 +10,7 @@ export function secureSocket(socket: Socket, host: string): TLSSocket {
   return connect({
     socket,
     servername: "OrvaneServer",
-    secureContext: trust(),
+    secureContext: createTrustedContext(),
     // Certificates write names in ASCII alone; an IPv6 address is no name.
     checkServerIdentity: (_name, certificate) => checkServerIdentity(domainToASCII(host) || host, certificate),
   });
@@ -22,7 +22,7 @@ let kept: { ownAuthority: string; context: SecureContext } | undefined;
  * Servers on premises often have a certificate of the organisation's own authority. It counts when the system trusts
  * it, or when its certificate lies in the profile as "ca.pem". To read them all takes longer than a connection does.
  */
-export function trust(): SecureContext {
+export function createTrustedContext(): SecureContext {
   const path = `${getProfilePath()}/ca.pem`;
   const ownAuthority = existsSync(path) ? readFileSync(path, "utf8") : "";
   if (kept?.ownAuthority !== ownAuthority) {

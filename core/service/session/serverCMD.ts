@@ -4,7 +4,7 @@ import { important, log, logLevel, warn } from "../quorlConsole.ts";
 import { OVServer } from "../records.ts";
 import { serverErrorText } from "../textTables.ts";
 import { LoginMethods } from "./clientCMD/login.ts";
-import { receiveHello } from "./hello.ts";
+import { receiveHandshake } from "./handshake.ts";
 import type { ClientConnect } from "./ovconnect.ts";
 import { dropTokenAndRestart, processReconnectToken, takeToken } from "./tokenChain.ts";
 import { commandLine } from "./wireLine.ts";
@@ -16,7 +16,7 @@ type ServerHandler = (connection: ClientConnect, data: Record<string, unknown>) 
  * command goes to the page as it came.
  */
 export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
-  [CMD.sc_hello]: receiveHello,
+  [CMD.sc_hello]: receiveHandshake,
 
   [CMD.sc_accept_connection]: (connection) => {
     const { UserInfo } = connection;
@@ -58,7 +58,7 @@ export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
   },
 
   [CMD.sc_pong]: (connection) => {
-    if (connection.watch.answered()) connection.push(CMD.sc_pong, "");
+    if (connection.heartbeat.pongReceived()) connection.push(CMD.sc_pong, "");
   },
 
   [CMD.sc_halt]: (connection) => {

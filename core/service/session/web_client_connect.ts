@@ -58,7 +58,7 @@ function sendDataFromClient(code: string, texts: string[], reply: Reply | undefi
     const line = buildCommand(code, args, connection);
     if (line === undefined) return;
     if (code === CMD.cs_create_token) notePageRequest(connection, args);
-    if (code === CMD.cs_ping2) connection.watch.pageAsks();
+    if (code === CMD.cs_ping2) connection.heartbeat.pagePinged();
     connection.SendDataToServer(line);
   } catch (failure) {
     error(`The command ${code} was not sent: ${messageOf(failure)}`);

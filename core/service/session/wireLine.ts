@@ -64,7 +64,7 @@ export function splitLine(line: string): ServerLine {
 export const longestLine = 2 ** 26;
 
 /** Cuts the lines out of a stream of bytes, which may break anywhere: in a character, or between CR and LF. */
-export class LineCutter {
+export class LineSplitter {
   private readonly utf8 = new TextDecoder("utf-8", { ignoreBOM: true });
   /** The unfinished line. Its pieces are joined only when its end has come, however long it grows. */
   private rest = "";

@@ -9,11 +9,11 @@ import { attachContextMenu } from "../host/windowHooks.ts";
 import { log, messageOf } from "../quorlConsole.ts";
 import { OVPathes } from "../records.ts";
 import { ovError } from "../textTables.ts";
+import { writeAtomically } from "./atomicWrite.ts";
 import type { Downloads } from "./downloadFile.ts";
 import { fileDialogs } from "./fileDialogs.ts";
 import type { ImageCache } from "./imageCache.ts";
 import { nameInLink } from "./safeNames.ts";
-import { writeWhole } from "./writeWhole.ts";
 
 interface Surroundings {
   shell: Shell;
@@ -25,7 +25,7 @@ interface Surroundings {
 }
 
 /** Pictures of the server, each in a window of its own. */
-export class Pictures {
+export class ImageWindows {
   readonly #around: Surroundings;
   /** The dialogs for saving belong to the one that was opened last. */
   readonly #open = new Set<BrowserWindow>();
@@ -85,11 +85,11 @@ export class Pictures {
     if (!path) return;
     if (cached) {
       const copy = (file: WriteStream) => pipeline(createReadStream(cached), file);
-      await downloads.run(path, undefined, () => writeWhole(path, copy));
+      await downloads.run(path, undefined, () => writeAtomically(path, copy));
     } else if (/^data:/i.test(link)) {
       // Such as the photo of a person: the address itself holds the picture.
       const content = Buffer.from(await (await fetch(link)).arrayBuffer());
-      await downloads.run(path, undefined, () => writeWhole(path, async (file) => void file.end(content)));
+      await downloads.run(path, undefined, () => writeAtomically(path, async (file) => void file.end(content)));
     } else await downloads.download(freshLink(link), path);
   }
 

@@ -5,10 +5,10 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { BundleDownload } from "../../client/modules/cmd/channelRecords.ts";
 import { makeFolder } from "../files.ts";
 import { causeText } from "../textTables.ts";
+import { writeAtomically } from "./atomicWrite.ts";
 import { DamagedFile, DownloadRefusal } from "./fetchFile.ts";
-import { findFreeName } from "./freePlace.ts";
-import { makeFolderInside, placeInside, plainName } from "./safeNames.ts";
-import { writeWhole } from "./writeWhole.ts";
+import { makeFolderInside, placeInside, sanitizeFileName } from "./safeNames.ts";
+import { findFreeName } from "./uniquePath.ts";
 
 /** Gets one file from the server into a place on the disk, whole or not at all. */
 export type FetchFile = (file: BundleFile, target: string, onBytes: (bytes: number) => void) => Promise<void>;
@@ -75,7 +75,7 @@ export class BundleFiles {
         await this.#fetchOne(file, place, (target) => fetchFile(file, target, report));
       } catch (failure) {
         if (!(failure instanceof DamagedFile)) throw failure;
-        damaged.push(plainName(Name));
+        damaged.push(sanitizeFileName(Name));
         cause ||= causeText(failure);
         continue;
       }
@@ -90,7 +90,7 @@ export class BundleFiles {
     await makeFolderInside(this.root, dirname(place));
     const target = await this.#own.freePlace(place);
     if (Size) await patiently(() => fetch(target));
-    else await writeWhole(target, async (stream) => void stream.end());
+    else await writeAtomically(target, async (stream) => void stream.end());
     await this.#own.add(target);
   }
 }
@@ -126,8 +126,8 @@ const idOf = ({ dev, ino }: BigIntStats): string => `${dev} ${ino}`;
 
 /** Always a folder directly inside the chosen one. */
 export function rootOf({ Caption, BundleID }: BundleDownload, parent: string): string {
-  const name = Caption !== "." && Caption !== ".." && plainName(Caption, "");
-  return join(parent, name || plainName(`bundle_${BundleID}`));
+  const name = Caption !== "." && Caption !== ".." && sanitizeFileName(Caption, "");
+  return join(parent, name || sanitizeFileName(`bundle_${BundleID}`));
 }
 
 /** Before a file is asked for again, in milliseconds. */

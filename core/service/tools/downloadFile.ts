@@ -2,8 +2,8 @@ import { CMD } from "../../client/modules/cmd/cmd.ts";
 import { RandomHash } from "../crypto.ts";
 import type { SendToPage } from "../host/handlers.ts";
 import { causeText, ovError } from "../textTables.ts";
-import { type FetchedFile, FileNotFound, fetchFile, type ToldContent } from "./fetchFile.ts";
-import { Pacer, progressInfo } from "./progress.ts";
+import { type ExpectedContent, type FetchedFile, FileNotFound, fetchFile } from "./fetchFile.ts";
+import { progressInfo, Throttle } from "./progress.ts";
 
 /** One file, or several that the user sees as one. */
 export interface Transfer {
@@ -26,11 +26,11 @@ export class Downloads {
     url: string | undefined,
     path: string,
     owner?: string,
-    told?: ToldContent,
+    told?: ExpectedContent,
   ): Promise<FetchedFile | undefined> {
     return this.run(path, owner, async (transfer) => {
       const { rayID } = transfer;
-      const progress = new Pacer(([done, total]: [number, number | undefined]) =>
+      const progress = new Throttle(([done, total]: [number, number | undefined]) =>
         this.#send(CMD.ec_file_download_progress, { ...progressInfo(path, done, total), url: url ?? "", rayID }),
       );
       try {
@@ -73,7 +73,7 @@ export class Downloads {
     path: string,
     { signal }: Transfer,
     onProgress: (done: number, total: number | undefined) => void,
-    told?: ToldContent,
+    told?: ExpectedContent,
   ): Promise<FetchedFile> {
     if (!url) throw new Error("Download session is not ready");
     try {

@@ -4,17 +4,17 @@ import type { IncomingMessage } from "node:http";
 import { pipeline } from "node:stream/promises";
 import { createGunzip } from "node:zlib";
 import { error, messageOf } from "../quorlConsole.ts";
+import { writeAtomically } from "./atomicWrite.ts";
 import { ask } from "./webRequest.ts";
-import { writeWhole } from "./writeWhole.ts";
 
 /** What its sender has told of a file. */
-export interface ToldContent {
+export interface ExpectedContent {
   hash?: string | undefined;
   /** In bytes. */
   size?: number | undefined;
 }
 
-export interface FetchOptions extends ToldContent {
+export interface FetchOptions extends ExpectedContent {
   signal: AbortSignal;
   /** Bytes received so far, and how many there will be, where the server tells. */
   onProgress(done: number, total: number | undefined): void;
@@ -37,7 +37,7 @@ export class FileNotFound extends DamagedFile {}
 export class DownloadRefusal extends Error {}
 
 /** A proxy's page, another file, or nothing at all has come in place of what was sent. */
-export class OtherContent extends DamagedFile {
+export class ContentMismatch extends DamagedFile {
   override message = "this is not the file that was sent";
   readonly code = "OTHER_CONTENT";
 }
@@ -51,7 +51,7 @@ const texts = /\.(?:txt|log|csv|tsv|json|xml|html?|css|js|ts|md|sql|svg|rtf|ya?m
  */
 export async function fetchFile(url: string, path: string, options: FetchOptions): Promise<FetchedFile> {
   try {
-    const fetched = await writeWhole(path, async (file) => {
+    const fetched = await writeAtomically(path, async (file) => {
       const answer = await ask(url, {
         headers: { "accept-encoding": texts.test(new URL(url).pathname) ? "gzip" : "identity" },
         signal: options.signal,
@@ -64,7 +64,7 @@ export async function fetchFile(url: string, path: string, options: FetchOptions
     });
     if (!options.hash || options.hash.toLowerCase() === fetched.hash) return fetched;
     error(`Hash not match, file size: ${fetched.received}`);
-    throw new OtherContent();
+    throw new ContentMismatch();
   } catch (failure) {
     throw options.signal.aborted ? new Error("Download aborted") : failure;
   }
@@ -77,7 +77,7 @@ async function receive(answer: IncomingMessage, file: WriteStream, options: Fetc
   const take = (chunk: Buffer): void => {
     hash.update(chunk);
     written += chunk.length;
-    if (size && written > size) answer.destroy(new OtherContent());
+    if (size && written > size) answer.destroy(new ContentMismatch());
   };
   const length = answer.headers["content-length"];
   const total = length === undefined ? undefined : Number(length);

@@ -3,7 +3,7 @@ import { sep } from "node:path";
 import type { BrowserWindow, OpenDialogOptions } from "electron";
 import type { Shell } from "../host/program.ts";
 import { ovLang } from "../textTables.ts";
-import { freeName } from "./freePlace.ts";
+import { uniqueName } from "./uniquePath.ts";
 
 /** The system's dialogs for places on the disk, over one window. Without an answer the user has cancelled. */
 export interface FileDialogs {
@@ -29,7 +29,7 @@ export function fileDialogs({ dialog }: Pick<Shell, "dialog">, window: BrowserWi
   return {
     async openDialogDownload(folder, name) {
       const start = startFolder(folder);
-      const defaultPath = start + (await freeName(start, name));
+      const defaultPath = start + (await uniqueName(start, name));
       const { canceled, filePath } = await dialog.showSaveDialog(window, {
         defaultPath,
         properties: ["showOverwriteConfirmation"],

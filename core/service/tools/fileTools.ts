@@ -8,16 +8,16 @@ import type { LoginKey } from "../host/storageHandlers.ts";
 import { OVServer } from "../records.ts";
 import { GetConnection } from "../session/ovconnect.ts";
 import { ovServerURL } from "../text.ts";
-import { Pictures } from "./displayImage.ts";
+import { ImageWindows } from "./displayImage.ts";
 import { BundleFiles, type BundleProgress, type FetchFile, MissingFiles } from "./downloadBundleFiles.ts";
 import { Downloads, type Transfer } from "./downloadFile.ts";
 import { fileDialogs } from "./fileDialogs.ts";
 import { ImageCache } from "./imageCache.ts";
-import type { LentFiles } from "./lentFiles.ts";
 import { MediaWriter } from "./mediaWriter.ts";
-import { Pacer, progressInfo } from "./progress.ts";
+import { progressInfo, Throttle } from "./progress.ts";
 import { BundleUploads } from "./sendBundle.ts";
-import { loginsOfOne, restored } from "./sendFile.ts";
+import { loginsOfOne, restoredUpload } from "./sendFile.ts";
+import type { TemporaryUploads } from "./temporaryUploads.ts";
 import { Uploads } from "./uploadFile.ts";
 import { UserDownloads } from "./userDownloads.ts";
 
@@ -29,7 +29,7 @@ export function makeFileTools(
   shell: Shell,
   window: BrowserWindow,
   loginKey: () => LoginKey,
-  lent: LentFiles,
+  lent: TemporaryUploads,
 ) {
   const { send, settings } = host;
   const uin = () => Number(loginKey()[1]) || undefined;
@@ -72,11 +72,11 @@ export function makeFileTools(
     // Those who send a folder give it no other title.
     const title = bundle.Caption || bundle.Folders[0]?.Path || bundle.Files[0]?.Name || "";
     const fetchAll = async (transfer: Transfer): Promise<true> => {
-      const progress = new Pacer(({ name, done, total }: BundleProgress) =>
+      const progress = new Throttle(({ name, done, total }: BundleProgress) =>
         send(CMD.ec_file_download_progress, { ...progressInfo(name, done, total), url: "", rayID: transfer.rayID }),
       );
       const fetch: FetchFile = async ({ Url, Hash, Size }, target, onBytes) => {
-        if (!(await restored(own, transfer.signal))) throw new Error("Download session is not ready");
+        if (!(await restoredUpload(own, transfer.signal))) throw new Error("Download session is not ready");
         await downloads.fetch(freshLink(Url), target, transfer, onBytes, { hash: Hash, size: Size });
       };
       await files.fetch(fetch, (state) => progress.put(state)).finally(() => progress.stop());
@@ -93,7 +93,7 @@ export function makeFileTools(
     if (own()) await userDownloads.openFolder(root);
   }
 
-  const pictures = new Pictures({ shell, mainWindow: window, cache: new ImageCache(), downloads, freshLink });
+  const pictures = new ImageWindows({ shell, mainWindow: window, cache: new ImageCache(), downloads, freshLink });
   const recordings = new MediaWriter();
   return { dialogs, downloads, uploads, bundles, lent, userDownloads, downloadBundle, pictures, recordings };
 }

@@ -3,7 +3,7 @@ import { createReadStream } from "node:fs";
 import { open } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
 import { error, messageOf } from "../quorlConsole.ts";
-import { writeWhole } from "./writeWhole.ts";
+import { writeAtomically } from "./atomicWrite.ts";
 
 const ids = { Segment: 0x18538067, Info: 0x1549a966, Duration: 0x4489, TimecodeScale: 0x2ad7b1 };
 /** Nanoseconds per unit, where a file doesn't say. */
@@ -19,7 +19,7 @@ export async function fixWebmDuration(path: string, duration: number): Promise<v
     const { length } = start;
     const fixed = withDuration(start, duration);
     if (typeof fixed === "string") return error(`fixWebmDuration: ${fixed}`);
-    await writeWhole(path, (file) => {
+    await writeAtomically(path, (file) => {
       file.write(fixed);
       return pipeline(createReadStream(path, { start: length }), file);
     });

@@ -3,8 +3,8 @@ import { typedFolder } from "../files.ts";
 import { error, reason } from "../quorlConsole.ts";
 import { ExtractFileName } from "../text.ts";
 import { fixWebmDuration } from "./fixWebmDuration.ts";
-import { makeFreeFile } from "./freePlace.ts";
-import { plainName } from "./safeNames.ts";
+import { sanitizeFileName } from "./safeNames.ts";
+import { createUniqueFile } from "./uniquePath.ts";
 
 interface Recording {
   path: Promise<string>;
@@ -36,9 +36,9 @@ export class MediaWriter {
   }
 
   #begin(name: string, type: string, folder: string): Recording {
-    const fileName = plainName(ExtractFileName(name), "recording");
+    const fileName = sanitizeFileName(ExtractFileName(name), "recording");
     // An earlier recording of the same name stays.
-    const path = mkdir(folder, { recursive: true }).then(() => makeFreeFile(folder, fileName));
+    const path = mkdir(folder, { recursive: true }).then(() => createUniqueFile(folder, fileName));
     const recording: Recording = {
       path,
       isWebm: /webm/i.test(type) || /\.webm$/i.test(fileName),

@@ -19,7 +19,7 @@ export function progressInfo(path: string, done: number, total: number | undefin
 export const percentOf = (done: number, total: number): number => (total ? Math.round((done * 100) / total) : 100);
 
 /** Passes the latest value on, at most once in a while; nothing after it was stopped. */
-export class Pacer<Value> {
+export class Throttle<Value> {
   readonly #pass: (value: Value) => void;
   #latest: Value | undefined;
   #timer: NodeJS.Timeout | undefined;

@@ -3,9 +3,9 @@ import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { finished } from "node:stream/promises";
 import { makeFolder } from "../files.ts";
-import { makeFreeFolder, moveToFreePlace } from "./freePlace.ts";
-import { makeFolderInside, plainName } from "./safeNames.ts";
-import { writeWhole } from "./writeWhole.ts";
+import { writeAtomically } from "./atomicWrite.ts";
+import { makeFolderInside, sanitizeFileName } from "./safeNames.ts";
+import { createUniqueFolder, moveToUniquePath } from "./uniquePath.ts";
 
 /**
  * Puts the files of one transfer into the folder that the user chose for them. Whatever paths the sender gives, they end
@@ -49,7 +49,7 @@ export class ReceivedFiles {
       if (!(await isWhole(size))) throw new Error(`${name} broke off`);
       return size;
     };
-    return writeWhole(join(folder, name), write, (part) => moveToFreePlace(part, folder, name));
+    return writeAtomically(join(folder, name), write, (part) => moveToUniquePath(part, folder, name));
   }
 
   async #folderOf(parts: string[]): Promise<string> {
@@ -67,7 +67,7 @@ export class ReceivedFiles {
       await makeFolder(this.#root);
       return this.#root;
     }
-    if (!deeper.length) return makeFreeFolder(await this.#folderOf([]), name);
+    if (!deeper.length) return createUniqueFolder(await this.#folderOf([]), name);
     const top = await this.#folderOf([name]);
     const folder = join(top, ...deeper);
     await makeFolderInside(top, folder);
@@ -82,4 +82,4 @@ const partsOf = (sent: string): string[] =>
   sent
     .split(/[\\/]/)
     .filter((part) => !["", ".", ".."].includes(part.trim()))
-    .map((part) => plainName(part));
+    .map((part) => sanitizeFileName(part));

@@ -20,7 +20,7 @@ const longestName = 240;
  * A name for one file or folder. What can't stand in it becomes "_"; when nothing is left, `instead` takes its place.
  * A path is no name: cut its folders off first, unless they are meant to stay readable in it.
  */
-export function plainName(sent: string, instead = "_"): string {
+export function sanitizeFileName(sent: string, instead = "_"): string {
   const name = sent.toWellFormed().replace(invisible, "").replace(forbidden, "_").trimStart();
   let end = name.length;
   while (" .".includes(name.charAt(end - 1)) && end) end--;
@@ -33,9 +33,9 @@ export function plainName(sent: string, instead = "_"): string {
 export function nameInLink(url: string, instead?: string): string {
   const name = ExtractFileName(url.replace(/[?#].*$/s, ""));
   try {
-    return plainName(decodeURIComponent(name), instead);
+    return sanitizeFileName(decodeURIComponent(name), instead);
   } catch {
-    return plainName(name, instead);
+    return sanitizeFileName(name, instead);
   }
 }
 
@@ -61,7 +61,7 @@ export function placeInside(folder: string, sent: string): string | undefined {
   if (sent === "") return resolve(folder);
   const parts = sent.split(/[\\/]/);
   if (/^[a-z]:/i.test(sent) || parts.some((part) => ["", ".", ".."].includes(part.trim()))) return undefined;
-  return resolve(folder, ...parts.map((part) => plainName(part)));
+  return resolve(folder, ...parts.map((part) => sanitizeFileName(part)));
 }
 
 /**

@@ -3,9 +3,9 @@ import { CMD } from "../../client/modules/cmd/cmd.ts";
 import type { SendToPage } from "../host/handlers.ts";
 import { messageOf, warn } from "../quorlConsole.ts";
 import { hashFile } from "./hashFile.ts";
-import { listPlaces } from "./listPlaces.ts";
+import { listFilesRecursively } from "./listFiles.ts";
 import { UnreadableFile } from "./postFile.ts";
-import { Pacer, percentOf } from "./progress.ts";
+import { percentOf, Throttle } from "./progress.ts";
 import { type GetSession, loginsOfOne, sendFile } from "./sendFile.ts";
 import { UploadRefusal } from "./uploadProtocol.ts";
 
@@ -35,7 +35,7 @@ export class BundleUploads {
     const abort = new AbortController();
     this.#running.set(owner, abort);
     try {
-      return await listPlaces(places, abort.signal);
+      return await listFilesRecursively(places, abort.signal);
     } finally {
       this.#running.delete(owner);
     }
@@ -74,7 +74,7 @@ export class BundleUploads {
     const abort = new AbortController();
     this.#running.set(owner, abort);
     const total = files.reduce((sum, { size }) => sum + size, 0);
-    const progress = new Pacer((done: number) =>
+    const progress = new Throttle((done: number) =>
       this.#around.send(CMD.ec_file_upload_prepare_progress, { owner, percent: percentOf(done, total) }),
     );
     const results: Result[] = [];

@@ -35,7 +35,7 @@ export async function sendFile(
   mode: UploadMode,
   options: SendOptions,
 ): Promise<void> {
-  for (let login = await restored(session, options.signal); ; ) {
+  for (let login = await restoredUpload(session, options.signal); ; ) {
     if (!login) throw new Error("session is not ready");
     const { server, keys } = login;
     const isNext = (other?: UploadSession) => other?.keys.uin === keys.uin && other.keys.sid !== keys.sid;
@@ -56,7 +56,7 @@ export async function sendFile(
       return;
     } catch (failure) {
       if (!isForbidden(failure) && !dead.signal.aborted) throw failure;
-      login = await restored(session, options.signal);
+      login = await restoredUpload(session, options.signal);
       if (!isNext(login)) throw failure;
       info(`[UPLOADING] The session has ended; ${file.path} is sent in the next one`);
     } finally {
@@ -66,7 +66,7 @@ export async function sendFile(
 }
 
 /** The present login, or the one that follows a lost connection. */
-export async function restored(session: GetSession, signal: AbortSignal): Promise<UploadSession | undefined> {
+export async function restoredUpload(session: GetSession, signal: AbortSignal): Promise<UploadSession | undefined> {
   for (const limit = Date.now() + patience; !session() && Date.now() < limit; ) await wait(500, undefined, { signal });
   return session();
 }

@@ -6,7 +6,7 @@ import { error, log, messageOf, reason } from "../quorlConsole.ts";
 import { causeText, ovError } from "../textTables.ts";
 import { hashFile } from "./hashFile.ts";
 import { UnreadableFile } from "./postFile.ts";
-import { Pacer, percentOf, progressInfo } from "./progress.ts";
+import { percentOf, progressInfo, Throttle } from "./progress.ts";
 import { type GetSession, sendFile } from "./sendFile.ts";
 
 interface Surroundings {
@@ -99,7 +99,7 @@ export class Uploads {
   }
 
   async #prepare(path: string, owner: string | undefined, signal: AbortSignal): ReturnType<typeof hashFile> {
-    const progress = new Pacer((percent: number) =>
+    const progress = new Throttle((percent: number) =>
       this.#around.send(CMD.ec_file_upload_prepare_progress, { percent, owner }),
     );
     try {
@@ -113,7 +113,7 @@ export class Uploads {
 
   async #send(file: HashedFile, owner: string | undefined, signal: AbortSignal): Promise<void> {
     const { send, session, mode } = this.#around;
-    const progress = new Pacer((done: number) =>
+    const progress = new Throttle((done: number) =>
       send(CMD.ec_file_upload_progress, { ...progressInfo(file.path, done, file.size), owner }),
     );
     const onProgress = (done: number): void => progress.put(done);

@@ -12,11 +12,11 @@ import { error, log, messageOf, reason } from "../quorlConsole.ts";
 import { ExtractFileName, ExtractPath, getUpdateFilePath, ovServerURL } from "../text.ts";
 import { causeText, ovError } from "../textTables.ts";
 import type { Downloads } from "./downloadFile.ts";
-import { OtherContent } from "./fetchFile.ts";
+import { ContentMismatch } from "./fetchFile.ts";
 import { type FileDialogs, systemPath } from "./fileDialogs.ts";
-import { freeName } from "./freePlace.ts";
 import { isProgram } from "./programs.ts";
-import { nameInLink, plainName } from "./safeNames.ts";
+import { nameInLink, sanitizeFileName } from "./safeNames.ts";
+import { uniqueName } from "./uniquePath.ts";
 
 interface Surroundings {
   host: Pick<HostContext, "settings" | "send">;
@@ -50,7 +50,7 @@ export class UserDownloads {
     const path =
       this.#brokenOff.get(owner) ??
       (automatic
-        ? folder && join(folder, await freeName(folder, name))
+        ? folder && join(folder, await uniqueName(folder, name))
         : await dialogs.openDialogDownload(folder, name));
     if (!path) return;
     if (owner) this.#brokenOff.set(owner, path);
@@ -58,7 +58,7 @@ export class UserDownloads {
     // The dialog may have stayed open across a new login.
     const fetched = await downloads.download(freshLink(url), path, file.owner, file).catch((failure) => {
       // It lies there, and the next click must not open it as the right one.
-      if (failure instanceof OtherContent) DbWork.do.userFiles.forgetPlace(path);
+      if (failure instanceof ContentMismatch) DbWork.do.userFiles.forgetPlace(path);
       throw failure;
     });
     this.#brokenOff.delete(owner);
@@ -128,7 +128,7 @@ export class UserDownloads {
       if (last) log(`The folder for files of ${uin} is gone: ${last}`);
       const { download_folder } = this.#around.host.settings;
       createDownloadFolder(download_folder);
-      const folder = join(download_folder, `${uin} - ${plainName(displayName, "")}`);
+      const folder = join(download_folder, `${uin} - ${sanitizeFileName(displayName, "")}`);
       await mkdir(folder, { recursive: true });
       return folder;
     } catch (failure) {
@@ -161,4 +161,4 @@ export class UserDownloads {
 
 /** What the file is called where it is offered to be saved. */
 const nameOf = (url: string, { filePath }: DownloadFile): string =>
-  filePath ? plainName(ExtractFileName(filePath)) : nameInLink(url);
+  filePath ? sanitizeFileName(ExtractFileName(filePath)) : nameInLink(url);

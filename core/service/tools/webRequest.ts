@@ -2,7 +2,7 @@ import type { X509Certificate } from "node:crypto";
 import { once } from "node:events";
 import type { Agent, ClientRequest, IncomingMessage, RequestOptions } from "node:http";
 import type { TLSSocket } from "node:tls";
-import { trust } from "../session/secureSocket.ts";
+import { createTrustedContext } from "../session/secureSocket.ts";
 
 /** Streams between socket and disk need buffers of this size to keep up with a plain copy. */
 export const largeBuffer = 1 << 20;
@@ -18,7 +18,7 @@ const answerTime = 10_000;
 class Silence extends Error {
   override message = "the server is silent";
 }
-export const isSilence = (failure: unknown): boolean => failure instanceof Silence;
+export const isTimeout = (failure: unknown): boolean => failure instanceof Silence;
 
 /** Connections of questions are kept for a while, by scheme: folders come file by file. */
 const keptAgents: Partial<Record<string, Agent>> = {};
@@ -62,7 +62,7 @@ const webOf = (url: string) => process.getBuiltinModule(url.startsWith("https:")
 function makeAgent(url: string): Agent {
   const options = { keepAlive: true, highWaterMark: largeBuffer };
   const { Agent } = webOf(url);
-  return new Agent(url.startsWith("https:") ? { ...options, secureContext: trust() } : options);
+  return new Agent(url.startsWith("https:") ? { ...options, secureContext: createTrustedContext() } : options);
 }
 
 /** The certificate that a server of HTTPS shows now. It has passed the check when this gives it. */

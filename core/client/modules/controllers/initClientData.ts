@@ -4,7 +4,7 @@
  */
 import { keyCodes } from "../../source/service/keyCodes.ts";
 import { ovConst } from "../../source/service/ovConst.ts";
-import { endWait, isAwaiting } from "../../source/ui/keyboard.ts";
+import { endResultWait, isAwaiting } from "../../source/ui/keyboardFocus.ts";
 import type { ClientInformation } from "../cmd/channelRecords.ts";
 import type { HostAnswer } from "../cmd/channels.ts";
 import { CMD } from "../cmd/cmd.ts";
@@ -16,7 +16,7 @@ import { ovService } from "../ovtools/ovService/ovServices.ts";
 import { applySettings } from "./applySettings.ts";
 import { CtrlServersManager } from "./ctrlServersManager.ts";
 import { logOut, quitProgram } from "./endSession.ts";
-import { takeSettings } from "./takeSettings.ts";
+import { loadHostSettings } from "./hostSettings.ts";
 import { windowTitle } from "./windowTitle.ts";
 
 declare module "../ovtools/other/ovComponents.ts" {
@@ -67,7 +67,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   root.$on("saveClientSettings", saveSettings);
   root.$on("quitFromProgram", (_, [withoutAsking]) => {
     const quit = () => void quitProgram(root, statistics);
-    const isToAsk = ovConst.ClientSettings.GeneralConfirmExit || root.stored?.isRefused;
+    const isToAsk = ovConst.ClientSettings.GeneralConfirmExit || root.userStorage?.hasWriteFailed;
     if (isToAsk && !withoutAsking) root.$broadcast("confirmExit", [quit]);
     else quit();
   });
@@ -85,7 +85,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   /** Leads from a page to the conversation, and from there out of sight. */
   const leave = () => {
     // Whoever gives up a window that is still to come doesn't mean this one.
-    if (isAwaiting()) return endWait();
+    if (isAwaiting()) return endResultWait();
     if (["ChatFrame", "Welcome"].includes(root.visibleFrame())) tellHost(CMD.ce_hide_program);
     else root.leavePage();
   };
@@ -141,7 +141,7 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   }
 
   function loadSettings(record: HostAnswer<typeof CMD.ce_get_client_settings> | undefined): void {
-    if (record) takeSettings(record);
+    if (record) loadHostSettings(record);
     const { ServID } = ovConst.ClientSettings;
     // Who changes the language may have chosen another server than the last one.
     if (!ovConst.ServerInfo.ID) servers.setCurrentServerByID(servers.getServerIdByServID(ServID));

@@ -1,5 +1,5 @@
 import { render } from "lit";
-import { late, type News } from "../../modules/ovtools/other/late.ts";
+import { lazyLoad, type NotificationEvent } from "../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../service/ovConst.ts";
@@ -11,8 +11,8 @@ import {
   type ViewName,
   type WindowName,
 } from "../service/views.ts";
-import { awaitAsked, endWait } from "../ui/keyboard.ts";
-import { emptyState } from "../ui/pieces.ts";
+import { emptyState } from "../ui/elements.ts";
+import { awaitResult, endResultWait } from "../ui/keyboardFocus.ts";
 import { text } from "../ui/texts.ts";
 import { frames, panels, tools, type ViewButton, type ViewRow, windows } from "./views.ts";
 
@@ -99,7 +99,7 @@ function registerLateView<V extends PlacedName>(root: RootScope, name: V, { load
   let isShown = false;
   /** The last wish to see the view, until it is hidden. */
   let wish: object | undefined;
-  const withView = late(
+  const withView = lazyLoad(
     async () => (await load()).createView(root),
     () => {
       render(emptyState("chain-broken", text("view.failed"), text("view.startAgain")), excuse);
@@ -116,9 +116,9 @@ function registerLateView<V extends PlacedName>(root: RootScope, name: V, { load
         if (wish !== mine) return;
         isShown = true;
         view.show(element, params as never);
-        if (name in frames) endWait();
+        if (name in frames) endResultWait();
       });
-      if (!isShown && name in frames) awaitAsked();
+      if (!isShown && name in frames) awaitResult();
     },
     hide() {
       wish = undefined;
@@ -132,13 +132,13 @@ function registerLateView<V extends PlacedName>(root: RootScope, name: V, { load
 function registerLateWindow<W extends WindowName>(root: RootScope, name: W, { load, hears }: ViewRow<W>): void {
   if (!load) return;
   let wishes = 0;
-  const withWindow = late(
+  const withWindow = lazyLoad(
     async () => (await load()).createWindow(root),
     () => root.$broadcast("shortErrorMsg", [text("view.failed")]),
   );
   root.$on(`show${name}` as "showQrCode", (_event, [params]) => {
     const mine = ++wishes;
-    awaitAsked();
+    awaitResult();
     // Whoever double-clicks before it is loaded wants it once.
     withWindow((view) => mine === wishes && view.show(params));
   });
@@ -151,7 +151,7 @@ function registerLateWindow<W extends WindowName>(root: RootScope, name: W, { lo
 /** Passes the events on that a view must hear before it was ever shown. */
 function hear(
   root: RootScope,
-  events: readonly News[] = [],
+  events: readonly NotificationEvent[] = [],
   withView: (use: (view: Pick<View<PlacedName>, "events">) => void) => void,
 ): void {
   for (const name of events) {

@@ -8,7 +8,7 @@
  */
 
 import { CMD } from "../../modules/cmd/cmd.ts";
-import type { News } from "../../modules/ovtools/other/late.ts";
+import type { NotificationEvent } from "../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import type { TextNumber } from "../../modules/ovtools/ovService/base/texts.ts";
 import { ovConst } from "../service/ovConst.ts";
@@ -43,7 +43,7 @@ export interface ViewRow<V extends ViewName = ViewName> {
    */
   preload?: true;
   /** Events that load it even before it was ever shown. */
-  hears?: readonly News[];
+  hears?: readonly NotificationEvent[];
 }
 export type ViewScript<V extends ViewName> = V extends PlacedName
   ? { createView(root: RootScope): View<V> }

@@ -4,7 +4,7 @@
  *   messageActions.add({ id: "forward", group: "answer", icon: "share", label: () => …, run: ({ message }) => … });
  */
 import { actionsFor, type Contribution, ContributionPoint } from "../ui/contributions.ts";
-import type { Content } from "../ui/pieces.ts";
+import type { Content } from "../ui/elements.ts";
 import type { OpenDialog } from "./dialogIds.ts";
 import type { DrawnMessage } from "./ovMessageRender/drawnMessages.ts";
 

@@ -2,7 +2,7 @@
  * What the window shows are views with names: panels in its left column, frames in the middle, tools on the right, and
  * windows of their own over the page. `components/views.ts` describes them, and tells how to add one.
  */
-import type { Hearers, News } from "../../modules/ovtools/other/late.ts";
+import type { EventHandlers, NotificationEvent } from "../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 
 export type PanelName = "Dialogs" | "MainMenu" | "Search";
@@ -68,14 +68,14 @@ export interface View<V extends PlacedName> {
   show(place: HTMLElement, params: ParametersOf<V> | undefined): void;
   hide?(): void;
   /** The events that it must hear before it was ever shown, as its row names them. */
-  events?: Partial<Hearers<News>>;
+  events?: Partial<EventHandlers<NotificationEvent>>;
 }
 
 /** A window over the page. It closes itself; `hide` closes it from outside. */
 export interface WindowView<W extends WindowName> {
   show(params: ParametersOf<W> | undefined): void;
   hide?(): void;
-  events?: Partial<Hearers<News>>;
+  events?: Partial<EventHandlers<NotificationEvent>>;
 }
 
 /** Gives a view its place, and lets it come and go. */

@@ -1,7 +1,7 @@
 import type { TemplateResult } from "lit";
 import type { Action, ContributionPoint } from "./contributions.ts";
+import { toolButton } from "./elements.ts";
 import { openMenu } from "./overlays.ts";
-import { toolButton } from "./pieces.ts";
 
 /** The actions of a group as buttons. */
 export function actionButtons<Subject, Group extends string>(

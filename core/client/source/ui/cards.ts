@@ -1,14 +1,14 @@
 import { html, nothing, render, type TemplateResult } from "lit";
-import { late } from "../../modules/ovtools/other/late.ts";
-import { drawSoon } from "./drawSoon.ts";
-import { isInUse } from "./hands.ts";
+import { lazyLoad } from "../../modules/ovtools/other/lazy.ts";
 import { withFewMarks } from "./markup.ts";
+import { scheduleDraw } from "./scheduleDraw.ts";
+import { isUserActive } from "./userActivity.ts";
 
 /** How long a notification stays that the user may be too busy to see at once, in milliseconds. */
-export const newsTime = 20_000;
+export const notificationDurationMs = 20_000;
 
 /** Loads the kit with the first notification. Those requested before it is there keep their order. */
-export const withNotifications = late(async () => (await import("./widgetKit.ts")).Notification);
+export const withNotifications = lazyLoad(async () => (await import("./widgetKit.ts")).Notification);
 
 export interface Card {
   /** All cards of a kind share one notification, which shows the newest and how many others there are. */
@@ -28,7 +28,7 @@ export interface Card {
 }
 
 /** The content, as it may be shown: a text may come from other people. */
-export const safe = (content: string | TemplateResult): string | TemplateResult =>
+export const renderText = (content: string | TemplateResult): string | TemplateResult =>
   typeof content === "string" ? withFewMarks(content) : content;
 
 const stacks = new Map<Card["kind"], CardStack>();
@@ -45,7 +45,7 @@ class CardStack {
   /** By their keys, the newest last. */
   readonly #cards = new Map<unknown, Card & { count: number }>();
   readonly #content = document.createElement("div");
-  readonly #draw = drawSoon(() => this.#drawNow());
+  readonly #draw = scheduleDraw(() => this.#drawNow());
   #notification: HTMLElementTagNameMap["vaadin-notification"] | undefined;
   #expiry: ReturnType<typeof setTimeout> | undefined;
 
@@ -77,7 +77,9 @@ class CardStack {
         card.expire();
       }
     };
-    this.#expiry = isInUse() ? setTimeout(expire, newsTime) : setTimeout(() => this.#scheduleExpiry(), 1000);
+    this.#expiry = isUserActive()
+      ? setTimeout(expire, notificationDurationMs)
+      : setTimeout(() => this.#scheduleExpiry(), 1000);
   }
 
   #remove(key: unknown): void {
@@ -115,8 +117,8 @@ class CardStack {
       open();
     };
     render(
-      html`${title ? html`<b>${safe(title)}</b>` : nothing}
-        <button type="button" class=${this.#kind === "error" ? "ov-question" : "ov-link ov-question"} @click=${choose}>${safe(text)}${numbers}</button>`,
+      html`${title ? html`<b>${renderText(title)}</b>` : nothing}
+        <button type="button" class=${this.#kind === "error" ? "ov-question" : "ov-link ov-question"} @click=${choose}>${renderText(text)}${numbers}</button>`,
       this.#content,
     );
   }

@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from "lit";
 import { ifDefined } from "lit/directives/if-defined.js";
 import { live } from "lit/directives/live.js";
-import { isText } from "./hands.ts";
-import { type Content, icon } from "./pieces.ts";
+import { type Content, icon } from "./elements.ts";
+import { isTextKey } from "./userActivity.ts";
 
 /**
  * Fields of the browser itself, for forms that must be there at once; their looks are in styles/fields.css, and are those
@@ -111,7 +111,7 @@ function press(event: KeyboardEvent): void {
   if (isOpen && event.key === "Escape") event.stopPropagation();
   if (event.key === "Shift") return;
   // After a choice with the mouse he writes on. Here each letter would choose something else.
-  if (isOpen || !left || !(event.key === "Backspace" || isText(event))) left = null;
+  if (isOpen || !left || !(event.key === "Backspace" || isTextKey(event))) left = null;
   else {
     if (left.matches("input, textarea")) (left as HTMLElement).focus();
     if (document.activeElement === event.currentTarget) event.preventDefault();

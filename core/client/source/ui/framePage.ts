@@ -1,5 +1,5 @@
 import { html, nothing, render } from "lit";
-import { type Content, panelHead, toolButton } from "./pieces.ts";
+import { type Content, panelHead, toolButton } from "./elements.ts";
 import { words } from "./texts.ts";
 
 interface FramePage {

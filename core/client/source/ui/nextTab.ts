@@ -5,7 +5,7 @@ const forms = ".ov-page, input";
  * What comes up by itself over the page takes no focus, but the next Tab leads to it, rather than through the whole page: to
  * its text, but not to one of its buttons, which nobody presses by mistake. When it goes, the focus is where it was before.
  */
-export function nextTabLeadsTo(element: HTMLElement, signal: AbortSignal): void {
+export function focusOnNextTab(element: HTMLElement, signal: AbortSignal): void {
   let before: HTMLElement | undefined;
   let hasLed = false;
   const lead = (event: KeyboardEvent) => {

@@ -1,11 +1,11 @@
 import type { ContextMenuItem } from "@vaadin/context-menu";
 import { html, render, type TemplateResult } from "lit";
-import { safe, withNotifications } from "./cards.ts";
-import { endWait, isAwaiting } from "./keyboard.ts";
-import { type Question, showNotice } from "./noticeBox.ts";
-import { holdKeys, PageWindow } from "./pageWindow.ts";
-import { icon } from "./pieces.ts";
-import { isAnswer, isAsking, openUnlessBusy } from "./unasked.ts";
+import { renderText, withNotifications } from "./cards.ts";
+import { icon } from "./elements.ts";
+import { endResultWait, isAwaiting } from "./keyboardFocus.ts";
+import { blockShortcuts, PageWindow } from "./pageWindow.ts";
+import { type AlertOptions, showPassiveAlert } from "./passiveAlert.ts";
+import { isConfirmationOpen, openOrShowCard, takesFocus } from "./unsolicited.ts";
 
 /** What comes up over the page: menus, questions and short messages. All texts are drawn as text. */
 
@@ -67,7 +67,7 @@ export function openMenu(
   menu.addEventListener("keydown", toButtons, { capture: true });
   menu.addEventListener("mouseover", letPass(menu), { capture: true });
   menu.addEventListener("closed", () => menu.remove());
-  const releaseKeys = holdKeys();
+  const releaseKeys = blockShortcuts();
   let wasOpen = false; // it also tells that it begins closed
   menu.addEventListener("opened-changed", (event) => {
     wasOpen ||= event.detail.value;
@@ -172,7 +172,7 @@ export function toast(message: string | TemplateResult, kind: "info" | "error" =
   withNotifications((Notification) => {
     const show = () => {
       toasts++;
-      const card = Notification.show(safe(message), {
+      const card = Notification.show(renderText(message), {
         position: "top-center",
         duration,
         assertive: kind === "error",
@@ -195,15 +195,15 @@ export function toast(message: string | TemplateResult, kind: "info" | "error" =
  * Asks a question over the page. Resolves to whether the user has confirmed. As the result of a user action it takes the
  * focus; otherwise it is a card while the user is active. A card without a question to answer confirms itself.
  */
-export function ask(question: Question): Promise<boolean> {
-  if (question.insist) return showNotice(question);
+export function askConfirmation(question: AlertOptions): Promise<boolean> {
+  if (question.insist) return showPassiveAlert(question);
   const { title, message, cancel, signal } = question;
   const isQuestion = cancel !== undefined;
   // The kit's own box always takes the focus. One error doesn't cover another.
-  if (isAnswer() && (isQuestion || !isAsking())) return askNow(question);
+  if (takesFocus() && (isQuestion || !isConfirmationOpen())) return openConfirmation(question);
   const { promise, resolve } = Promise.withResolvers<boolean>();
   signal?.addEventListener("abort", () => resolve(false), { once: true });
-  openUnlessBusy(
+  openOrShowCard(
     {
       ...{
         kind: isQuestion ? "question" : "error",
@@ -212,19 +212,19 @@ export function ask(question: Question): Promise<boolean> {
         text: message,
         signal,
       },
-      open: () => resolve(isQuestion ? askNow(question) : true),
+      open: () => resolve(isQuestion ? openConfirmation(question) : true),
       expire: isQuestion ? undefined : () => resolve(true),
     },
-    () => resolve(showNotice(question)),
+    () => resolve(showPassiveAlert(question)),
   );
   return promise;
 }
 
-async function askNow(question: Question): Promise<boolean> {
+async function openConfirmation(question: AlertOptions): Promise<boolean> {
   // What comes later comes after the keys that a busy page still has to hear: Enter would send what is in the input.
   if (!customElements.get("vaadin-confirm-dialog")) await import("./widgetKit.ts");
   if (question.signal?.aborted) return false;
-  endWait();
+  endResultWait();
   return new Promise((resolve) => {
     const box = document.createElement("vaadin-confirm-dialog");
     if (typeof question.title === "object") {
@@ -243,10 +243,10 @@ async function askNow(question: Question): Promise<boolean> {
     }
     const message = document.createElement("div");
     message.className = "ov-question";
-    render(safe(question.message), message);
+    render(renderText(question.message), message);
     box.append(message);
     const before = document.activeElement as HTMLElement | null;
-    const releaseKeys = holdKeys(question.signal);
+    const releaseKeys = blockShortcuts(question.signal);
     let confirmed = false;
     box.addEventListener("confirm", () => {
       confirmed = true;

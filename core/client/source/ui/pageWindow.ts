@@ -1,11 +1,11 @@
 import type {} from "@vaadin/dialog";
 import { html, nothing, render } from "lit";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
+import type { Content } from "./elements.ts";
 import { focusSoon } from "./focusSoon.ts";
-import { isText } from "./hands.ts";
-import { endWait, loseKeyboard } from "./keyboard.ts";
-import type { Content } from "./pieces.ts";
-import { coverPage, isAnswer, openUnlessBusy } from "./unasked.ts";
+import { disableConversationInput, endResultWait } from "./keyboardFocus.ts";
+import { coverPage, openOrShowCard, takesFocus } from "./unsolicited.ts";
+import { isTextKey } from "./userActivity.ts";
 
 interface WindowOptions {
   id?: string;
@@ -58,7 +58,7 @@ export class PageWindow {
       this.#isWriting = false;
     });
     dialog.addEventListener("keydown", (event) => {
-      this.#isWriting = isText(event);
+      this.#isWriting = isTextKey(event);
       // A window that is still fading away has had its answer.
       if (!dialog.opened || event.defaultPrevented || event.isComposing) return;
       const isField = event.target instanceof HTMLInputElement && event.target.type !== "checkbox";
@@ -81,7 +81,7 @@ export class PageWindow {
       dialog,
     );
     if (dialog.isConnected) return;
-    if (!this.#isUnasked && isAnswer()) {
+    if (!this.#isUnasked && takesFocus()) {
       this.#open(true);
       return;
     }
@@ -92,13 +92,13 @@ export class PageWindow {
       count: 1,
       signal: this.#waiting.signal,
     } as const;
-    openUnlessBusy({ ...waiting, open: () => this.#open(true) }, () => this.#open(false));
+    openOrShowCard({ ...waiting, open: () => this.#open(true) }, () => this.#open(false));
   }
 
   #open(takesKeyboard: boolean): void {
     const dialog = this.#dialog;
     this.#waiting.abort();
-    this.#releaseKeys = holdKeys();
+    this.#releaseKeys = blockShortcuts();
     dialog.noFocusTrap = !takesKeyboard;
     document.body.append(dialog);
     dialog.opened = true;
@@ -106,14 +106,14 @@ export class PageWindow {
       coverPage(dialog, this.#closing.signal, this.#leave);
       return;
     }
-    endWait();
+    endResultWait();
     // The window itself has the focus first.
     focusSoon(() => dialog.querySelector<HTMLElement>(".ov-form :is(input, textarea)"), 20);
   }
 
   close(): void {
     // The rest of what is being written in it is not for the dialog behind.
-    if (this.#isWriting && this.#dialog.contains(document.activeElement)) loseKeyboard();
+    if (this.#isWriting && this.#dialog.contains(document.activeElement)) disableConversationInput();
     this.#waiting.abort();
     this.#closing.abort();
     this.#releaseKeys();
@@ -131,7 +131,7 @@ export async function fadeOut(overlay: HTMLElement & { opened: boolean }): Promi
 }
 
 /** Keeps the keys of the views behind from working until the function that it gives is called. */
-export function holdKeys(takenBack?: AbortSignal): () => void {
+export function blockShortcuts(takenBack?: AbortSignal): () => void {
   const name = `over the page ${ovService.RandomHash(10)}`;
   ovService._hotkeys?.addPreset(name, [], document, true);
   const release = () => ovService._hotkeys?.removePreset(name);

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from "lit";
 import { ovComponents } from "../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
-import { type AvatarSize, avatar, type Content, icon, itemContent } from "./pieces.ts";
+import { type AvatarSize, avatar, type Content, icon, itemContent } from "./elements.ts";
 
 /** The colour that a user or a conference has everywhere: one of the 48 in styles/userColors.css. */
 export function colorOf(id: number): string {

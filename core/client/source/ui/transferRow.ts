@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from "lit";
-import { type Content, icon, toolButton } from "./pieces.ts";
+import { type Content, icon, toolButton } from "./elements.ts";
 
 type Button = Parameters<typeof toolButton>[0];
 

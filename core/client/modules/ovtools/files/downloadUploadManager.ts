@@ -3,15 +3,15 @@ import { toast } from "../../../source/ui/overlays.ts";
 import type { BundleDownload, DownloadFile } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
 import { tellHost } from "../other/askHost.ts";
-import type { Hearers } from "../other/late.ts";
+import type { EventHandlers } from "../other/lazy.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type Done, OvUploaderViaServer, type Target } from "./ovUploaderViaServer.ts";
 import { OvVisualisation, type TransferView } from "./ovVisualisation.ts";
-import { transferNews, type uploadNews } from "./transferNews.ts";
+import { transferEvents, type uploadEvents } from "./transferEvents.ts";
 import type { UnsentFiles } from "./unsentFiles.ts";
 
-type TransferEvents = Hearers<(typeof transferNews)[number]>;
+type TransferEvents = EventHandlers<(typeof transferEvents)[number]>;
 
 interface Options {
   /** The view's name. */
@@ -58,7 +58,7 @@ export class DownloadUploadManager {
   listen(root: RootScope): void {
     // The events of all transfers have the same form.
     const events = this.events as Record<string, (...args: unknown[]) => void>;
-    for (const name of transferNews) root.$on(name, (_event, args: unknown[]) => events[name]?.(...args));
+    for (const name of transferEvents) root.$on(name, (_event, args: unknown[]) => events[name]?.(...args));
   }
 
   /** Asks for a place, and fetches the file. */
@@ -86,7 +86,7 @@ export class DownloadUploadManager {
     again();
   }
 
-  #downloadEvents(): Pick<TransferEvents, Exclude<keyof TransferEvents, (typeof uploadNews)[number]>> {
+  #downloadEvents(): Pick<TransferEvents, Exclude<keyof TransferEvents, (typeof uploadEvents)[number]>> {
     return {
       on_file_download_start: (rayID, kind, path = "", owner = "") => {
         const again = this.#asked.get(owner);

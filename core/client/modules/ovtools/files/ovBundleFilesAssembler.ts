@@ -2,14 +2,14 @@
 import type { BundleFile, BundleFolder, BundleRecord, ListedFile } from "../../cmd/channelRecords.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { type FileRoad, hostRoad, listPlaces, pageRoad } from "./bundleRoads.ts";
+import { type BundleSource, diskSource, listPlaces, pageSource } from "./bundleSources.ts";
 import { normalizePath, toSafeRelPath } from "./ovPathSecurity.ts";
 
 /** Files and folders that belong together, and the way of their contents to the server. */
 export interface Collected {
   files: BundleFile[];
   folders: BundleFolder[];
-  road: FileRoad;
+  road: BundleSource;
   /** Where all of it can be found again. */
   places?: Places;
 }
@@ -37,7 +37,7 @@ export async function collectPlaces(root: RootScope, places: Places, signal: Abo
     else collection.addFile(found, found.inside, found);
   });
   signal.throwIfAborted();
-  return { ...collection.collected(hostRoad(root, collection.sources)), places: { ...places, known } };
+  return { ...collection.collected(diskSource(root, collection.sources)), places: { ...places, known } };
 }
 
 /** Where a chosen folder lies, by one of its files and that one's path inside. */
@@ -50,7 +50,7 @@ export function placeOfFolder(file: string, inside: string): string {
 export async function collectFileList(root: RootScope, files: Iterable<File>): Promise<Collected> {
   const collection = new Collection<File>();
   await inSlices(files, (file) => collection.addFile(file, file.webkitRelativePath || file.name, file));
-  return collection.collected(pageRoad(root, collection.sources));
+  return collection.collected(pageSource(root, collection.sources));
 }
 
 /** What was dropped, folders with everything in them. What can't be read is left out. */
@@ -81,7 +81,7 @@ export async function collectDataTransferItems(root: RootScope, items: Iterable<
     if (entry instanceof File) collection.addFile(entry, entry.name, entry);
     else if (entry) await add(entry, entry.name);
   }
-  return collection.collected(pageRoad(root, collection.sources));
+  return collection.collected(pageSource(root, collection.sources));
 }
 
 async function inSlices<Item>(items: Iterable<Item>, work: (item: Item) => void): Promise<void> {
@@ -103,7 +103,7 @@ class Collection<Source> {
   readonly #known = new Set<string>();
   readonly #taken = new Set<string>();
 
-  collected(road: FileRoad): Collected {
+  collected(road: BundleSource): Collected {
     return { files: this.files, folders: this.folders, road };
   }
 

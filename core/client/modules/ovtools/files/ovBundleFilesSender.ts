@@ -11,10 +11,10 @@ import { serverTimeoutMs } from "../../cmd/serverTimeout.ts";
 import { flag, hash, number, readRecord, text as textOf } from "../other/fields.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { sizeOf } from "./bundleRoads.ts";
-import { insist } from "./fileQuestions.ts";
+import { sizeOf } from "./bundleSources.ts";
+import { retryUntilAnswered } from "./fileRequests.ts";
 import { buildBundleFiles, type Collected } from "./ovBundleFilesAssembler.ts";
-import type { Work } from "./ovFileUploading.ts";
+import type { TaskOptions } from "./ovFileUploading.ts";
 
 export interface BundleProgress {
   /** Reading comes first, then the files go to the server. */
@@ -56,7 +56,7 @@ export class BundleSender {
     const move = async <Result>(
       stage: BundleProgress["stage"],
       files: readonly BundleFile[],
-      start: (work: Work) => Promise<Result[]>,
+      start: (work: TaskOptions) => Promise<Result[]>,
     ): Promise<Result[]> => {
       if (!files.length) return [];
       const total = sizeOf(files);
@@ -90,7 +90,7 @@ export class BundleSender {
   /** Asks the server which files it lacks. */
   #check(bundle: BundleRecord, dialog: string, signal: AbortSignal): Promise<CheckAnswer> {
     const asked = this.#asking.then(async () => {
-      const answer = await insist(this.#root, questions, () => {
+      const answer = await retryUntilAnswered(this.#root, questions, () => {
         signal.throwIfAborted();
         return this.#ask(bundle, dialog, signal);
       });

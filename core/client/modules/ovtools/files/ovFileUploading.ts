@@ -7,7 +7,7 @@ import { askHost, tellHost } from "../other/askHost.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 
-export interface Work {
+export interface TaskOptions {
   signal: AbortSignal;
   onPercent(percent: number): void;
 }
@@ -17,7 +17,7 @@ const sliceSize = 524_288;
 const pieceSize = 4_194_304;
 
 /** The SHA-1 of a file's content. */
-export async function hashContent(file: Blob, { signal, onPercent }: Work): Promise<string> {
+export async function hashContent(file: Blob, { signal, onPercent }: TaskOptions): Promise<string> {
   const sum = ovService.SHA1();
   for (let start = 0; start < file.size; start += sliceSize) {
     signal.throwIfAborted();
@@ -28,7 +28,7 @@ export async function hashContent(file: Blob, { signal, onPercent }: Work): Prom
 }
 
 /** Sends a content of the page that the server lacks. Until it is there, it lies on the disk. */
-export async function uploadContent(root: RootScope, hash: string, file: File, work: Work): Promise<void> {
+export async function uploadContent(root: RootScope, hash: string, file: File, work: TaskOptions): Promise<void> {
   let lent: FileOnDisk | undefined;
   try {
     do {
@@ -38,7 +38,7 @@ export async function uploadContent(root: RootScope, hash: string, file: File, w
       lent = await askHost(CMD.ce_lent_file_add, new Uint8Array(piece), file.name, lent?.path);
     } while (lent.size < file.size);
     const source = { ...lent, hash };
-    const [isThere] = await atHost(root, work, (owner) => askHost(CMD.ce_bundlefiles_upload, [source], owner));
+    const [isThere] = await runHostTask(root, work, (owner) => askHost(CMD.ce_bundlefiles_upload, [source], owner));
     if (!isThere) throw new Error(text("transfer.refused"));
   } finally {
     if (lent) tellHost(CMD.ce_lent_file_drop, lent.path);
@@ -46,9 +46,9 @@ export async function uploadContent(root: RootScope, hash: string, file: File, w
 }
 
 /** Has the host do something with many files, under a name by which it tells its progress and can be stopped. */
-export async function atHost<Answer>(
+export async function runHostTask<Answer>(
   root: RootScope,
-  { signal, onPercent }: Work,
+  { signal, onPercent }: TaskOptions,
   ask: (owner: string) => Promise<Answer>,
 ): Promise<Answer> {
   signal.throwIfAborted();

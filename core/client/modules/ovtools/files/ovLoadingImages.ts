@@ -3,7 +3,7 @@ import { text } from "../../../source/ui/texts.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { thumbLimits } from "../ovRenderer/attachments.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { askThumbnail } from "./fileQuestions.ts";
+import { fetchThumbnail } from "./fileRequests.ts";
 
 /** Pictures are asked for when they are this near to the view. */
 const margin = "600px 0px";
@@ -37,7 +37,7 @@ export class OvLoadingImages {
     const hash = picture.getAttribute("hash") ?? "";
     const name = ovService.extractFileName(picture.getAttribute("fileName") ?? "");
     const limits = thumbLimits();
-    const answer = await askThumbnail(this.#root, hash, name, limits);
+    const answer = await fetchThumbnail(this.#root, hash, name, limits);
     if (!answer?.Exists) return this.#excuse(picture, answer ? "picture.gone" : "picture.failed");
     if (link) link.href = ovService.withoutSid(ovService.getFileDownloadUrl(hash, pictureName(name)));
     picture.classList.remove("noImageClick");

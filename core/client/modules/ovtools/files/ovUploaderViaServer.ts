@@ -4,16 +4,16 @@ import { text } from "../../../source/ui/texts.ts";
 import type { UnsentFile, UploadOptions } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
 import { tellHost } from "../other/askHost.ts";
-import type { Hearers } from "../other/late.ts";
+import type { EventHandlers } from "../other/lazy.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type FileMessage, type FileWords, fileMessage } from "./fileMessages.ts";
-import { askIsThere } from "./fileQuestions.ts";
+import { isOnServer } from "./fileRequests.ts";
 import type { Places } from "./ovBundleFilesAssembler.ts";
 import { hashContent, uploadContent } from "./ovFileUploading.ts";
 import type { OvVisualisation, TransferView } from "./ovVisualisation.ts";
-import type { uploadNews } from "./transferNews.ts";
-import { type KeptFile, originOf, type UnsentFiles } from "./unsentFiles.ts";
+import type { uploadEvents } from "./transferEvents.ts";
+import { idempotencyKey, type QueuedFile, type UnsentFiles } from "./unsentFiles.ts";
 
 /** Where a file is to appear: a dialog ("UIN", 12), or a view by its name. */
 export interface Target {
@@ -101,7 +101,7 @@ export class OvUploaderViaServer {
     // Its turn, or the server's answer, may be long in coming.
     const stopped = new Promise<never>((_resolve, reject) => stop.signal.addEventListener("abort", reject));
     try {
-      const taken = this.#owner.done(target, await Promise.race([ready, stopped]), originOf({ batch, name }));
+      const taken = this.#owner.done(target, await Promise.race([ready, stopped]), idempotencyKey({ batch, name }));
       view.end();
       await taken;
       drop();
@@ -114,10 +114,10 @@ export class OvUploaderViaServer {
   }
 
   /** Offers to send what earlier pages of the user could not send to its end. Folders are sent by whoever offers them. */
-  offer(left: readonly KeptFile[][], sendPlaces?: (places: Places, target: Target) => void): void {
+  offer(left: readonly QueuedFile[][], sendPlaces?: (places: Places, target: Target) => void): void {
     const { strip, unsent, nameOf } = this.#owner;
     for (const files of left) {
-      const [{ batch, name, target, source, options, places }] = files as [KeptFile];
+      const [{ batch, name, target, source, options, places }] = files as [QueuedFile];
       const paths = files.map((file) => file.name);
       const again = () => {
         if (source) void this.uploadPageFile(source, target);
@@ -156,7 +156,7 @@ export class OvUploaderViaServer {
     const Where = ovService.getCurrentChantTypeForFiles(target.chatType);
     const options: UploadOptions = { ...target, Where, Type, Hash, FileName, fileSize, lastModifiedDate };
     if (resolution) options.resolution = resolution;
-    const answer = await askIsThere(this.#root, options);
+    const answer = await isOnServer(this.#root, options);
     signal.throwIfAborted();
     if (!answer) throw new Error(text("transfer.noAnswer"));
     if (!answer.Present) {
@@ -200,7 +200,7 @@ export class OvUploaderViaServer {
 
   #arrived(file: UploadOptions, batch: Batch): void {
     const { owner = "", FileName = "" } = file;
-    const origin = originOf({ batch: owner, name: FileName });
+    const origin = idempotencyKey({ batch: owner, name: FileName });
     const taken = Promise.resolve(this.#owner.done(targetOf(file), fileMessage(file), origin));
     void taken.then(() => this.#drop(owner, FileName));
     batch.left--;
@@ -221,7 +221,7 @@ export class OvUploaderViaServer {
     );
   }
 
-  readonly events: Hearers<(typeof uploadNews)[number]> = {
+  readonly events: EventHandlers<(typeof uploadEvents)[number]> = {
     on_file_upload_prepare_start: (file) => {
       const batch = this.#batch(file);
       const name = ovService.extractFileName(file.FileName ?? "");
@@ -264,7 +264,7 @@ export class OvUploaderViaServer {
 
   /** The host has read a file; only the page can ask the server whether it is there. */
   async #answerHost(file: UploadOptions, batch: Batch): Promise<void> {
-    const answer = await askIsThere(this.#root, file);
+    const answer = await isOnServer(this.#root, file);
     // The host gives up by itself.
     if (!answer || !this.#batches.has(file.owner ?? "")) return;
     tellHost(CMD.ce_file_check_exist, answer.Present, file);

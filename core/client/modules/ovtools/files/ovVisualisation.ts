@@ -1,10 +1,10 @@
 import { html, render, type TemplateResult } from "lit";
 import { announce } from "../../../source/ui/announce.ts";
-import { drawSoon } from "../../../source/ui/drawSoon.ts";
-import { whenStill } from "../../../source/ui/hands.ts";
 import { repeat } from "../../../source/ui/repeat.ts";
+import { scheduleDraw } from "../../../source/ui/scheduleDraw.ts";
 import { text, words } from "../../../source/ui/texts.ts";
 import { transferRow } from "../../../source/ui/transferRow.ts";
+import { whenPointerIdle } from "../../../source/ui/userActivity.ts";
 
 /** What is seen of a transfer. */
 interface Shown {
@@ -45,7 +45,7 @@ export class OvVisualisation {
   readonly #rows = new Set<Row>();
   readonly #changed: () => void;
   readonly #left: () => void;
-  readonly #draw = drawSoon(() => {
+  readonly #draw = scheduleDraw(() => {
     const rows = repeat(
       this.#rows,
       (row) => row,
@@ -95,7 +95,7 @@ export class OvVisualisation {
       end: () => {
         row.isOver = true;
         if (isCancelled) this.#remove(row);
-        else whenStill(() => this.#remove(row));
+        else whenPointerIdle(() => this.#remove(row));
       },
       fail: (reason, again, closed) => {
         const problem = place ? `${place}: ${reason}` : reason;

@@ -4,7 +4,7 @@ import type { Places } from "./ovBundleFilesAssembler.ts";
 import type { PageFile, Target } from "./ovUploaderViaServer.ts";
 
 /** A file that the user has chosen to send, and that is no message yet. */
-export interface KeptFile {
+export interface QueuedFile {
   /** Files that were chosen together have the same one. */
   batch: string;
   /** With its path, where it lies on the disk. */
@@ -19,9 +19,9 @@ export interface KeptFile {
 }
 
 /** What the outbox knows the message of the file by. */
-export const originOf = ({ batch, name }: Pick<KeptFile, "batch" | "name">): string => `${batch} ${name}`;
+export const idempotencyKey = ({ batch, name }: Pick<QueuedFile, "batch" | "name">): string => `${batch} ${name}`;
 
-interface Stored extends KeptFile {
+interface Stored extends QueuedFile {
   user: string;
   order: number;
 }
@@ -42,7 +42,7 @@ export class UnsentFiles {
   }
 
   /** Resolves when they are on the disk, or can't be. */
-  add(files: readonly KeptFile[]): Promise<void> {
+  add(files: readonly QueuedFile[]): Promise<void> {
     const user = userKey();
     const now = Date.now();
     for (const { batch } of files) this.#own.add(batch);
@@ -58,7 +58,7 @@ export class UnsentFiles {
   }
 
   /** What earlier pages have left of the present user's files, by batch. What they have `sent` may still lie here. */
-  async left(sent: readonly string[]): Promise<KeptFile[][]> {
+  async left(sent: readonly string[]): Promise<QueuedFile[][]> {
     const user = userKey();
     const reading = (await this.#store("readonly")).getAll() as IDBRequest<Stored[]>;
     const all = await new Promise<typeof reading.result>((resolve, reject) => {
@@ -66,7 +66,7 @@ export class UnsentFiles {
       reading.onerror = () => reject(reading.error);
     });
     const mine = all.filter((file) => file.user === user && this.#isMine(file.target) && !this.#own.has(file.batch));
-    const isSent = (file: KeptFile) => sent.includes(originOf(file));
+    const isSent = (file: QueuedFile) => sent.includes(idempotencyKey(file));
     const left = mine.filter((file) => !isSent(file));
     for (const { batch, name } of mine.filter(isSent)) this.remove(batch, name);
     left.sort((a, b) => a.order - b.order);

@@ -1,6 +1,6 @@
 /** The user's side of a conference in which everybody speaks. */
 import { ovService } from "../ovService/ovServices.ts";
-import { deviceToTake } from "./callMedia.ts";
+import { replacementDevice } from "./callMedia.ts";
 import { type ConferenceOptions, OvConference } from "./conference.ts";
 import { type MediaKind, ovMediaSession } from "./mediaSession.ts";
 
@@ -29,7 +29,7 @@ export class OvAudioConf extends OvConference {
     this.#watch();
     // One that was pulled out may be back.
     const plugged = async () => {
-      const device = await deviceToTake("mic", this.#track);
+      const device = await replacementDevice("mic", this.#track);
       if (device !== undefined) this.switchMic(device).catch(() => {}); // told already
     };
     navigator.mediaDevices.addEventListener("devicechange", plugged, { signal: this.over });

@@ -1,8 +1,8 @@
 /** The row of round controls that every call, conference and webinar has. It knows nothing of calls: it shows what it is told. */
 import { html, nothing, render, type TemplateResult } from "lit";
 import { ifDefined } from "lit/directives/if-defined.js";
+import { icon } from "../../../source/ui/elements.ts";
 import { type MenuEntry, openMenu, toast } from "../../../source/ui/overlays.ts";
-import { icon } from "../../../source/ui/pieces.ts";
 import { type TextKey, text } from "../../../source/ui/texts.ts";
 import { chosenDevices, type DeviceChoice, type DeviceLists, rememberDevice } from "./callMedia.ts";
 

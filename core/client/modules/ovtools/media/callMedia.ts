@@ -1,7 +1,7 @@
 /** What this side of a call sends: microphone, camera or screen, and how they are changed while the call runs. */
 import { type BlurStats, canBlur, isTooSlow, MediaBlur } from "./mediaBlur.ts";
 
-export interface MediaWishes {
+export interface MediaRequest {
   useVideo: boolean;
   /** The screen that is shared, in place of a camera. */
   screen?: MediaStream | undefined;
@@ -44,18 +44,21 @@ async function present(id: string): Promise<string> {
   return devices.some(({ deviceId }) => deviceId === id) ? id : "";
 }
 /** Asks for the chosen one, or for any when it has gone. Browsers don't care for one that is merely preferred. */
-export async function chosenOrAny(device: "mic" | "camera"): Promise<MediaTrackConstraints> {
+export async function deviceConstraints(device: "mic" | "camera"): Promise<MediaTrackConstraints> {
   const id = await present(chosen[device]);
   return id ? { deviceId: { exact: id } } : {};
 }
 /** When devices come and go: the chosen one that is back, any for one that has gone, or nothing where the one in use stays. */
-export async function deviceToTake(device: "mic" | "camera", used?: MediaStreamTrack): Promise<string | undefined> {
+export async function replacementDevice(
+  device: "mic" | "camera",
+  used?: MediaStreamTrack,
+): Promise<string | undefined> {
   const id = await present(chosen[device]);
   if (used?.readyState !== "live") return id;
   return id && id !== used.getSettings().deviceId ? id : undefined;
 }
 /** To be called again when devices come and go: on a speaker that was pulled out the browser plays silence. */
-export async function playOn(element: HTMLMediaElement, speaker: string): Promise<void> {
+export async function setSpeaker(element: HTMLMediaElement, speaker: string): Promise<void> {
   const sink = await present(speaker);
   if (element.sinkId !== sink) await element.setSinkId(sink);
 }
@@ -81,7 +84,7 @@ export async function loadDevicesList(): Promise<DeviceLists> {
 export class CallMedia extends EventTarget {
   /** What is sent. */
   readonly stream = new MediaStream();
-  readonly #wishes: MediaWishes;
+  readonly #wishes: MediaRequest;
   readonly #senderOf: (kind: Kind) => RTCRtpSender | undefined;
   #opening: Promise<void> | undefined;
   readonly #closing = new AbortController();
@@ -99,7 +102,7 @@ export class CallMedia extends EventTarget {
   /** Only the last wish counts: a blurred stream may take its time. */
   #blurTurn = 0;
 
-  constructor(wishes: MediaWishes, senderOf: (kind: Kind) => RTCRtpSender | undefined) {
+  constructor(wishes: MediaRequest, senderOf: (kind: Kind) => RTCRtpSender | undefined) {
     super();
     this.#wishes = wishes;
     this.#senderOf = senderOf;
@@ -231,9 +234,9 @@ export class CallMedia extends EventTarget {
     if (this.#isClosed) return this.close();
     // What was missing, or was pulled out, is taken when it is plugged in. A camera has a line only where there was one.
     const plugged = async () => {
-      const mic = await deviceToTake("mic", this.#trackOf("audio"));
+      const mic = await replacementDevice("mic", this.#trackOf("audio"));
       if (mic !== undefined) void this.changeMicrophoneDevice(mic);
-      const camera = this.#camera && (await deviceToTake("camera", this.#camera));
+      const camera = this.#camera && (await replacementDevice("camera", this.#camera));
       if (camera !== undefined) void this.changeCameraDevice(camera);
     };
     navigator.mediaDevices.addEventListener("devicechange", plugged, this.#closing);
@@ -256,10 +259,11 @@ export class CallMedia extends EventTarget {
   /** First what is wanted, then the same of any camera, then sound alone. */
   async #devices(): Promise<MediaStream> {
     const { useVideo, videoResolution } = this.#wishes;
-    const audio = await chosenOrAny("mic");
+    const audio = await deviceConstraints("mic");
     const video = videoConstraints(videoResolution);
     const variants: MediaStreamConstraints[] = [];
-    if (useVideo && chosen.camera) variants.push({ audio, video: { ...video, ...(await chosenOrAny("camera")) } });
+    if (useVideo && chosen.camera)
+      variants.push({ audio, video: { ...video, ...(await deviceConstraints("camera")) } });
     if (useVideo) variants.push({ audio, video });
     variants.push({ audio, video: false }, { audio: true });
     for (const [index, variant] of variants.entries()) {

@@ -1,7 +1,7 @@
 /** Recordings of calls: the whole call when it is wanted, and the user's own voice always. */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { recordable, recordToFile } from "./mediaPieces.ts";
+import { firstSupportedFormat, recordToFile } from "./mediaHelpers.ts";
 import { StreamMixer } from "./streamMixer.ts";
 
 export interface RecordedCall {
@@ -30,7 +30,7 @@ export function recordCall({ caller, called, streams, kind, sharesScreen, failed
   // A screen keeps its size: there is something to read on it.
   const [screen] = kind === "screen" ? streams[sharesScreen ? 1 : 0].getVideoTracks() : [];
   if (screen) output.addTrack(screen.clone());
-  const format = kind === "voice" ? undefined : recordable("video/webm; codecs=vp9", "video/webm");
+  const format = kind === "voice" ? undefined : firstSupportedFormat("video/webm; codecs=vp9", "video/webm");
   const recorder = new MediaRecorder(output, {
     ...(format && { mimeType: format, videoBitsPerSecond: 960_000, audioBitsPerSecond: 96_000 }),
   });
@@ -66,7 +66,7 @@ export function recordOwnVoice(stream: MediaStream, MID: string): RunningRecordi
   const start = () => {
     const voice = new MediaStream(stream.getAudioTracks());
     if (Number(MID) <= 0 || !voice.getTracks().length) return;
-    const mimeType = recordable("audio/webm;codecs=opus", "audio/webm");
+    const mimeType = firstSupportedFormat("audio/webm;codecs=opus", "audio/webm");
     const time = new Date(Date.now() - ovConst.serverClock.offsetMs);
     const stamp = ovService.formatDate(time, "yyyymmddhhnnsszzz", true);
     // One voice needs no more, and each call leaves such a file.

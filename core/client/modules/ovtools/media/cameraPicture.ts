@@ -1,6 +1,6 @@
-import { chosenOrAny } from "./callMedia.ts";
+import { deviceConstraints } from "./callMedia.ts";
 import { type BlurStats, canBlur, MediaBlur } from "./mediaBlur.ts";
-import { stopTracks } from "./mediaPieces.ts";
+import { stopTracks } from "./mediaHelpers.ts";
 
 /** What the user has chosen for all sizes of the picture. */
 export interface CameraChoices {
@@ -48,7 +48,7 @@ export class CameraPicture {
     const wish = ++this.#wish;
     const { width, height, lost } = this.#options;
     const size = { width: { ideal: width }, height: { ideal: height } };
-    const video = { ...size, ...(device ? { deviceId: { exact: device } } : await chosenOrAny("camera")) };
+    const video = { ...size, ...(device ? { deviceId: { exact: device } } : await deviceConstraints("camera")) };
     const raw = await navigator.mediaDevices.getUserMedia({ video });
     for (const track of raw.getVideoTracks()) track.addEventListener("ended", lost);
     return this.#show(raw, wish);

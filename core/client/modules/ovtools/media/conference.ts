@@ -8,7 +8,7 @@ import { CMD } from "../../cmd/cmd.ts";
 import { askServer } from "../other/askServer.ts";
 import type { EventArgs, RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { chosenDevices, playOn } from "./callMedia.ts";
+import { chosenDevices, setSpeaker } from "./callMedia.ts";
 import { isSameConnection, MediaConfCmd, type MediaConfCmdCode } from "./confSignals.ts";
 import { type MediaKind, ovMediaSession } from "./mediaSession.ts";
 
@@ -315,7 +315,7 @@ export abstract class OvConference {
   }
 
   #applySink(element: HTMLAudioElement): void {
-    playOn(element, this.#speaker.device).catch((failure) => this.log(`the speaker can't be used: ${failure}`));
+    setSpeaker(element, this.#speaker.device).catch((failure) => this.log(`the speaker can't be used: ${failure}`));
   }
 }
 

@@ -2,7 +2,7 @@
  * The connection of one private call: it turns the signals of the other client into descriptions and candidates, reports
  * its own through hooks, and recovers when the line breaks. It never talks to the server, and ends with `hangUp`.
  */
-import { CallMedia, type MediaWishes } from "./callMedia.ts";
+import { CallMedia, type MediaRequest } from "./callMedia.ts";
 import { noConnection } from "./callStates.ts";
 import { candidateLine, logFailedPairs, logSelectedPair } from "./iceLog.ts";
 
@@ -20,7 +20,7 @@ interface CallHooks {
   onError(reason: string): void;
 }
 
-interface MediaCallOptions extends MediaWishes {
+interface MediaCallOptions extends MediaRequest {
   /** Plays the partner. */
   callee: HTMLMediaElement;
   iceServers: RTCIceServer[];

@@ -2,11 +2,11 @@
  * A window inside the page for live pictures: a body for them, and a bar with their controls, by which it is moved. It opens
  * again where the user left it.
  */
-import { seeAgain } from "../../../source/service/looking.ts";
-import { liftOverWindows } from "../../../source/ui/onTop.ts";
+import { recheckReadState } from "../../../source/service/userAttention.ts";
+import { raiseAboveWindows } from "../../../source/ui/topLayer.ts";
 import { ovComponents } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
-import { escapeLeaves } from "./mediaPieces.ts";
+import { exitFullscreenOnEscape } from "./mediaHelpers.ts";
 
 /** Moved and resized by the user; only the bar; the whole page. */
 export type WindowMode = "float" | "collapsed" | "full";
@@ -76,12 +76,12 @@ export class MediaWindow {
     if (this.#element.isConnected || signal.aborted) return;
     document.body.append(this.#element);
     this.#show();
-    liftOverWindows(this.footer, signal);
+    raiseAboveWindows(this.footer, signal);
     const footer = new ResizeObserver(() => this.#mode === "collapsed" && this.#show());
     footer.observe(this.footer);
     signal.addEventListener("abort", () => footer.disconnect());
     addEventListener("resize", () => this.#show(), { signal });
-    escapeLeaves(
+    exitFullscreenOnEscape(
       () => this.#mode === "full",
       () => this.maximize(false),
       signal,
@@ -103,7 +103,7 @@ export class MediaWindow {
     this.#show();
     if (mode !== "full") this.#save();
     this.#options.onModeChange?.(mode, before);
-    if (before === "full") seeAgain(ovComponents.root);
+    if (before === "full") recheckReadState(ovComponents.root);
   }
 
   maximize(isFull: boolean): void {
@@ -120,7 +120,7 @@ export class MediaWindow {
     this.#resizing?.abort();
     this.#dragging.destroy();
     this.#element.remove();
-    if (this.#mode === "full") seeAgain(ovComponents.root);
+    if (this.#mode === "full") recheckReadState(ovComponents.root);
   }
 
   #show(): void {

@@ -1,11 +1,11 @@
 /** The tiles of a conference with pictures. One of them can stand in the spotlight, large above the others. */
 import { html, nothing, render, type TemplateResult } from "lit";
 import { styleMap } from "lit/directives/style-map.js";
-import { drawSoon } from "../../../source/ui/drawSoon.ts";
+import { icon } from "../../../source/ui/elements.ts";
 import { personPicture } from "../../../source/ui/person.ts";
-import { icon } from "../../../source/ui/pieces.ts";
 import { repeat } from "../../../source/ui/repeat.ts";
-import { fitTiles, gap } from "./tilePlaces.ts";
+import { scheduleDraw } from "../../../source/ui/scheduleDraw.ts";
+import { fitTiles, gap } from "./tileLayout.ts";
 
 export interface TileUser {
   name: string;
@@ -33,7 +33,7 @@ export class VideoConfGrid {
   readonly #users = new Map<number, TileUser>();
   readonly #pictures = new Map<number, Picture>();
   readonly #closed = new AbortController();
-  readonly #draw = drawSoon(() => this.#drawNow());
+  readonly #draw = scheduleDraw(() => this.#drawNow());
   #spotlight = 0;
 
   constructor(options: GridOptions) {

@@ -3,7 +3,7 @@
  * Then his microphone, screen or camera takes the place of it.
  */
 import { ovService } from "../ovService/ovServices.ts";
-import { chosenOrAny } from "./callMedia.ts";
+import { deviceConstraints } from "./callMedia.ts";
 import { type ConferenceOptions, OvConference, type PictureSource } from "./conference.ts";
 import { ovMediaSession } from "./mediaSession.ts";
 
@@ -18,7 +18,7 @@ export interface WebinarOptions extends ConferenceOptions {
 
 export async function openCamera(device = ""): Promise<MediaStream> {
   return navigator.mediaDevices.getUserMedia({
-    video: device ? { deviceId: { exact: device } } : await chosenOrAny("camera"),
+    video: device ? { deviceId: { exact: device } } : await deviceConstraints("camera"),
   });
 }
 
@@ -62,7 +62,7 @@ export class OvWebinar extends OvConference {
   /** Opens the microphone. Nobody hears it before the user turns it on. */
   async startVoiceSpeaker(device = ""): Promise<void> {
     const wish = ++this.#voiceWish;
-    const wanted = device ? { deviceId: { exact: device } } : await chosenOrAny("mic");
+    const wanted = device ? { deviceId: { exact: device } } : await deviceConstraints("mic");
     const [track] = (await ovService.requestMic(undefined, wanted)).getAudioTracks();
     if (!track || wish !== this.#voiceWish || this.over.aborted) return stop(track);
     track.enabled = !this.#isMuted;

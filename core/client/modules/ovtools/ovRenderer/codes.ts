@@ -5,13 +5,13 @@ import { create as createQR } from "qrcode";
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { pictureAddress } from "../other/pictureData.ts";
 import type { Drawer } from "./drawing.ts";
-import { cutLong } from "./longTexts.ts";
+import { truncate } from "./longTexts.ts";
 import { readBarcode } from "./messageBodies.ts";
 
 export const drawBarcode: Drawer = ({ Msg }) => {
   const code = readBarcode(Msg);
   const format = code?.Format.replace(/[_|-]/g, "").toLowerCase();
-  const html = code?.Data && (drawCode(format ?? "", code.Data) || storedPicture(code.Body, cutLong(code.Data)));
+  const html = code?.Data && (drawCode(format ?? "", code.Data) || storedPicture(code.Body, truncate(code.Data)));
   return { html: html || markup`<br>---- Incorrect Barcode Data ----<br><br>`, isBlock: true };
 };
 

@@ -7,7 +7,7 @@ import { CMD } from "../../cmd/cmd.ts";
 import { formSchemes, hostSchemes, pathSchemes, schemeOf } from "../ovService/linkRules.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { type Drawer, numberedText } from "./drawing.ts";
-import { cutLong } from "./longTexts.ts";
+import { truncate } from "./longTexts.ts";
 import { readLink } from "./messageBodies.ts";
 
 /** Draws an address that was found in a text. Both texts are escaped already. */
@@ -96,11 +96,11 @@ export const drawLinkMessage: Drawer = ({ Msg, MsgType }) => {
   if (MsgType === CMD.msgType.LAN_LINK && Link) {
     const isNamed = !Link.includes(Desc);
     const shown = isNamed ? Desc : `${ovService.Lang({ id: 669, from: "common" })}${Link}`;
-    const html = link(folderAddress(Link), cutLong(shown), { title: isNamed ? `${shown}: ${Link}` : shown });
+    const html = link(folderAddress(Link), truncate(shown), { title: isNamed ? `${shown}: ${Link}` : shown });
     return { html, notifyText, quote: () => html };
   }
   const address = safeAddress(Link);
-  const shown = readable(markup`${cutLong(Desc || Link)}`);
+  const shown = readable(markup`${truncate(Desc || Link)}`);
   const html = address ? markup`${link(address, shown, { written: Desc || Link })}${outsidePost(address)}` : shown;
   return { html, notifyText, quote: () => html };
 };

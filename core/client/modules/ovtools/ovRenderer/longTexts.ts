@@ -13,7 +13,7 @@ const slack = 1000;
  * the first part is drawn, and the next one as a message of the given type when its reader asks for it. What is left stands
  * there unseen: whoever copies or changes the text gets all of it.
  */
-export function inParts(text: string, type: MessageType, draw: (part: string) => Markup): Markup {
+export function drawTruncated(text: string, type: MessageType, draw: (part: string) => Markup): Markup {
   if (text.length <= mostDrawn + slack) return draw(text);
   const end = endOfPart(text);
   const more = words("message.more", (text.length - end).toLocaleString());
@@ -23,13 +23,13 @@ export function inParts(text: string, type: MessageType, draw: (part: string) =>
 }
 
 /** The first part alone, for what has no room for more. */
-export function cutLong(text: string): string {
+export function truncate(text: string): string {
   return text.length > mostDrawn ? `${text.slice(0, endOfPart(text))}…` : text;
 }
 
 /** A body that nobody can read, as it came. */
 export function drawRaw(text: string): Markup {
-  return inParts(text, CMD.msgType.COMMENT, (part) => markup`${part}`);
+  return drawTruncated(text, CMD.msgType.COMMENT, (part) => markup`${part}`);
 }
 
 function endOfPart(text: string): number {

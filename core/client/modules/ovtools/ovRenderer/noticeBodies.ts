@@ -6,7 +6,7 @@ import type { CommonTextNumber } from "../ovService/base/texts.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { nameInText } from "./authors.ts";
 import { type Drawer, numberedText } from "./drawing.ts";
-import { cutLong, drawRaw } from "./longTexts.ts";
+import { drawRaw, truncate } from "./longTexts.ts";
 import {
   type KanbanNotifyBody,
   readAction,
@@ -71,7 +71,7 @@ export const drawConfCreated: Drawer = ({ Msg }) => {
   if (!body) throw new Error("A new conference without a body");
   const { Name, Topic, JoinUsers } = body;
   if (!JoinUsers.length) return { html: numberedText(2243, Name, Topic) };
-  return { html: numberedText(2242, Name, Topic, JoinUsers.length, cutLong(JoinUsers.join(", "))) };
+  return { html: numberedText(2242, Name, Topic, JoinUsers.length, truncate(JoinUsers.join(", "))) };
 };
 
 export const drawBroadcastNotify: Drawer = ({ Msg }, { getDisplayName }) => {

@@ -10,7 +10,7 @@ import { drawBarcode } from "./codes.ts";
 import { type DrawContext, type Drawer, type DrawMessage, type Drawn, numberedText } from "./drawing.ts";
 import { drawFormattedText } from "./formattedText.ts";
 import { drawLink, drawLinkMessage } from "./links.ts";
-import { drawRaw, inParts } from "./longTexts.ts";
+import { drawRaw, drawTruncated } from "./longTexts.ts";
 import { readMultilang, readSourceCode } from "./messageBodies.ts";
 import type { MessageType } from "./messageRecord.ts";
 import type { TypesOf } from "./messageTypes.ts";
@@ -70,14 +70,16 @@ const isOnlyEmoji = /^(?:<img [^>]*>(?:<span hidden>..<\/span>|\s|\ufe0f)*){1,3}
 const drawComment: Drawer = ({ Msg, Text }) => {
   const draw = (part: string) => trusted(part.replaceAll("<", "&lt;").replaceAll("\r\n", "<br>"));
   return {
-    html: inParts(Text ?? Msg, types.COMMENT, (part) => ovService.ReplaceURLs(draw(part), { callback: drawLink })),
+    html: drawTruncated(Text ?? Msg, types.COMMENT, (part) =>
+      ovService.ReplaceURLs(draw(part), { callback: drawLink }),
+    ),
   };
 };
 
 const drawCode: Drawer = ({ Msg }) => {
   const code = readSourceCode(Msg)?.Msg || Msg;
   return {
-    html: inParts(code, types.SOURCE_CODE, (part) => markup`<pre class="code_snippet">${part}</pre>`),
+    html: drawTruncated(code, types.SOURCE_CODE, (part) => markup`<pre class="code_snippet">${part}</pre>`),
     notifyText: "Code Snippet",
     isBlock: true,
     header: "own",
@@ -87,7 +89,7 @@ const drawCode: Drawer = ({ Msg }) => {
 
 const drawStyled: Drawer = ({ Msg }) => {
   let isWide = false;
-  const html = inParts(Msg, types.FORMATTED_TEXT, (part) => {
+  const html = drawTruncated(Msg, types.FORMATTED_TEXT, (part) => {
     const drawn = drawFormattedText(part);
     isWide ||= drawn.hasAlign;
     return drawn.html;

@@ -5,11 +5,11 @@ import { CMD } from "../../cmd/cmd.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import type { DrawContext } from "./drawing.ts";
 import { drawLink } from "./links.ts";
-import { inParts } from "./longTexts.ts";
+import { drawTruncated } from "./longTexts.ts";
 import { hasPicture } from "./ovEmojiList.ts";
 
 export function drawText(text: string, context: Pick<DrawContext, "getDisplayName">): Markup {
-  return inParts(text, CMD.msgType.TEXT, (part) => drawPart(part, context));
+  return drawTruncated(text, CMD.msgType.TEXT, (part) => drawPart(part, context));
 }
 
 function drawPart(text: string, { getDisplayName }: Pick<DrawContext, "getDisplayName">): Markup {
@@ -28,7 +28,7 @@ const indented = /^[ \t]|[ \t]{2}|\t/m;
 
 /** Texts without emoji and components: notices and quotes. */
 export function drawPlainText(text: string): Markup {
-  return inParts(text, CMD.msgType.TEXT, (part) => ovService.ReplaceURLs(lines(part), { callback: drawLink }));
+  return drawTruncated(text, CMD.msgType.TEXT, (part) => ovService.ReplaceURLs(lines(part), { callback: drawLink }));
 }
 
 export function lines(text: string): Markup {

@@ -1,5 +1,5 @@
 /** The panel of a call that floats over the window, the dragging of such boxes, and the time of the call. */
-import { keepOnTop } from "../../../source/ui/onTop.ts";
+import { keepOnTop } from "../../../source/ui/topLayer.ts";
 import { MyFormatTime } from "./base/dates.ts";
 
 interface Bounds {

@@ -1,7 +1,7 @@
 /** The field that filters a list: it stands above nearly every list of the window. */
 import "@vaadin/text-field";
 import { html, render } from "lit";
-import { icon } from "../../../source/ui/pieces.ts";
+import { icon } from "../../../source/ui/elements.ts";
 import { searchKey } from "../../../source/ui/searchKey.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 

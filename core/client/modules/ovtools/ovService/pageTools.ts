@@ -1,6 +1,6 @@
 /** Tools that bring something up over the page: a copy that is confirmed, the menu of a list's selection, a reload. */
 import type { TemplateResult } from "lit";
-import { ask, type MenuEntry, toast } from "../../../source/ui/overlays.ts";
+import { askConfirmation, type MenuEntry, toast } from "../../../source/ui/overlays.ts";
 import { ovService, registerOvServiceModule } from "./ovServices.ts";
 
 declare module "./ovServices.ts" {
@@ -56,7 +56,7 @@ function ContextMenu<T>(list: SelectableList<T>): MenuEntry[] {
 
 /** Asks whether to reload the window, and does so a moment after the answer is known. */
 async function reloadClientDialog(message?: string | TemplateResult): Promise<boolean> {
-  const reload = await ask({
+  const reload = await askConfirmation({
     message: message ?? ovService.Lang(1080),
     confirm: ovService.Lang(43),
     cancel: ovService.Lang(44),

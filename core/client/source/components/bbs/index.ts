@@ -4,22 +4,22 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { drawPlainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { KeptText } from "../../service/keptText.ts";
-import { withReturns } from "../../service/outbox/bodies.ts";
+import { toCrlf } from "../../service/outbox/outgoingBody.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { PersistedText } from "../../service/persistedText.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
-import { newsTime } from "../../ui/cards.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
+import { notificationDurationMs } from "../../ui/cards.ts";
+import { dateTimeField, isInFuture } from "../../ui/dateTimeField.ts";
+import { emptyState, icon, loadingState, toolButton } from "../../ui/elements.ts";
 import { checkbox } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
-import { whenStill } from "../../ui/hands.ts";
-import { awaitAsked, endWait } from "../../ui/keyboard.ts";
-import { momentField, stillToCome } from "../../ui/momentField.ts";
+import { awaitResult, endResultWait } from "../../ui/keyboardFocus.ts";
 import { toast } from "../../ui/overlays.ts";
 import { personPicture } from "../../ui/person.ts";
-import { awaitedState, emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { text, words } from "../../ui/texts.ts";
+import { whenPointerIdle } from "../../ui/userActivity.ts";
 
 type Notice = ServerMessages[typeof CMD.sc_bbs_body][number];
 
@@ -30,7 +30,7 @@ const edge = 600;
 /** A notice that is not on the board so long after the server has read it is lost. */
 const patience = 10_000;
 /** What stands on the board, without the sign that old clients wrote for a line end, and some servers write. */
-const wordsOf = (text: string): string => withReturns(text.replaceAll("\u041e\u00ac", ""));
+const wordsOf = (text: string): string => toCrlf(text.replaceAll("\u041e\u00ac", ""));
 
 /** The server was told to publish a notice. */
 interface Publishing {
@@ -41,7 +41,7 @@ interface Publishing {
 
 /** The board on which everybody reads what concerns all, until it expires. */
 export function createView(root: RootScope): View<"BBS"> {
-  const draft = new KeptText(root, "BBS");
+  const draft = new PersistedText(root, "BBS");
   let place: HTMLElement | undefined;
   let notices: Notice[] | undefined;
   let drawn = pageSize;
@@ -49,12 +49,12 @@ export function createView(root: RootScope): View<"BBS"> {
   let isSticky = false;
   let expires: Date | undefined;
   /** A notice on its way: its text stays in the field until the board has it, be it after a new start. */
-  const sent = new KeptText(root, "BBSSent");
+  const sent = new PersistedText(root, "BBSSent");
   /** Until it is decided, whoever presses Enter once more means the same notice. */
   let publishing: Publishing | undefined;
 
   const mayPost = () => ovService.checkRights(QBBSPost);
-  const draw = drawSoon(drawNow);
+  const draw = scheduleDraw(drawNow);
 
   /** `overdue`: what is given up if the board is still without it. */
   function load(overdue?: Publishing): void {
@@ -70,7 +70,7 @@ export function createView(root: RootScope): View<"BBS"> {
           .map(([, notice]) => notice);
         const isSent = ({ UIN, Msg }: Notice) => ovService.IM(UIN) && wordsOf(Msg) === wordsOf(sent.text);
         if (sent.text && list.some(isSent)) {
-          draft.takeOut(sent.text);
+          draft.removeSent(sent.text);
           if (!draft.text) close();
           sent.keep("");
           allowNext();
@@ -90,7 +90,7 @@ export function createView(root: RootScope): View<"BBS"> {
       return;
     }
     isWriting = true;
-    expires = stillToCome(expires, 23, 59);
+    expires = isInFuture(expires, 23, 59);
     drawNow();
     place?.querySelector("textarea")?.focus();
   }
@@ -108,9 +108,9 @@ export function createView(root: RootScope): View<"BBS"> {
     if (!text || publishing || !ovConst.LoggedIn) return;
     sent.keepAtOnce(text);
     publishing = { session: ovConst.SessionID };
-    awaitAsked();
-    const Expired = ovService.formatDate(stillToCome(expires, 23, 59), "dd.mm.yyyy.hh.nn.ss.zzz", true);
-    const notice = { Expired, Sticky: isSticky, Msg: withReturns(text) };
+    awaitResult();
+    const Expired = ovService.formatDate(isInFuture(expires, 23, 59), "dd.mm.yyyy.hh.nn.ss.zzz", true);
+    const notice = { Expired, Sticky: isSticky, Msg: toCrlf(text) };
     root.SendCMDToServer([CMD.cs_add_new_bbs, ovConst.SessionID, JSON.stringify(notice)]);
     // On a line that stalls the notice may arrive at any time: only this answer tells that it has been read.
     load();
@@ -119,12 +119,12 @@ export function createView(root: RootScope): View<"BBS"> {
 
   /** Its author may have gone on to something else. */
   function giveUp(): void {
-    if (publishing) toast(text("board.notSent"), "error", newsTime);
+    if (publishing) toast(text("board.notSent"), "error", notificationDurationMs);
     allowNext();
   }
 
   function allowNext(): void {
-    if (publishing) endWait();
+    if (publishing) endResultWait();
     clearTimeout(publishing?.lastLook);
     publishing = undefined;
     draw();
@@ -139,7 +139,7 @@ export function createView(root: RootScope): View<"BBS"> {
       close: () => root.leavePage(),
       body: html`${isWriting ? form() : nothing}
         ${notices?.slice(0, drawn).map(card)}
-        ${notices?.length || isWriting ? nothing : notices ? emptyState("calendar-o", ovService.Lang(657)) : awaitedState()}`,
+        ${notices?.length || isWriting ? nothing : notices ? emptyState("calendar-o", ovService.Lang(657)) : loadingState()}`,
     });
   }
 
@@ -169,7 +169,7 @@ export function createView(root: RootScope): View<"BBS"> {
         @keydown=${keys}
       ></textarea>
       <div class="ov-form-row ov-wrap">
-        ${momentField("expires", `${ovService.Lang(559)}:`, stillToCome(expires, 23, 59), (moment) => {
+        ${dateTimeField("expires", `${ovService.Lang(559)}:`, isInFuture(expires, 23, 59), (moment) => {
           expires = moment;
           draw();
         })}
@@ -209,7 +209,7 @@ export function createView(root: RootScope): View<"BBS"> {
     if (place?.hidden === false || publishing) load();
   }
 
-  root.$on("refreshBBS", () => whenStill(refresh));
+  root.$on("refreshBBS", () => whenPointerIdle(refresh));
   root.$on("serverRefused", allowNext);
   // After a break the board may have other notices.
   root.registerRightsCheck("setRightsBBS", refresh);

@@ -9,14 +9,14 @@ import { tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { drawText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { KeptRecord } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { PersistedRecord } from "../../service/persistedText.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { WindowView } from "../../service/views.ts";
+import { icon, itemContent } from "../../ui/elements.ts";
 import { checkbox } from "../../ui/fields.ts";
 import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { icon, itemContent } from "../../ui/pieces.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { words } from "../../ui/texts.ts";
 
@@ -48,7 +48,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   /** The session that has brought each. */
   const sessions = new Map<number, string>();
   /** The server brings a broadcast until it has the answer, and what was typed comes back with it. */
-  const typed = new KeptRecord<Record<string, string>>(root, "BroadcastReplies");
+  const typed = new PersistedRecord<Record<string, string>>(root, "BroadcastReplies");
   const manager = new DownloadUploadManager(root, { name: "Broadcast", changed: draw });
   const fileList = new LongList(fileRowHeight, fileRow, (file) => file);
   manager.listen(root);

@@ -4,7 +4,7 @@
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
-import { type Hearers, late } from "../../../modules/ovtools/other/late.ts";
+import { type EventHandlers, lazyLoad } from "../../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { headButtons, personActions } from "../../service/contributionPoints.ts";
@@ -38,7 +38,7 @@ const signals = [
   "resetStartOrphans",
   "serverRefused",
 ] as const;
-export type CallUnit = Hearers<(typeof placing | typeof signals)[number] | "sc_media_call">;
+export type CallUnit = EventHandlers<(typeof placing | typeof signals)[number] | "sc_media_call">;
 
 /** A call with the same person begins anew after a moment: the server and the other client have to finish the last one. */
 const pause = 2000;
@@ -52,7 +52,7 @@ export function showCall(news: Partial<typeof shown>): void {
 }
 
 export function addPrivateCalls(root: RootScope): void {
-  const withCalls = late<CallUnit>(async () => (await import("./index.ts")).createCalls(root));
+  const withCalls = lazyLoad<CallUnit>(async () => (await import("./index.ts")).createCalls(root));
   let isWanted = false;
   // Once the unit is on its way it hears everything, in order; before, there is no call that the rest could concern.
   const hear = <N extends keyof CallUnit>(name: N, wakes: boolean) =>

@@ -1,9 +1,9 @@
 import { html, render } from "lit";
 import { announce } from "../../ui/announce.ts";
-import { nextTabLeadsTo } from "../../ui/nextTab.ts";
-import { keepOnTop } from "../../ui/onTop.ts";
+import { icon } from "../../ui/elements.ts";
+import { focusOnNextTab } from "../../ui/nextTab.ts";
 import { personPicture } from "../../ui/person.ts";
-import { icon } from "../../ui/pieces.ts";
+import { keepOnTop } from "../../ui/topLayer.ts";
 
 interface CardButton {
   id: string;
@@ -50,6 +50,6 @@ export function showCallCard(
   document.body.append(card);
   keepOnTop(card, signal);
   announce(title);
-  nextTabLeadsTo(card, signal);
+  focusOnNextTab(card, signal);
   signal.addEventListener("abort", () => card.remove(), { once: true });
 }

@@ -1,6 +1,6 @@
 /** What is seen and recorded of a running call: its panel of controls, its pictures, its time. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { chosenDevices, loadDevicesList, playOn } from "../../../modules/ovtools/media/callMedia.ts";
+import { chosenDevices, loadDevicesList, setSpeaker } from "../../../modules/ovtools/media/callMedia.ts";
 import { type RunningRecording, recordCall, recordOwnVoice } from "../../../modules/ovtools/media/callRecorder.ts";
 import {
   CPanel,
@@ -13,7 +13,7 @@ import type { MediaCall } from "../../../modules/ovtools/media/mediaCall.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { announce } from "../../ui/announce.ts";
-import { nextTabLeadsTo } from "../../ui/nextTab.ts";
+import { focusOnNextTab } from "../../ui/nextTab.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { showCall } from "./callButtons.ts";
@@ -85,7 +85,7 @@ export class CallScreen {
     });
     this.#panel = panel;
     Object.assign(panel.root, { role: "group", ariaLabel: ovService.Lang(675) });
-    nextTabLeadsTo(panel.root, signal);
+    focusOnNextTab(panel.root, signal);
     this.#place(panel, handlers);
 
     const timer = new ovService.MyTimer((time) => {
@@ -127,7 +127,7 @@ export class CallScreen {
     const listDevices = async () => {
       panel.setSelected(chosenDevices());
       panel.setDevices(await loadDevicesList());
-      await playOn(this.elements.callee, chosenDevices().speaker);
+      await setSpeaker(this.elements.callee, chosenDevices().speaker);
     };
     navigator.mediaDevices.addEventListener("devicechange", listDevices, { signal });
     void listDevices();

@@ -6,7 +6,7 @@ import { dialogName } from "../../service/dialogIds.ts";
 import { text } from "../../ui/texts.ts";
 
 /** To close the window ends no call, and whoever thinks so is heard and seen without knowing it. */
-export function tellOfHiddenCall(root: RootScope): void {
+export function notifyHiddenCall(root: RootScope): void {
   let notice = "";
   root.$on("mainWindowHidden", () => {
     const running = ovMediaSession.current();

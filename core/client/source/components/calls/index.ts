@@ -7,7 +7,7 @@ import { serverTimeoutMs } from "../../../modules/cmd/serverTimeout.ts";
 import { MediaAccessGuard } from "../../../modules/ovtools/media/accessGuard.ts";
 import { CallStates, noConnection } from "../../../modules/ovtools/media/callStates.ts";
 import { MediaCall } from "../../../modules/ovtools/media/mediaCall.ts";
-import { stopTracks } from "../../../modules/ovtools/media/mediaPieces.ts";
+import { stopTracks } from "../../../modules/ovtools/media/mediaHelpers.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import { askHost, tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { EventArgs, RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -16,10 +16,10 @@ import type { JoinReply } from "../../../modules/ovtools/ovService/base/addresse
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { isServerThere } from "../../service/isServerThere.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { sayForSure } from "../../service/sayForSure.ts";
+import { sendReliably } from "../../service/reliableSend.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
-import { isPlaceNeeded } from "../../ui/unasked.ts";
+import { hasUnsavedInput } from "../../ui/unsolicited.ts";
 import { type CallUnit, showCall } from "./callButtons.ts";
 import { showCallCard } from "./callCard.ts";
 import { CallScreen } from "./callScreen.ts";
@@ -245,7 +245,7 @@ export function createCalls(root: RootScope): CallUnit {
     if (taken.isAnswered) return;
     taken.isAnswered = true;
     // At once: the devices may take their time, and the user has begun to write meanwhile.
-    if (!isPlaceNeeded()) root.$broadcast("OpenPrivate", [taken.uin]);
+    if (!hasUnsavedInput()) root.$broadcast("OpenPrivate", [taken.uin]);
     // Whoever is shown a screen only speaks.
     const { canContinue, status } = await guard.checkCallAccess(type === SHARING ? VOICE : type);
     if (call !== taken) return;
@@ -310,7 +310,7 @@ export function createCalls(root: RootScope): CallUnit {
     if (!call) return;
     const { uin, MID } = call;
     // Where the line to the server is dead the partner would wait, and be busy for whoever calls him again.
-    sayForSure(root, () => send(CMD.cs_media_call_close, uin, MID));
+    sendReliably(root, () => send(CMD.cs_media_call_close, uin, MID));
     end("stopCall", "End");
   }
 

@@ -5,8 +5,8 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChatBackground, type OvChatBackground, presetFolder } from "../../service/ovChatBackground.ts";
 import type { WindowView } from "../../service/views.ts";
+import { toolButton } from "../../ui/elements.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import { acceptedPictures, prepareCustomImage } from "./ownPicture.ts";
 

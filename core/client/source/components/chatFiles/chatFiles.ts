@@ -1,8 +1,8 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { PageFile } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
-import { transferNews } from "../../../modules/ovtools/files/transferNews.ts";
+import { transferEvents } from "../../../modules/ovtools/files/transferEvents.ts";
 import { UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
-import { late } from "../../../modules/ovtools/other/late.ts";
+import { lazyLoad } from "../../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -10,7 +10,7 @@ import { attachActions } from "../../service/contributionPoints.ts";
 import { type OpenDialog, readDialogId } from "../../service/dialogIds.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { awaitAsked, endWait, isAwaiting } from "../../ui/keyboard.ts";
+import { awaitResult, endResultWait, isAwaiting } from "../../ui/keyboardFocus.ts";
 import type { ChatTransfers } from "./chatTransfers.ts";
 import { addMediaActions } from "./mediaActions.ts";
 
@@ -36,9 +36,9 @@ const pictureRight = ({ isConference }: OpenDialog) => (isConference ? RS.QSendI
  * Files in the conversation: the ways to send them, and what can be done with those that came. What moves them is loaded
  * with the first one.
  */
-export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): void {
+export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">): void {
   const unsent = new UnsentFiles(({ chatType, ID }) => readDialogId(`${chatType}-${ID}`) !== undefined);
-  const withTransfers = late<ChatTransfers>(async () =>
+  const withTransfers = lazyLoad<ChatTransfers>(async () =>
     (await import("./chatTransfers.ts")).chatTransfers(root, unsent),
   );
 
@@ -47,13 +47,13 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
     // After a lost connection the page still has them.
     if (user === userKey()) return;
     user = userKey();
-    const left = await unsent.left(await outbox.sentLast()).catch(() => []);
+    const left = await unsent.left(await outbox.recentOrigins()).catch(() => []);
     if (left.length && user === userKey()) withTransfers((transfers) => transfers.offerKept(left));
   });
 
   root.$on("messageRefused", (_event, [refused]) => withTransfers((transfers) => transfers.offer(refused)));
 
-  for (const name of transferNews) {
+  for (const name of transferEvents) {
     // The events of all transfers have the same form.
     const event = name as "on_file_download_complete";
     root.$on(event, (_event, args) => withTransfers(({ files }) => files.events[event](...args)));
@@ -64,9 +64,9 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "sentLast">): vo
   const choose = (open: (transfers: ChatTransfers) => void) => {
     // Whoever presses the key again, since nothing has come up yet, means one chooser.
     if (isAwaiting()) return;
-    awaitAsked();
+    awaitResult();
     // The system's chooser takes the keyboard from the window.
-    addEventListener("blur", endWait, { once: true });
+    addEventListener("blur", endResultWait, { once: true });
     withTransfers(open);
   };
   attachActions.add({

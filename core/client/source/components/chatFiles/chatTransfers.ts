@@ -8,7 +8,7 @@ import {
   placeOfFolder,
 } from "../../../modules/ovtools/files/ovBundleFilesAssembler.ts";
 import type { PageFile, Target } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
-import type { KeptFile, UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
+import type { QueuedFile, UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
 import { askHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
@@ -17,10 +17,10 @@ import { typeName } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { strips } from "../../service/contributionPoints.ts";
 import { dialogName, readDialogId } from "../../service/dialogIds.ts";
-import type { Body } from "../../service/outbox/bodies.ts";
 import type { RefusedMessage } from "../../service/outbox/outbox.ts";
+import type { OutgoingBody } from "../../service/outbox/outgoingBody.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { endWait } from "../../ui/keyboard.ts";
+import { endResultWait } from "../../ui/keyboardFocus.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { filePreview, picturePreview, withOwnName } from "./previews.ts";
@@ -150,17 +150,17 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   }
 
   /** What the server did not take waits on the strip for its user. */
-  function offer({ dialog, body, again, drop, arrived }: RefusedMessage): void {
-    if (arrived.aborted) return;
+  function offer({ dialog, body, resend, discard, delivered }: RefusedMessage): void {
+    if (delivered.aborted) return;
     const view = strip.begin("upload", titleOf(body), () => {}, nameOf(targetOf(dialog)));
-    view.fail(text("transfer.refused"), again, drop);
-    arrived.addEventListener("abort", () => view.end());
+    view.fail(text("transfer.refused"), resend, discard);
+    delivered.addEventListener("abort", () => view.end());
   }
 
   return {
     files: manager,
     offer,
-    offerKept: (left: KeptFile[][]) => uploads.offer(left, (places, target) => void sendTogether({ places }, target)),
+    offerKept: (left: QueuedFile[][]) => uploads.offer(left, (places, target) => void sendTogether({ places }, target)),
     choose,
     chooseFolder,
     drop,
@@ -170,7 +170,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
 }
 
 /** Files by their name, everything else by its kind and what was written to it. */
-function titleOf({ Msg, MsgType }: Body): string {
+function titleOf({ Msg, MsgType }: OutgoingBody): string {
   const { Folders, Files } = (MsgType === msgType.BUNDLE_FILES && readBundle(Msg)) || {};
   const name = Folders?.[0]?.Path || Files?.[0]?.Name || readFileBody(Msg)?.FileName;
   if (name) return ovService.extractFileName(name);
@@ -188,7 +188,7 @@ function openChooser(root: RootScope, options: Partial<HTMLInputElement>, take: 
   const input = document.createElement("input");
   Object.assign(input, { id: "chosenFiles", type: "file", multiple: true, hidden: true, ...options });
   const goOn = () => {
-    endWait();
+    endResultWait();
     // Enter would open the menu again.
     root.$broadcast("focusToEnterChat");
   };

@@ -5,10 +5,10 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { isText } from "../../ui/hands.ts";
-import { ask } from "../../ui/overlays.ts";
-import { icon } from "../../ui/pieces.ts";
+import { icon } from "../../ui/elements.ts";
+import { askConfirmation } from "../../ui/overlays.ts";
 import { words } from "../../ui/texts.ts";
+import { isTextKey } from "../../ui/userActivity.ts";
 
 const shownFiles = 15;
 
@@ -26,7 +26,7 @@ async function withWords<T>(write: Write, show: () => Promise<T>): Promise<T> {
   const writeOn = (event: KeyboardEvent) => {
     const { key, target } = event;
     // A blank that no word precedes presses the button.
-    if (!write || !isText(event) || (key === " " && !hasWords) || (target as Element).matches("input, textarea"))
+    if (!write || !isTextKey(event) || (key === " " && !hasWords) || (target as Element).matches("input, textarea"))
       return;
     hasWords = true;
     write(key);
@@ -71,7 +71,7 @@ export function filePreview(
 function confirmSending(wording: Wording, message: ReturnType<typeof html>): Promise<boolean> {
   // What was dropped comes from a window that lies in front.
   tellHost(CMD.ce_show_on_top, false, false, true);
-  return ask({ ...wording, message, cancel: words.cancel });
+  return askConfirmation({ ...wording, message, cancel: words.cancel });
 }
 
 /** The browser gives a picture that was copied as such, and not as a file, the same name each time. */

@@ -2,7 +2,7 @@ import { type Collected, collectPlaces, type Places } from "../../../modules/ovt
 import { type BundleProgress, BundleSender } from "../../../modules/ovtools/files/ovBundleFilesSender.ts";
 import type { Target } from "../../../modules/ovtools/files/ovUploaderViaServer.ts";
 import type { OvVisualisation } from "../../../modules/ovtools/files/ovVisualisation.ts";
-import { originOf, type UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
+import { idempotencyKey, type UnsentFiles } from "../../../modules/ovtools/files/unsentFiles.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
@@ -44,7 +44,13 @@ export function togetherSender(root: RootScope, { strip, unsent, nameOf }: Surro
       again = places ? { places } : collected;
       keep(again);
       view.show({ name: `${name}: ${ovService.Lang(975, [folders.length, files.length])}` });
-      await bundles.send(collected, `${target.chatType}-${target.ID}`, show, stop.signal, originOf({ batch, name }));
+      await bundles.send(
+        collected,
+        `${target.chatType}-${target.ID}`,
+        show,
+        stop.signal,
+        idempotencyKey({ batch, name }),
+      );
     } catch (failure) {
       const { message } = failure as Error;
       if (!stop.signal.aborted) return view.fail(message, () => void sendTogether(again, target), drop);

@@ -2,16 +2,16 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { DialogType, OpenDialog } from "../../service/dialogIds.ts";
-import { isFilledByPictures } from "../../service/looking.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovChatBackground } from "../../service/ovChatBackground.ts";
 import type { OvMessageRender } from "../../service/ovMessageRender/index.ts";
+import { isMediaFullscreen } from "../../service/userAttention.ts";
 import { registerView } from "../../service/views.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
-import { isAsked, loseKeyboard, takeKeyboard } from "../../ui/keyboard.ts";
+import { disableConversationInput, enableConversationInput, isUserInitiated } from "../../ui/keyboardFocus.ts";
 import { closeMenu } from "../../ui/overlays.ts";
-import { isPageCovered } from "../../ui/unasked.ts";
-import { composingAids } from "../composing/composingAids.ts";
+import { scheduleDraw } from "../../ui/scheduleDraw.ts";
+import { isPageCovered } from "../../ui/unsolicited.ts";
+import { addComposerTools } from "../composing/composerTools.ts";
 import { addGeoposition } from "../geoposition/mapAction.ts";
 import { addVoiceMessages } from "../voiceMessage/voiceAction.ts";
 import { addAttachMenu } from "./attachMenu.ts";
@@ -19,21 +19,21 @@ import { listenToClicks } from "./chatClicks.ts";
 import { composer } from "./composer.ts";
 import { addDialogActions } from "./dialogActions.ts";
 import { findBar } from "./findBar.ts";
-import { handBackWords } from "./goneDialogs.ts";
 import { conversationHead } from "./head.ts";
 import { registerHotKeys } from "./hotKeys.ts";
+import { lockInput } from "./inputLock.ts";
 import { addMessageActions } from "./messageActions.ts";
 import { messageKeys } from "./messageKeys.ts";
 import { messageMenu } from "./messageMenu.ts";
 import { messagesArea } from "./messagesArea.ts";
 import { type Conversation, currentDialog, runningMedia } from "./openDialog.ts";
-import { ownInput } from "./ownInput.ts";
-import { letPluginsWrite } from "./pluginAccess.ts";
+import { addPluginComposerApi } from "./pluginAccess.ts";
+import { recoverUnsentTexts } from "./removedDialogs.ts";
 import { conversationStrips } from "./strips.ts";
 import { typing } from "./typing.ts";
 import { drawPane } from "./view.ts";
 import "./events.ts";
-import { writeOn } from "./writeOn.ts";
+import { keepTypingFocus } from "./typingFocus.ts";
 
 interface Parts {
   renderer: OvMessageRender;
@@ -49,7 +49,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   let place: HTMLElement | undefined;
   let dialog: OpenDialog | undefined;
 
-  const draw = drawSoon(drawNow);
+  const draw = scheduleDraw(drawNow);
   const conversation: Conversation = {
     root,
     renderer,
@@ -109,8 +109,8 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     if (!isSame) leave();
     dialog = next;
     // What has come up by itself takes no letter before its user has gone into it.
-    if (next && isAsked()) takeKeyboard();
-    else if (!isSame) loseKeyboard();
+    if (next && isUserInitiated()) enableConversationInput();
+    else if (!isSame) disableConversationInput();
     draw();
     if (isSame || !next) return;
     messages.restart();
@@ -159,7 +159,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   root.$on("on_mainWindowFocused", () => {
     // Whoever was writing elsewhere goes on there.
     const isIdle = document.activeElement === document.body && !getSelection()?.toString().trim();
-    if (isIdle && !isFilledByPictures() && !isPageCovered()) input.focus({ preventScroll: true });
+    if (isIdle && !isMediaFullscreen() && !isPageCovered()) input.focus({ preventScroll: true });
   });
   root.registerRightsCheck("setRightsChatFrame", () => {
     void writing.loadHeight();
@@ -171,13 +171,13 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   addAttachMenu(conversation.focus);
   addVoiceMessages(root, () => dialog);
   addGeoposition(root, () => dialog);
-  handBackWords(root, outbox);
-  composingAids(conversation, { emojiList, drafts: outbox.drafts });
-  letPluginsWrite(conversation);
+  recoverUnsentTexts(root, outbox);
+  addComposerTools(conversation, { emojiList, drafts: outbox.drafts });
+  addPluginComposerApi(conversation);
   const menu = messageMenu(conversation);
   listenToClicks(conversation, messages.output, menu);
-  ownInput(conversation);
-  writeOn(conversation);
+  lockInput(conversation);
+  keepTypingFocus(conversation);
   registerHotKeys(conversation, {
     ...writing,
     search: search.open,

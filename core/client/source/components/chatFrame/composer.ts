@@ -3,18 +3,18 @@ import type { OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiLis
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { inputButtons } from "../../service/contributionPoints.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
-import type { Change } from "../../service/outbox/drafts.ts";
+import type { DraftEdit } from "../../service/outbox/drafts.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { drawnMessage } from "../../service/ovMessageRender/drawnMessages.ts";
 import { actionButtons } from "../../ui/actionButtons.ts";
-import { icon, toolButton } from "../../ui/pieces.ts";
+import { icon, toolButton } from "../../ui/elements.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { text, words } from "../../ui/texts.ts";
 import { inputHeight } from "./inputHeight.ts";
 import type { Conversation } from "./openDialog.ts";
-import { ownUndo } from "./ownUndo.ts";
 import { type Quoted, quoting } from "./quoting.ts";
-import { RecalledTexts } from "./recalledTexts.ts";
+import { SentTextHistory } from "./sentTextHistory.ts";
+import { isolateUndoHistory } from "./undoHistory.ts";
 
 interface Parts {
   outbox: Outbox;
@@ -28,13 +28,13 @@ const longText = 5000;
 export function composer(conversation: Conversation, { outbox, emojiList }: Parts) {
   const { root, input, draw } = conversation;
   const { drafts } = outbox;
-  const recalled = new RecalledTexts();
+  const recalled = new SentTextHistory();
   const quotes = quoting(conversation, drafts);
   const height = inputHeight(root, draw);
   /** Which message is answered by what waits in the input of a dialog out of view. */
   const answers = new Map<string, Quoted>();
   // It comes before what is done with the text.
-  const forgetChanges = ownUndo(input);
+  const forgetChanges = isolateUndoHistory(input);
 
   function send(): void {
     const { dialog } = conversation;
@@ -42,7 +42,7 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
     const written = input.value.trim();
     if (!dialog) return;
     // It leaves the hands in the same moment in which it is on its way.
-    drafts.keepChange(dialog.id, quoted?.change);
+    drafts.replaceEdit(dialog.id, quoted?.change);
     if (written && !outbox.sendText(dialog.id, written, quoted ? { [quoted.kind]: quoted.index } : {})) {
       keepDraft();
       // A change waits above the input: what is written next is no part of it.
@@ -71,11 +71,11 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
     const { quoted } = quotes;
     if (!dialog) return;
     if (quoted?.kind !== "edit") {
-      drafts.keep(dialog.id, input.value);
+      drafts.setText(dialog.id, input.value);
       return;
     }
     const change = input.value === quoted.text ? undefined : { index: quoted.index, text: input.value };
-    drafts.keepChange(dialog.id, quoted.change, change);
+    drafts.replaceEdit(dialog.id, quoted.change, change);
     quoted.change = change;
   }
   input.addEventListener("input", keepDraft);
@@ -100,7 +100,7 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
     draw();
     if (quoted?.kind === "edit") {
       // The change that is being written has arrived after all.
-      if (quoted.change && !drafts.changes(changed).includes(quoted.change)) quotes.close();
+      if (quoted.change && !drafts.edits(changed).includes(quoted.change)) quotes.close();
       return;
     }
     const isFree = !quoted && !input.value;
@@ -118,14 +118,14 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
   /** A change that was not sent waits above the input: whoever writes a new message is not to write into it. */
   function waitingChange(): TemplateResult | typeof nothing {
     const { dialog } = conversation;
-    const [change] = dialog ? drafts.changes(dialog.id) : [];
+    const [change] = dialog ? drafts.edits(dialog.id) : [];
     if (!dialog || !change) return nothing;
     const goOn = () => {
       quotes.resume(change);
       conversation.focus(input.value.length);
     };
     const drop = () => {
-      drafts.keepChange(dialog.id, change);
+      drafts.replaceEdit(dialog.id, change);
       draw();
     };
     return changeLine(change, goOn, drop);
@@ -159,7 +159,7 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
     show() {
       const { dialog, frame } = conversation;
       if (!dialog) return;
-      outbox.see(dialog.id);
+      outbox.markSeen(dialog.id);
       const answered = answers.get(dialog.id);
       answers.delete(dialog.id);
       const message = answered && input.value ? (drawnMessage(frame, answered.index) ?? answered.message) : undefined;
@@ -212,7 +212,7 @@ function quotedLine({ kind, author, text, picture }: Quoted, close: () => void):
   </div>`;
 }
 
-function changeLine({ text: written }: Change, goOn: () => void, drop: () => void): TemplateResult {
+function changeLine({ text: written }: DraftEdit, goOn: () => void, drop: () => void): TemplateResult {
   return html`<div class="ov-writing-on" id="waitingChange">
     ${icon("pencil")}
     <button type="button" class="ov-item-text" @click=${goOn}>

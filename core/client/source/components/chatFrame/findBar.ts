@@ -5,7 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { OvTextFinder } from "../../../modules/ovtools/widgets/textFinder.ts";
 import { strips } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { toolButton } from "../../ui/pieces.ts";
+import { toolButton } from "../../ui/elements.ts";
 import type { Conversation } from "./openDialog.ts";
 
 interface FindBar {

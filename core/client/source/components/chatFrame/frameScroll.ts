@@ -1,7 +1,7 @@
-import { seeEnd } from "../../service/looking.ts";
 import type { MessageFrame } from "../../service/ovFramesList.ts";
-import { foldFar, unfoldEnd } from "../../service/ovMessageRender/longFrames.ts";
-import { isMouseDown } from "../../ui/hands.ts";
+import { collapseDistant, expandEnd } from "../../service/ovMessageRender/frameVirtualization.ts";
+import { setEndVisible } from "../../service/userAttention.ts";
+import { isMouseDown } from "../../ui/userActivity.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /** Whoever is so near to the end, in pixels, reads what comes in. */
@@ -48,7 +48,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
     isFolded ? Number.POSITIVE_INFINITY : element.scrollHeight - element.scrollTop - element.clientHeight;
 
   function follow(now: boolean): void {
-    if (conversation.dialog) seeEnd(conversation.root, conversation.dialog.id, now);
+    if (conversation.dialog) setEndVisible(conversation.root, conversation.dialog.id, now);
     if (now === isFollowing) return;
     isFollowing = now;
     conversation.draw();
@@ -68,7 +68,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
 
   function moveToEnd(frame: MessageFrame, smooth = false): void {
     const { element } = frame;
-    unfoldEnd(conversation.root, frame);
+    expandEnd(conversation.root, frame);
     // What comes faster than it can be read is not worth a ride.
     const behavior = smooth && restOf(frame) < element.clientHeight ? "smooth" : "instant";
     riding = behavior === "smooth" ? element : undefined;
@@ -109,7 +109,7 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
       return;
     }
     // More messages would move the end of the scroll bar away from the mouse.
-    if (!isDragged) foldFar(frame);
+    if (!isDragged) collapseDistant(frame);
     const isUp = scrollTop < lastTop;
     const rest = restOf(frame);
     if (rest <= nearEnd) follow(true);

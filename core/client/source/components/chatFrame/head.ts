@@ -5,9 +5,9 @@ import { dialogActions, headButtons } from "../../service/contributionPoints.ts"
 import type { OpenDialog } from "../../service/dialogIds.ts";
 import { actionButtons } from "../../ui/actionButtons.ts";
 import { menuEntries } from "../../ui/contributions.ts";
+import { type Content, toolButton } from "../../ui/elements.ts";
 import { openMenu } from "../../ui/overlays.ts";
 import { conferencePicture, nameWithoutMark, personPicture } from "../../ui/person.ts";
-import { type Content, toolButton } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 import type { Conversation } from "./openDialog.ts";
 

@@ -6,15 +6,15 @@ import type { OpenDialog } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { lastOwnText, mayEdit } from "../../service/ovMessageRender/drawnMessages.ts";
 import type { Action, ContributionPoint } from "../../ui/contributions.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
-import { awaitAsked, mayWrite } from "../../ui/keyboard.ts";
+import { awaitResult, isConversationInputEnabled } from "../../ui/keyboardFocus.ts";
+import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { changeLayout } from "./keyboardLayouts.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Quoting } from "./quoting.ts";
-import type { RecalledTexts } from "./recalledTexts.ts";
+import type { SentTextHistory } from "./sentTextHistory.ts";
 
 interface Parts {
-  recalled: RecalledTexts;
+  recalled: SentTextHistory;
   quotes: Quoting;
   send(): void;
   /** What was sent last is not among the messages yet. */
@@ -66,9 +66,9 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   /** Hands the partner over to a colleague. */
   async function redirect(): Promise<void> {
     const { dialog, isVisible } = conversation;
-    if (!isVisible || !mayWrite() || !dialog || dialog.isConference) return;
+    if (!isVisible || !isConversationInputEnabled() || !dialog || dialog.isConference) return;
     if (!ovService.checkRights(CMD.RS.QAllowRedirectDialogs)) return;
-    awaitAsked();
+    awaitResult();
     const { redirectPartner } = await import("../privateInfo/redirect.ts");
     redirectPartner(root, dialog.number);
   }
@@ -159,12 +159,18 @@ function bindActions(conversation: Conversation): void {
   function press(place: (typeof places)[number], action: Action<OpenDialog>): void {
     const { dialog, isVisible } = conversation;
     // In a dialog that has come up by itself nobody means to call or to send anything.
-    if (!dialog || !isVisible || !mayWrite() || !place.offered(dialog).includes(action) || action.isDisabled?.(dialog))
+    if (
+      !dialog ||
+      !isVisible ||
+      !isConversationInputEnabled() ||
+      !place.offered(dialog).includes(action) ||
+      action.isDisabled?.(dialog)
+    )
       return;
     action.run?.(dialog);
   }
 
-  const bind = drawSoon(() => {
+  const bind = scheduleDraw(() => {
     const bindings = places.flatMap((place) =>
       place.items.flatMap((action) => (action.key ? [{ ...action.key, func: () => press(place, action) }] : [])),
     );

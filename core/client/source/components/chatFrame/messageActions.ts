@@ -4,11 +4,11 @@ import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
-import { isStillThere } from "../../service/outbox/serverCopy.ts";
+import { messageExists } from "../../service/outbox/serverRequests.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { type DrawnMessage, mayEdit, pictureOf, textOf, titleOf } from "../../service/ovMessageRender/drawnMessages.ts";
-import { sayForSure } from "../../service/sayForSure.ts";
-import { ask } from "../../ui/overlays.ts";
+import { sendReliably } from "../../service/reliableSend.ts";
+import { askConfirmation } from "../../ui/overlays.ts";
 import { words } from "../../ui/texts.ts";
 import type { Conversation } from "./openDialog.ts";
 import type { Quoting } from "./quoting.ts";
@@ -101,7 +101,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     const text = titleOf(message);
     const shown = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text;
     const [before, after] = ovService.Lang(587).replaceAll("<br>", "\n").split("%s");
-    const isMeant = await ask({
+    const isMeant = await askConfirmation({
       message: html`${before}${pictureOf(message) ?? shown}${after}`,
       confirm: words.delete,
       cancel: words.cancel,
@@ -110,11 +110,11 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     const command = dialog.isConference ? CMD.cs_moder_delete_conf_message : CMD.cs_delete_private_message;
     const name = `${dialog.id} ${message.index}`;
     const order = async () => {
-      if (deleted.has(name) && !(await isStillThere(root, dialog.id, message.index))) return;
+      if (deleted.has(name) && !(await messageExists(root, dialog.id, message.index))) return;
       deleted.add(name);
       root.SendCMDToServer([command, ovConst.SessionID, dialog.number, message.index, 0]);
     };
-    if (isMeant) sayForSure(root, order);
+    if (isMeant) sendReliably(root, order);
     conversation.focus();
   }
 }

@@ -4,9 +4,9 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { type DrawnMessage, drawnMessage, messageAround } from "../../service/ovMessageRender/drawnMessages.ts";
-import { isRepeated, sayForSure } from "../../service/sayForSure.ts";
+import { isDuplicateRequest, sendReliably } from "../../service/reliableSend.ts";
 import { menuEntries } from "../../ui/contributions.ts";
-import { markedText } from "../../ui/markedText.ts";
+import { markedText } from "../../ui/highlightedText.ts";
 import { markup } from "../../ui/markup.ts";
 import { type MenuPlace, openMenu } from "../../ui/overlays.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
@@ -72,10 +72,10 @@ export function messageMenu(conversation: Conversation): MessageMenu {
 
   function react({ index, reaction }: DrawnMessage, code: string): void {
     const { dialog } = conversation;
-    if (!dialog || isRepeated(`${dialog.id} ${index}`, reaction, code)) return;
+    if (!dialog || isDuplicateRequest(`${dialog.id} ${index}`, reaction, code)) return;
     const place = dialog.isConference ? 2 : 1;
     let codes = [code];
-    sayForSure(root, () => {
+    sendReliably(root, () => {
       for (const what of codes) {
         root.SendCMDToServer([CMD.cs_set_reaction, ovConst.SessionID, place, dialog.number, index, what]);
       }

@@ -1,9 +1,9 @@
 import { html, render, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { isHistoryWanted } from "../../service/ovDialogsList/wantedHistory.ts";
+import { isHistoryEnabled } from "../../service/ovDialogsList/historySetting.ts";
 import type { MessageFrame } from "../../service/ovFramesList.ts";
-import { type Content, icon } from "../../ui/pieces.ts";
+import { type Content, icon } from "../../ui/elements.ts";
 import { text } from "../../ui/texts.ts";
 import { frameScroll } from "./frameScroll.ts";
 import type { Conversation } from "./openDialog.ts";
@@ -58,7 +58,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
   function emptyText(): string {
     if (isEmpty()) return text("conversation.empty");
     const { id = "", isConference } = conversation.dialog ?? {};
-    const isAwaited = !answered.has(id) && isHistoryWanted(isConference ? "UID" : "UIN");
+    const isAwaited = !answered.has(id) && isHistoryEnabled(isConference ? "UID" : "UIN");
     return isAwaited ? `${ovService.Lang(682)}...` : "";
   }
 
@@ -93,7 +93,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     seen.delete(id);
     // What its reader has put away must not come back, and what can't come back stays.
     const isCleared = frames.get(id, true)?.element.hasAttribute("data-cleared");
-    if (isCleared || (id.startsWith("UID") && !isHistoryWanted("UID"))) return;
+    if (isCleared || (id.startsWith("UID") && !isHistoryEnabled("UID"))) return;
     answered.delete(id);
     root.$broadcast("forgetMessages", [id]);
     frames.remove(id);
@@ -130,7 +130,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     offerEarlier(frame);
   };
   root.$on("clearPrivateMessages", (_event, [uin, , all]) => cleared(`UIN-${uin}`, all));
-  root.$on("clearConfMessages", (_event, [uid, , all]) => cleared(`UID-${uid}`, all && isHistoryWanted("UID")));
+  root.$on("clearConfMessages", (_event, [uid, , all]) => cleared(`UID-${uid}`, all && isHistoryEnabled("UID")));
 
   return {
     output,
@@ -140,7 +140,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
       const frame = frames.get(dialog.id);
       frame.show();
       // Nor does it come by itself where its reader wants no history. Without that there is no way back in a conference.
-      if (!dialog.isConference && !isHistoryWanted("UIN") && !isEmpty()) offerEarlier(frame);
+      if (!dialog.isConference && !isHistoryEnabled("UIN") && !isEmpty()) offerEarlier(frame);
       keepFew(dialog.id);
       if (renderer.needsRegroup(dialog.id)) renderer.regroupFrame(dialog.id);
       scroll.start(frame);

@@ -1,7 +1,7 @@
 import type { Conversation } from "./openDialog.ts";
 
 /** Lets plugins add to the message that is being written. */
-export function letPluginsWrite(conversation: Conversation): void {
+export function addPluginComposerApi(conversation: Conversation): void {
   const { root, input } = conversation;
   root.$on("pluginComposerState", () => conversation.isVisible);
   root.$on("pluginComposerInsert", (_event, [text, { dialogId, byUser }]) => {

@@ -1,8 +1,8 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readDeletion } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
-import type { Change, Drafts } from "../../service/outbox/drafts.ts";
-import type { Manner } from "../../service/outbox/sentMessages.ts";
+import type { DraftEdit, Drafts } from "../../service/outbox/drafts.ts";
+import type { MessageRelation } from "../../service/outbox/pendingMessages.ts";
 import {
   type DrawnMessage,
   drawnMessage,
@@ -14,7 +14,7 @@ import type { Conversation } from "./openDialog.ts";
 
 /** The message above the input that is answered or changed. */
 export interface Quoted {
-  kind: keyof Manner;
+  kind: keyof MessageRelation;
   index: number;
   author: string;
   text: string;
@@ -22,7 +22,7 @@ export interface Quoted {
   /** As it was drawn: the dialog may not show it any more, or never have. */
   message?: DrawnMessage;
   /** What has been written on the change so far, as the drafts have it. */
-  change?: Change | undefined;
+  change?: DraftEdit | undefined;
 }
 
 export interface Quoting {
@@ -31,7 +31,7 @@ export interface Quoting {
   edit(message: DrawnMessage): void;
   /** Goes on with an answer, or with a change, that was not sent. The focus stays where it is. */
   resumeReply(message: DrawnMessage): void;
-  resume(change: Change): void;
+  resume(change: DraftEdit): void;
   /** Back to a new message, whose draft stands in the input again. What was written on a change waits. */
   close(): void;
   /** The user wants none of it. */
@@ -59,11 +59,11 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
 
   function giveUp(): void {
     const { dialog } = conversation;
-    if (dialog) drafts.keepChange(dialog.id, quoted?.change);
+    if (dialog) drafts.replaceEdit(dialog.id, quoted?.change);
     close();
   }
 
-  function resume(change: Change, message = drawnMessage(conversation.frame, change.index)): void {
+  function resume(change: DraftEdit, message = drawnMessage(conversation.frame, change.index)): void {
     close();
     const shown = message ? summary(root, message) : { author: "", text: "", picture: undefined };
     quoted = { kind: "edit", index: change.index, ...shown, change };
@@ -90,7 +90,7 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
     if (!dialog || !quoted || !isDeletion || drawnMessage(frame, quoted.index)) return;
     const written = isChanging() ? input.value : "";
     giveUp();
-    if (written) drafts.putBefore(dialog.id, written);
+    if (written) drafts.prependText(dialog.id, written);
   });
 
   const cleared = (id: string, all: boolean) => {
@@ -114,7 +114,7 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
     },
     edit(message) {
       const { dialog } = conversation;
-      const begun = dialog && drafts.changes(dialog.id).find(({ index }) => index === message.index);
+      const begun = dialog && drafts.edits(dialog.id).find(({ index }) => index === message.index);
       if (begun) resume(begun, message);
       else {
         open("edit", message);

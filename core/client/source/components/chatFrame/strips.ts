@@ -1,6 +1,6 @@
 import { html } from "lit";
 import { type Strip, strips } from "../../service/contributionPoints.ts";
-import type { Content } from "../../ui/pieces.ts";
+import type { Content } from "../../ui/elements.ts";
 import { repeat } from "../../ui/repeat.ts";
 import type { Conversation } from "./openDialog.ts";
 

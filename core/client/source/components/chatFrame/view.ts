@@ -1,6 +1,6 @@
 import { html, render } from "lit";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { type Content, icon } from "../../ui/pieces.ts";
+import { type Content, icon } from "../../ui/elements.ts";
 
 /** The parts of the conversation from top to bottom. Each draws itself; the whole is drawn anew after each change. */
 interface Pane {

@@ -4,14 +4,14 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toolbarActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
+import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { askDelayedCommands } from "./delayedCommands.ts";
 import { frames } from "./frames.ts";
-import { explainHeldKeys, guardClipboard, guardDrops } from "./guards.ts";
+import { explainIgnoredKeys, guardClipboard, guardDrops } from "./guards.ts";
 import { LeftColumn } from "./leftColumn.ts";
 import { RightSide } from "./rightSide.ts";
 import { drawWrapper, type WrapperActions, type WrapperState } from "./view.ts";
-import { optionsKeeper } from "./wrapperOptions.ts";
+import { createOptionsStore } from "./wrapperOptions.ts";
 
 const { RS } = CMD;
 const limits = { left: [200, 380], right: [210, 420] } as const;
@@ -22,7 +22,7 @@ const saveDelay = 200;
 
 /** The window of a logged-in user: what is seen in its three columns. */
 export function chatWrapperController(root: RootScope): void {
-  const options = optionsKeeper(root);
+  const options = createOptionsStore(root);
   const right = new RightSide(root, options.keep);
   const left = new LeftColumn(root, () => showLeft());
   const state: WrapperState = { leftShown: true, leftWidth: 264, rightWidth: 280, left, right };
@@ -33,7 +33,7 @@ export function chatWrapperController(root: RootScope): void {
 
   const leftTaken = () => (state.leftShown ? state.leftWidth : 0);
   const drawNow = () => void (wrapper && drawWrapper(wrapper, state, actions));
-  const draw = drawSoon(drawNow);
+  const draw = scheduleDraw(drawNow);
   const { reset } = frames(root, right, drawNow);
 
   const actions: WrapperActions = {
@@ -159,6 +159,6 @@ export function chatWrapperController(root: RootScope): void {
     fit();
   });
   guardClipboard();
-  explainHeldKeys();
+  explainIgnoredKeys();
   guardDrops(root);
 }

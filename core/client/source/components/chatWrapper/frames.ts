@@ -1,7 +1,7 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import { withdrawOffers } from "../../service/looking.ts";
+import { withdrawCards } from "../../service/userAttention.ts";
 import type { FrameName } from "../../service/views.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
+import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { hideView, showView } from "../openView.ts";
 import { frames as rows } from "../views.ts";
 import { currentChat } from "./currentChat.ts";
@@ -15,7 +15,7 @@ interface Opened {
 
 /** The middle of the window: one frame, and at most one on top of it. */
 export function frames(root: RootScope, right: RightSide, drawNow: () => void): { reset(): void } {
-  const draw = drawSoon(drawNow);
+  const draw = scheduleDraw(drawNow);
   const chat = currentChat(root);
   let current: Opened = { frame: "ChatFrame" };
   let overlay: Opened | undefined;
@@ -34,7 +34,7 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     if (root.visibleFrame() !== "ChatFrame") root.showWelcome();
   };
   root.$on("setChatViewAndTools", (_event, [request]) => {
-    withdrawOffers();
+    withdrawCards();
     if (!request.frame) closeOverlay();
     else if (rows[request.frame].over) openOverlay(request);
     else switchFrame(request);

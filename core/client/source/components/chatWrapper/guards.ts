@@ -2,7 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { markedText } from "../../ui/markedText.ts";
+import { markedText } from "../../ui/highlightedText.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 
@@ -57,7 +57,7 @@ export function guardClipboard(): void {
 }
 
 /** The shell keeps the keys from a window that has come forward by itself while its user writes in another program. */
-export function explainHeldKeys(): void {
+export function explainIgnoredKeys(): void {
   addEventListener("keysheld", () => toast(text("keys.held")));
 }
 

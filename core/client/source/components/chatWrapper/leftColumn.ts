@@ -3,11 +3,11 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { PanelName } from "../../service/views.ts";
-import { awaitAsked, endWait } from "../../ui/keyboard.ts";
-import { toolButton } from "../../ui/pieces.ts";
+import { toolButton } from "../../ui/elements.ts";
+import { awaitResult, endResultWait } from "../../ui/keyboardFocus.ts";
 import { words } from "../../ui/texts.ts";
 import { canOpen, hideView, showView } from "../openView.ts";
-import { ownHead } from "./ownHead.ts";
+import { drawOwnProfile } from "./ownProfile.ts";
 
 const { adown, aup, enter, esc } = ovConst.keyCodes;
 
@@ -74,7 +74,7 @@ export class LeftColumn {
     const open = () => {
       if (this.shown !== "Search") return true;
       // The server may still be searching. What the user types meanwhile is meant for the person, not for this field.
-      awaitAsked();
+      awaitResult();
       (document.activeElement as HTMLElement).blur();
       return tell("openCurrent")();
     };
@@ -101,7 +101,7 @@ export class LeftColumn {
   #closeSearch(): void {
     if (!this.#searchField) return;
     this.#forgetSearch();
-    endWait();
+    endResultWait();
     this.#show("Dialogs");
     this.#root.$broadcast("focusToEnterChat");
   }
@@ -122,7 +122,7 @@ export class LeftColumn {
     }
     const isMenu = this.shown === "MainMenu";
     return html`<header class="ov-left-head">
-      ${ownHead(root)}
+      ${drawOwnProfile(root)}
       ${toolButton({
         id: "btn_Search",
         icon: "search",

@@ -4,7 +4,7 @@ import { toolbarActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ToolName, WindowName } from "../../service/views.ts";
 import { actionButtons } from "../../ui/actionButtons.ts";
-import { panelHead, toolButton } from "../../ui/pieces.ts";
+import { panelHead, toolButton } from "../../ui/elements.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { text } from "../../ui/texts.ts";
 import { labelOf } from "../openView.ts";

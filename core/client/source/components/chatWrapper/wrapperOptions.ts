@@ -17,7 +17,7 @@ interface OptionsKeeper {
 
 const saveDelay = 200;
 
-export function optionsKeeper(root: RootScope): OptionsKeeper {
+export function createOptionsStore(root: RootScope): OptionsKeeper {
   let isLoaded = false;
   let changed: Partial<WrapperOptions> | undefined;
 

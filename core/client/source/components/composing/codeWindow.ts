@@ -4,30 +4,30 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { OpenDialog } from "../../service/dialogIds.ts";
-import { codeDraft, type Drafts } from "../../service/outbox/drafts.ts";
+import { codeDraftKey, type Drafts } from "../../service/outbox/drafts.ts";
+import { toolButton } from "../../ui/elements.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 
 /** Other clients may colour the code by it. */
 const language = "JavaScript";
 
 /** Sends a piece of code to the dialog. What isn't sent is there again the next time. */
-export async function writeCode(
+export async function openCodeEditor(
   root: RootScope,
   { id }: OpenDialog,
   drafts: Drafts,
   closed: () => void,
 ): Promise<void> {
-  const draft = codeDraft(id);
+  const draft = codeDraftKey(id);
   drafts.text(draft);
-  await drafts.loaded(draft);
+  await drafts.whenLoaded(draft);
   const area = document.createElement("textarea");
   area.className = "ov-code-input";
   area.spellcheck = false;
   area.setAttribute("aria-label", text("code.title"));
   area.value = drafts.text(draft);
-  area.addEventListener("input", () => drafts.keep(draft, area.value));
+  area.addEventListener("input", () => drafts.setText(draft, area.value));
   area.addEventListener("paste", (event) => {
     const pasted = event.clipboardData?.getData("text/plain");
     if (!pasted) return;
@@ -44,7 +44,7 @@ export async function writeCode(
     const code = area.value.trim();
     if (code) {
       // In this order the disk learns of both at once.
-      drafts.keep(draft, "");
+      drafts.setText(draft, "");
       void root.sendMessage(id, {
         Msg: JSON.stringify({ Msg: code, Lang: language }),
         MsgType: CMD.msgType.SOURCE_CODE,

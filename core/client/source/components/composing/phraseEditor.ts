@@ -4,23 +4,23 @@ import { html } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { KeptRecord } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { sayForSure } from "../../service/sayForSure.ts";
+import { PersistedRecord } from "../../service/persistedText.ts";
+import { sendReliably } from "../../service/reliableSend.ts";
+import { toolButton } from "../../ui/elements.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 
 type Phrases = typeof ovConst.UserInfo.Templates;
 
-let typed: KeptRecord<Record<string, string>> | undefined;
+let typed: PersistedRecord<Record<string, string>> | undefined;
 /** For the open window. An answer doesn't name its question, and one that was refused has none: so all go this way. */
 let takeStored: ((stored: Phrases, before: Phrases) => void) | undefined;
 
 /** The nine phrases of the user, which the server keeps for all his devices. Until it has them, they stay here. */
 export async function editPhrases(root: RootScope, closed: () => void): Promise<void> {
-  typed ??= new KeptRecord(root, "Phrases");
+  typed ??= new PersistedRecord(root, "Phrases");
   const kept = typed;
   await kept.load();
   const known = kept.value ?? ovConst.UserInfo.Templates;
@@ -73,7 +73,7 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
     }
     sent = phrases();
     const others = JSON.stringify({ ...sent, Others: "" });
-    sayForSure(root, () => {
+    sendReliably(root, () => {
       root.SendCMDToServer([CMD.cs_update_msgtemplates, ovConst.SessionID, others]);
       // That has no answer, but this has, and comes after it.
       askStored(root);

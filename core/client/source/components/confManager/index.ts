@@ -6,10 +6,10 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { WindowView } from "../../service/views.ts";
+import { emptyState, icon, itemContent, loadingState, toolButton } from "../../ui/elements.ts";
 import { LongList } from "../../ui/longList.ts";
 import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { awaitedState, emptyState, icon, itemContent, toolButton } from "../../ui/pieces.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
 import { searchKey } from "../../ui/searchKey.ts";
 import { words } from "../../ui/texts.ts";
@@ -99,7 +99,7 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
         tools: toolButton({ icon: "times", label: words.close, run: close }),
         body: html`<span class="ov-input">${icon("search")}${field}</span>
           <div class="ov-short-list">
-            ${list.items.length ? list.element : conferences ? emptyState("users", ovService.Lang(660)) : awaitedState()}
+            ${list.items.length ? list.element : conferences ? emptyState("users", ovService.Lang(660)) : loadingState()}
           </div>`,
         buttons: html`<vaadin-button
           id="createNewConfBtn"

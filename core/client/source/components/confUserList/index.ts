@@ -5,9 +5,9 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ConferenceMember } from "../../service/ovDialogsList/records.ts";
 import type { View } from "../../service/views.ts";
-import { drawCalmly, drawSoon } from "../../ui/drawSoon.ts";
+import { emptyState, icon, toolButton } from "../../ui/elements.ts";
 import { isWebVisitor, nameWithoutMark, personPicture } from "../../ui/person.ts";
-import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { scheduleDraw, scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
 import { text } from "../../ui/texts.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
 import { MemberList } from "./memberList.ts";
@@ -43,7 +43,7 @@ export function createView(root: RootScope): View<"ConfUserList"> {
     drawThem();
   }
 
-  const draw = drawSoon(() => {
+  const draw = scheduleDraw(() => {
     if (place?.hidden !== false) return;
     const present = new Set([...people.uins].filter((uin) => stateOf(uin) !== offline));
     const away = Math.max((root.$broadcast("getUserConfCount", [uid]) ?? 0) - present.size, 0);
@@ -80,7 +80,7 @@ export function createView(root: RootScope): View<"ConfUserList"> {
       <span class="ov-cut">${isWebVisitor(DisplayName) ? html`<b>W</b>&nbsp;` : ""}${name}</span>`;
   }
 
-  const follow = drawCalmly(draw);
+  const follow = scheduleIdleDraw(draw);
   root.$on("addUserToConf", (_event, [members]) => take(members, people.size ? follow : draw));
   root.$on("removeUserFromConf", (_event, [uin]) => {
     people.remove(Number(uin));

@@ -2,7 +2,7 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ContactRecord } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { drawCalmly } from "../../ui/drawSoon.ts";
+import { scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
 import { contactsTool } from "./contactsTool.ts";
 
@@ -31,6 +31,6 @@ export function commonContactsController(root: RootScope): void {
   });
   root.registerRightsCheck("setRightsCommonContacts", tool.refresh);
   root.$on("newCommonContactList", (_event, [list]) => tool.load(list));
-  const sift = drawCalmly(() => tool.tree?.refresh());
+  const sift = scheduleIdleDraw(() => tool.tree?.refresh());
   root.$on("allUsersOnlineStatusesChanged", () => onlyOnline() && sift());
 }

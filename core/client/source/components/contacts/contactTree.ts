@@ -1,9 +1,9 @@
 import { html, render, type TemplateResult } from "lit";
 import type { ContactGroup, ContactNode, ContactUser } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
+import { type Content, icon } from "../../ui/elements.ts";
 import { LongList } from "../../ui/longList.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
 import { personPicture } from "../../ui/person.ts";
-import { type Content, icon } from "../../ui/pieces.ts";
 import { type Filtered, filterContacts } from "./contactLists.ts";
 
 /** What is kept of a tree: the groups that are open, by the ids of their rows. */

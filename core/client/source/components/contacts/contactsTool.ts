@@ -5,11 +5,11 @@ import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovServ
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
-import { drawCalmly } from "../../ui/drawSoon.ts";
-import { whenStill } from "../../ui/hands.ts";
+import { type Content, emptyState, loadingState } from "../../ui/elements.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
-import { awaitedState, type Content, emptyState } from "../../ui/pieces.ts";
+import { scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
+import { whenPointerIdle } from "../../ui/userActivity.ts";
 import { sortContacts, withKnownName } from "./contactLists.ts";
 import { ContactTree, type TreeState } from "./contactTree.ts";
 
@@ -81,7 +81,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
         isRestored ||= tool.tree !== undefined && state !== undefined;
       };
       if (isFirst) take();
-      else whenStill(take);
+      else whenPointerIdle(take);
     },
     refresh() {
       if (!place) return;
@@ -96,7 +96,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
       if (place) show(place);
     },
   };
-  const rename = drawCalmly(() => newest && tool.load(newest));
+  const rename = scheduleIdleDraw(() => newest && tool.load(newest));
   // After a login the list may be there before the new names.
   root.$on("setAllUsersInfo", (_event, [users]) => {
     if (!place || !newest) return;
@@ -153,7 +153,7 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
       changeState: () => void root.Storage.COMMON.save("", "", storageName, JSON.stringify(tree.getState())),
       find: () => field.element.focus(),
       nobody() {
-        if (!newest) return awaitedState();
+        if (!newest) return loadingState();
         return wanted ? emptyState("search", text("contacts.notFound")) : emptyState("users", text(options.nobody));
       },
     });

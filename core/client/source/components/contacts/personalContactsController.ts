@@ -7,7 +7,7 @@ import type { ContactNode, ContactRecord } from "../../../modules/ovtools/ovServ
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ButtonsListWithContext } from "../../../modules/ovtools/widgets/buttonsListWithContext/index.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { isRepeated, sayForSure } from "../../service/sayForSure.ts";
+import { isDuplicateRequest, sendReliably } from "../../service/reliableSend.ts";
 import { openMenu, toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
@@ -66,9 +66,9 @@ export function personalContactsController(root: RootScope): void {
           editTitle: ovService.Lang(35),
           confirm(name) {
             if (!name) return true;
-            if (isRepeated("contacts", "group", name)) return;
+            if (isDuplicateRequest("contacts", "group", name)) return;
             let isSaid = false;
-            sayForSure(root, async () => {
+            sendReliably(root, async () => {
               // Said twice, it would be there twice.
               if (isSaid && (await hasGroup(name))) return;
               isSaid = true;
@@ -88,7 +88,7 @@ export function personalContactsController(root: RootScope): void {
             if (Number.isNaN(uin)) return ovService.Lang(566);
             if (selected?.IsGroup) tool.tree?.toggle(selected, true);
             const group = (selected?.IsGroup ? selected.GroupID : selected?.ParentID) ?? 0;
-            sayForSure(root, () => {
+            sendReliably(root, () => {
               added = uin;
               change(CMD.cs_add_new_contact, uin, group);
             });
@@ -108,8 +108,8 @@ export function personalContactsController(root: RootScope): void {
             if (!name) return true;
             const id = group?.IsGroup && group.GroupID;
             // From then on the old name can be that of a new group.
-            if (!id || isRepeated("contacts", "rename", id, name)) return;
-            sayForSure(root, () => change(CMD.cs_rename_contacts_group, id, name));
+            if (!id || isDuplicateRequest("contacts", "rename", id, name)) return;
+            sendReliably(root, () => change(CMD.cs_rename_contacts_group, id, name));
             return;
           },
         },
@@ -122,8 +122,8 @@ export function personalContactsController(root: RootScope): void {
           title: ovService.Lang(565),
           nameOf: ({ DisplayName }) => DisplayName,
           confirm([{ id = 0 } = {}]) {
-            if (isRepeated("contacts", "delete", id)) return;
-            sayForSure(root, () => change(CMD.cs_delete_id_from_personal_contacts, id));
+            if (isDuplicateRequest("contacts", "delete", id)) return;
+            sendReliably(root, () => change(CMD.cs_delete_id_from_personal_contacts, id));
           },
         },
       ],

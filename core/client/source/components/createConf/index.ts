@@ -4,15 +4,15 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
-import { KeptRecord } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ForwardTargets } from "../../service/ovDialogsList/records.ts";
+import { PersistedRecord } from "../../service/persistedText.ts";
 import type { View } from "../../service/views.ts";
+import { emptyState, icon, toolButton } from "../../ui/elements.ts";
 import { selectField, textField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
-import { ask } from "../../ui/overlays.ts";
+import { askConfirmation } from "../../ui/overlays.ts";
 import { personItem } from "../../ui/person.ts";
-import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import { type FoundUser, userSearch } from "../search/findUsers.ts";
 import { makeConference } from "./makeConference.ts";
@@ -46,7 +46,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
   const search = userSearch(root, mostFound);
   let place: HTMLElement | undefined;
   /** A conference that was asked for and is not there yet, without its password. */
-  const kept = new KeptRecord<Asked>(root, "CreateConf");
+  const kept = new PersistedRecord<Asked>(root, "CreateConf");
   let form = { ...empty };
   let members: Member[] = [];
   let wanted = "";
@@ -175,7 +175,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
     const password = kind === PASSWORD ? form.password : "";
     const isSafe = kind !== PASSWORD || password !== "";
     if (!name.trim() || !isSafe) {
-      await ask({ message: ovService.Lang(isSafe ? 700 : 701), confirm: words.ok });
+      await askConfirmation({ message: ovService.Lang(isSafe ? 700 : 701), confirm: words.ok });
       return;
     }
     const make = () => {

@@ -3,7 +3,7 @@ import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts"
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
-import { awaitAsked, isAwaiting } from "../../ui/keyboard.ts";
+import { awaitResult, isAwaiting } from "../../ui/keyboardFocus.ts";
 
 interface NewConference {
   name: string;
@@ -30,6 +30,6 @@ export function makeConference(
   answer.confName = name;
   const { SessionID, lockInterface } = ovConst;
   const about = [name, topic, password, kind, uins.join()];
-  awaitAsked();
+  awaitResult();
   root.SendCMDToServer([lockInterface, CMD.cs_create_txt_channel, SessionID, ...about, answer]);
 }

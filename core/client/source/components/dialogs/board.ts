@@ -2,11 +2,11 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { openUnasked } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { openOrOffer } from "../../service/userAttention.ts";
 
 /** News on the bulletin board brings it up, for whoever has one and isn't writing elsewhere. */
-export function followBoard(root: RootScope, hasBoard: () => boolean): void {
+export function openBoardOnUpdate(root: RootScope, hasBoard: () => boolean): void {
   root.$on("receiveBBS", () => {
     if (!hasBoard()) return;
     const { EventsPopupOnNewBBS, EventsTrayBBSMsg } = ovConst.ClientSettings;
@@ -16,6 +16,6 @@ export function followBoard(root: RootScope, hasBoard: () => boolean): void {
     root.$broadcast("playSound", ["BBS"]);
     const open = () => void root.$broadcast("selectDialog", ["BBS"]);
     if (root.visibleFrame() === "BBS") root.$broadcast("refreshBBS");
-    else openUnasked(root, open, news, "board");
+    else openOrOffer(root, open, news, "board");
   });
 }

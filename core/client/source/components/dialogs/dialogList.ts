@@ -2,14 +2,14 @@ import { html, nothing, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { drawCalmly } from "../../ui/drawSoon.ts";
-import { isMouseMoving } from "../../ui/hands.ts";
+import { type Content, icon, itemContent } from "../../ui/elements.ts";
 import { LongList } from "../../ui/longList.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
 import { conferencePicture, isWebVisitor, nameWithoutMark, personPicture } from "../../ui/person.ts";
-import { type Content, icon, itemContent } from "../../ui/pieces.ts";
+import { scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
 import { text } from "../../ui/texts.ts";
 import { shortTime } from "../../ui/times.ts";
+import { isMouseMoving } from "../../ui/userActivity.ts";
 import type { ConferenceItem, DialogItem, DialogRows, PrivateItem } from "./dialogRows.ts";
 import { previewText } from "./preview.ts";
 
@@ -45,7 +45,7 @@ export class DialogList<T extends DialogItem> {
   /** The row to which the keys have gone, and the one where they stand: at first that of the open dialog. */
   #wanted = "";
   #active = "";
-  readonly #settle = drawCalmly(() => this.#arrange(), 0);
+  readonly #settle = scheduleIdleDraw(() => this.#arrange(), 0);
 
   constructor(options: ListOptions<T>) {
     this.#options = options;

@@ -1,17 +1,17 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
-import { isInView, isLookingAt, isPresent } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { isDialogShown, isReadingNewest, isUserPresent } from "../../service/userAttention.ts";
 import { registerView } from "../../service/views.ts";
-import { drawCalmly, drawSoon } from "../../ui/drawSoon.ts";
+import { scheduleDraw, scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
 import { canOpen, viewButtons } from "../openView.ts";
-import { followBoard } from "./board.ts";
+import { openBoardOnUpdate } from "./board.ts";
 import { dialogKeys, neighbour } from "./dialogKeys.ts";
 import { type DialogItem, DialogRows } from "./dialogRows.ts";
 import type { DialogsTab } from "./events.ts";
-import { followModels } from "./modelEvents.ts";
+import { subscribeToDialogs } from "./modelEvents.ts";
 import { defaultSizes, readSizes, sizesSaver } from "./panelSizes.ts";
 import { unreadBadges } from "./unreadBadges.ts";
 import { type DialogLists, dialogLists, drawPanel, type PanelActions, type PanelState } from "./view.ts";
@@ -20,7 +20,7 @@ const tabChoiceDelay = 300;
 
 /** The panel on the left: the user's conferences and private dialogs, and the pages that his rights open. */
 export function dialogsController(root: RootScope): void {
-  const rows = new DialogRows((id) => isLookingAt(root, id.slice(1)));
+  const rows = new DialogRows((id) => isReadingNewest(root, id.slice(1)));
   const sizes = defaultSizes();
   const saveSizes = sizesSaver(root, sizes);
   const badges = unreadBadges(root, rows);
@@ -48,9 +48,9 @@ export function dialogsController(root: RootScope): void {
     draw();
   }
   /** A list that becomes longer or shorter moves the other one. */
-  const makeRoomCalmly = drawCalmly(makeRoom, 0);
+  const makeRoomCalmly = scheduleIdleDraw(makeRoom, 0);
 
-  const draw = drawSoon(() => {
+  const draw = scheduleDraw(() => {
     const { conf, priv } = state.room;
     if (conf !== rows.conferences.length || priv !== rows.privates.length) {
       if (conf || priv) makeRoomCalmly();
@@ -91,7 +91,7 @@ export function dialogsController(root: RootScope): void {
   function mark({ id, Badge }: DialogItem, isChosen = id !== rows.selected): void {
     // Its reader may have gone back in it.
     if (Badge && isChosen) root.$broadcast("showNewest", [id.slice(1)]);
-    rows.select(id, isPresent());
+    rows.select(id, isUserPresent());
     state.openPage = "";
     draw();
     reveal(id);
@@ -124,7 +124,7 @@ export function dialogsController(root: RootScope): void {
         last: [{ label: ovService.Lang(552), icon: "sign-out", run: close }],
       });
     },
-    isSeen: ({ UIN }) => isInView(root, `UIN-${UIN}`),
+    isSeen: ({ UIN }) => isDialogShown(root, `UIN-${UIN}`),
     doubleClick({ UIN }) {
       // Many open everything so, also what is open already: the next dialog would get what they write to this one.
       if (ovConst.ClientSettings.GeneralDoubleClickPagesClose) root.$broadcast("removeDialogFromList", [UIN, true]);
@@ -197,7 +197,7 @@ export function dialogsController(root: RootScope): void {
     const item = rows.find(`d${dialog.type}-${dialog.id}`);
     if (!item) return;
     // The window and the conversation view tell of what is open already: that is only marked.
-    if (isInView(root, `${dialog.type}-${dialog.id}`) && !reopen) mark(item);
+    if (isDialogShown(root, `${dialog.type}-${dialog.id}`) && !reopen) mark(item);
     else open(item);
   });
   root.userActions.openUserPrivate = (uin) => {
@@ -224,8 +224,8 @@ export function dialogsController(root: RootScope): void {
     draw();
   });
 
-  followBoard(root, () => state.pages.some(({ frame }) => frame === "BBS"));
-  followModels(root, rows, {
+  openBoardOnUpdate(root, () => state.pages.some(({ frame }) => frame === "BBS"));
+  subscribeToDialogs(root, rows, {
     open,
     changed() {
       chooseTabSoon();

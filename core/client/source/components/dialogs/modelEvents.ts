@@ -2,10 +2,10 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
-import { openByItself } from "../../service/looking.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { isInUse } from "../../ui/hands.ts";
-import { endWait } from "../../ui/keyboard.ts";
+import { openUnsolicited } from "../../service/userAttention.ts";
+import { endResultWait } from "../../ui/keyboardFocus.ts";
+import { isUserActive } from "../../ui/userActivity.ts";
 import { conferenceId, type DialogItem, type DialogRows, privateId } from "./dialogRows.ts";
 
 interface Panel {
@@ -17,7 +17,7 @@ interface Panel {
 }
 
 /** What the models of the dialogs, and the people in them, tell the panel. */
-export function followModels(root: RootScope, rows: DialogRows, panel: Panel): void {
+export function subscribeToDialogs(root: RootScope, rows: DialogRows, panel: Panel): void {
   const { changed, checkBadges } = panel;
 
   // Conferences
@@ -127,15 +127,15 @@ export function followModels(root: RootScope, rows: DialogRows, panel: Panel): v
    * comes up before somebody who is using the window. A page in its place, or over it, stays.
    */
   function goOn(next: DialogItem | undefined, isUnasked: boolean): void {
-    if (next && !(isUnasked && isInUse()) && root.visibleFrame() === "ChatFrame") {
+    if (next && !(isUnasked && isUserActive()) && root.visibleFrame() === "ChatFrame") {
       const open = () => panel.open(next);
-      if (isUnasked) openByItself(root, open);
+      if (isUnasked) openUnsolicited(root, open);
       else open();
       return;
     }
     rows.selected = "";
     // No dialog takes the place of the one that the user has left.
-    if (!isUnasked) endWait();
+    if (!isUnasked) endResultWait();
     if (readDialogId(root.GetChatTypeID())) {
       root.SetPrivate(-1);
       root.showWelcome();

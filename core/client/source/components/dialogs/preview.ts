@@ -5,8 +5,8 @@ import { drawFormattedText } from "../../../modules/ovtools/ovRenderer/formatted
 import type { MessageType } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { aboutType, typeName } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { drawText, plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
+import { type Content, icon } from "../../ui/elements.ts";
 import type { Markup } from "../../ui/markup.ts";
-import { type Content, icon } from "../../ui/pieces.ts";
 
 /** The line below a dialog's name: the beginning of its newest message, or what kind of message that is. */
 export function previewText(type: MessageType | -1, cut: string): Content {

@@ -3,8 +3,8 @@ import { html, nothing, render, type TemplateResult } from "lit";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { FrameName } from "../../service/views.ts";
+import { badge, emptyState, icon, loadingState, toolButton } from "../../ui/elements.ts";
 import type { MenuPlace } from "../../ui/overlays.ts";
-import { awaitedState, badge, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { resizer } from "../../ui/resizer.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
@@ -183,14 +183,14 @@ function tab(id: string, sign: string, label: string, unread: number): TemplateR
 
 function conferences({ state: { rows }, lists }: Drawing): TemplateResult {
   if (rows.conferences.length) return html`${lists.conferences.element}`;
-  return rows.areLoaded ? emptyState("users", text("dialogs.noConferences")) : awaitedState();
+  return rows.areLoaded ? emptyState("users", text("dialogs.noConferences")) : loadingState();
 }
 
 function privates({ state: { rows }, lists }: Drawing): TemplateResult {
   if (rows.privates.length) return html`${lists.privates.element}`;
   return rows.areLoaded
     ? emptyState("comments-o", text("dialogs.noPrivates"), text("dialogs.choosePerson"))
-    : awaitedState();
+    : loadingState();
 }
 
 function conferenceTools({ state, actions }: Drawing): TemplateResult {

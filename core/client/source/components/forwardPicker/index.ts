@@ -4,15 +4,15 @@ import { html, type TemplateResult } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { joined } from "../../service/outbox/drafts.ts";
+import { joinLines } from "../../service/outbox/drafts.ts";
 import type { Outbox } from "../../service/outbox/outbox.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { WindowView } from "../../service/views.ts";
+import { delayedLoadingState, emptyState, icon, toolButton } from "../../ui/elements.ts";
 import { LongList } from "../../ui/longList.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { conferencePicture, personPicture } from "../../ui/person.ts";
-import { awaitedSoon, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { searchKey } from "../../ui/searchKey.ts";
 import { text, words } from "../../ui/texts.ts";
 import { userSearch } from "../search/findUsers.ts";
@@ -86,7 +86,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     typing = setTimeout(find, typingPause);
   });
 
-  comment.addEventListener("input", () => request?.outbox.drafts.keep(commentDraft(request), comment.value));
+  comment.addEventListener("input", () => request?.outbox.drafts.setText(commentDraft(request), comment.value));
 
   search.addEventListener("keydown", (event) => {
     const first = list.items[active];
@@ -126,10 +126,10 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   function forward(request: ForwardRequest, targets: readonly Target[], written: string): void {
     const { dialog, index, outbox } = request;
     const { drafts } = outbox;
-    drafts.keep(commentDraft(request), "");
+    drafts.setText(commentDraft(request), "");
     // What the user was writing is sent with it, unless he has put something else in its place.
     const draft = drafts.text(dialog);
-    if (draft && written.includes(draft.trim())) drafts.takeOut(dialog, draft);
+    if (draft && written.includes(draft.trim())) drafts.removeText(dialog, draft);
     const dialogs = targets.map(({ id }) => id);
     outbox.forward(dialog, index, dialogs, written, () => {
       if (targets.length > 1) toast(ovService.myReplace(ovService.Lang(990), [targets.length], "%d"));
@@ -199,7 +199,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
         class="ov-forward"
         @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && send()}
       >
-        ${search} ${list.items.length ? list.element : listed === searched ? emptyState("search", ovService.Lang(696)) : awaitedSoon()} ${comment}
+        ${search} ${list.items.length ? list.element : listed === searched ? emptyState("search", ovService.Lang(696)) : delayedLoadingState()} ${comment}
       </div>`,
       buttons: html`<vaadin-button theme="primary" ?disabled=${!chosen.size} @click=${send}>
         ${ovService.Lang(986)}${chosen.size > 1 ? ` (${chosen.size})` : ""}
@@ -211,13 +211,13 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     const { drafts } = wanted.outbox;
     close();
     request = wanted;
-    await drafts.loaded(commentDraft(wanted));
+    await drafts.whenLoaded(commentDraft(wanted));
     if (request !== wanted) return;
     searched = "";
     search.value = "";
     chosen.clear();
     const [written, draft] = [drafts.text(commentDraft(wanted)), drafts.text(wanted.dialog)];
-    comment.value = written.includes(draft) ? written : joined(written, draft);
+    comment.value = written.includes(draft) ? written : joinLines(written, draft);
     dialog = new PageWindow({ id: "ForwardPicker", width: 420, leave: close });
     fill(ownDialogs(root));
   }

@@ -5,8 +5,8 @@ import { askHost, type HostRefusal, tellHost } from "../../../modules/ovtools/ot
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import type { Content } from "../../ui/elements.ts";
 import { toast } from "../../ui/overlays.ts";
-import type { Content } from "../../ui/pieces.ts";
 import { text as wording, words } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
 import type { FileArea } from "./fileArea.ts";

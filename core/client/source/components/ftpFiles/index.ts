@@ -7,10 +7,10 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
+import { type Content, emptyState, icon, loadingState, toolButton } from "../../ui/elements.ts";
 import { focusSoon } from "../../ui/focusSoon.ts";
 import { LongList } from "../../ui/longList.ts";
-import { awaitedState, type Content, emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { searchKey } from "../../ui/searchKey.ts";
 import { type TextKey, text } from "../../ui/texts.ts";
 import { AreaDownload } from "./areaDownload.ts";
@@ -30,7 +30,7 @@ const rowHeight = 34;
 export function createView(root: RootScope): View<"CommonFiles"> {
   let element: HTMLElement | undefined;
   let wanted = "";
-  const draw = drawSoon(() => element && render(panel(), element));
+  const draw = scheduleDraw(() => element && render(panel(), element));
   const area = new FileArea(root, draw);
   const download = new AreaDownload(root, area, draw, () => {
     // Nobody looks any more, and nothing is under way.
@@ -140,7 +140,7 @@ export function createView(root: RootScope): View<"CommonFiles"> {
     rows.ariaDisabled = `${download.isRunning}`;
     rows.ariaBusy = `${area.isBusy}`;
     // The list stays in its place: the keys may be in it.
-    return html`<div class="ov-area-content">${rows}${found.length ? nothing : area.isBusy ? awaitedState() : nobody()}</div>`;
+    return html`<div class="ov-area-content">${rows}${found.length ? nothing : area.isBusy ? loadingState() : nobody()}</div>`;
   }
 
   function nobody(): Content {

@@ -1,5 +1,5 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
-import { late } from "../../../modules/ovtools/other/late.ts";
+import { lazyLoad } from "../../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { dialogActions } from "../../service/contributionPoints.ts";
@@ -8,7 +8,7 @@ import { ovConst } from "../../service/ovConst.ts";
 
 /** Offers the map of where a person has been, in the head of his dialog and in his card. */
 export function addGeoposition(root: RootScope, getDialog: () => OpenDialog | undefined): void {
-  const withPanel = late(async () => (await import("./index.ts")).geopositionPanel(root));
+  const withPanel = lazyLoad(async () => (await import("./index.ts")).geopositionPanel(root));
   const right = CMD.RS.QAllowViewUserGeoPosition;
   const fits = ({ isConference, number }: OpenDialog) => !isConference && number !== ovConst.VerlaUIN;
   const open = (dialog: OpenDialog) => withPanel((panel) => panel.open(dialog));

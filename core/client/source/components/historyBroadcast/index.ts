@@ -7,17 +7,17 @@ import { showInFolder } from "../../../modules/ovtools/files/showInFolder.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { drawText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { withReturns } from "../../service/outbox/bodies.ts";
+import { toCrlf } from "../../service/outbox/outgoingBody.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
+import { emptyState, icon, loadingState, toolButton } from "../../ui/elements.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
-import { whenStill } from "../../ui/hands.ts";
 import { LongList } from "../../ui/longList.ts";
 import { personItem } from "../../ui/person.ts";
-import { awaitedState, emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
 import { nameOrNumber } from "../../ui/unknownName.ts";
+import { whenPointerIdle } from "../../ui/userActivity.ts";
 
 type Broadcast = ServerMessages[typeof CMD.sc_broadcasts_list_history][number];
 
@@ -68,7 +68,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
           list.items = all;
           draw();
         };
-        if (isLoaded) whenStill(take);
+        if (isLoaded) whenPointerIdle(take);
         else take();
       },
     ]);
@@ -87,7 +87,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
       title: ovService.Lang(665),
       close: () => root.leavePage(),
       wide: true,
-      body: html`${manager.strip.element}<div class="ov-notices">${isLoaded ? content : awaitedState()}</div>`,
+      body: html`${manager.strip.element}<div class="ov-notices">${isLoaded ? content : loadingState()}</div>`,
     });
   }
 
@@ -114,7 +114,7 @@ export function createView(root: RootScope): View<"HistoryBroadcast"> {
     const time = (utc: string) => ovService.formatDate(ovService.utcTime(utc), "dd MMM yyyy, hh:nn");
     return html`<section class="ov-card ov-notice-card">
       <header><time class="ov-item-time">${time(dtCreatedUTC)} - ${time(dtExpiredUTC)}</time></header>
-      <div class="ov-notice-text">${unsafeHTML(drawText(withReturns(Msg), { getDisplayName: root.getDisplayName }).text)}</div>
+      <div class="ov-notice-text">${unsafeHTML(drawText(toCrlf(Msg), { getDisplayName: root.getDisplayName }).text)}</div>
       ${Files.map(({ OriginalFileName, Size, Hash, UTCWriteTime }) => {
         const address = () => ovService.getFileDownloadUrl(Hash, OriginalFileName);
         const file = { uin: UIN, displayName: name, filePath: "", fileDT: UTCWriteTime, hash: Hash, size: Size };

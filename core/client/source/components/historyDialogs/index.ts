@@ -5,11 +5,11 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { HistoryDialog } from "../../service/ovDialogsList/records.ts";
 import type { View } from "../../service/views.ts";
-import { drawCalmly, drawSoon } from "../../ui/drawSoon.ts";
+import { emptyState } from "../../ui/elements.ts";
 import { LongList } from "../../ui/longList.ts";
 import { personItem } from "../../ui/person.ts";
-import { emptyState } from "../../ui/pieces.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
+import { scheduleDraw, scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
 import { searchKey } from "../../ui/searchKey.ts";
 import { text } from "../../ui/texts.ts";
 import { longDate } from "../../ui/times.ts";
@@ -42,7 +42,7 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
     return ChangeID < 0 ? DisplayName : known;
   }
 
-  const draw = drawSoon(() => {
+  const draw = scheduleDraw(() => {
     if (place?.hidden !== false) return;
     const dialogs = Object.values(root.$broadcast("getHistoryDialogs") ?? {})
       .map((dialog) => ({ ...dialog, DisplayName: nameNow(dialog) }))
@@ -75,7 +75,7 @@ export function createView(root: RootScope): View<"HistoryDialogs"> {
   }
 
   root.$on("dListFillHistory", draw);
-  root.$on("dListAddOrModifyUser", drawCalmly(draw));
+  root.$on("dListAddOrModifyUser", scheduleIdleDraw(draw));
   root.$on("dListHistoryRemoveUser", draw);
   root.$on("setAllUsersInfo", draw);
 

@@ -6,9 +6,9 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { NoticeRow } from "../../service/localTables.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
+import { icon } from "../../ui/elements.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { escapeMarkup } from "../../ui/markup.ts";
-import { icon } from "../../ui/pieces.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { templateNtf } from "./templateNtf.ts";
 

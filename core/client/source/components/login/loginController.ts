@@ -4,12 +4,12 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { session } from "../../service/session.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
 import { focusSoon } from "../../ui/focusSoon.ts";
-import { forgetUse } from "../../ui/hands.ts";
-import { ask, askText, toast } from "../../ui/overlays.ts";
+import { askConfirmation, askText, toast } from "../../ui/overlays.ts";
+import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { words } from "../../ui/texts.ts";
-import { isPageCovered } from "../../ui/unasked.ts";
+import { isPageCovered } from "../../ui/unsolicited.ts";
+import { resetUserActivity } from "../../ui/userActivity.ts";
 import { repeatLogin } from "../main/keepAlive.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
 import { drawLogin, type LoginField, type LoginState } from "./view.ts";
@@ -64,7 +64,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     showForm();
   });
   root.$on("hideLogin", () => {
-    forgetUse();
+    resetUserActivity();
     if (screen) screen.hidden = true;
     root.loginFormHidden = true;
   });
@@ -107,7 +107,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
     setTimeout(repeatLogin, 10, root);
   }
 
-  const draw = drawSoon(() => {
+  const draw = scheduleDraw(() => {
     if (screen) drawLogin(screen, state, actions);
   });
 
@@ -200,7 +200,7 @@ export function loginController(root: RootScope, sessionUnits: () => Promise<voi
   async function serverPassword(): Promise<string | undefined> {
     const server = manager().getServerInfoByID(ovConst.ServerInfo.ID ?? "");
     if (!server) {
-      if (await ask({ message: ovService.Lang(530), confirm: words.ok })) await actions.openServers();
+      if (await askConfirmation({ message: ovService.Lang(530), confirm: words.ok })) await actions.openServers();
       return;
     }
     if (server.ServPass !== true) return server.ServPass || "";

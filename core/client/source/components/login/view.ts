@@ -1,7 +1,7 @@
 import { html, nothing, render, type TemplateResult } from "lit";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { formRow, icon, toolButton } from "../../ui/elements.ts";
 import { checkbox, selectField, tabs, textField } from "../../ui/fields.ts";
-import { formRow, icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import type { ServerChoice } from "../serverManager/serverChoices.ts";
 

@@ -6,11 +6,11 @@ import type { TextItems } from "../../../modules/ovtools/ovService/base/texts.ts
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { session } from "../../service/session.ts";
-import { asAnswer } from "../../ui/keyboard.ts";
-import { ask, toast } from "../../ui/overlays.ts";
-import { icon } from "../../ui/pieces.ts";
+import { icon } from "../../ui/elements.ts";
+import { runAsResult } from "../../ui/keyboardFocus.ts";
+import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
-import { isChatShown } from "../../ui/unasked.ts";
+import { isChatShown } from "../../ui/unsolicited.ts";
 import { interfaceLock } from "./interfaceLock.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -56,7 +56,7 @@ export function errorBoxes(root: RootScope): void {
       restoring = document.createElement("span");
       restoring.textContent = message;
     }
-    await ask({
+    await askConfirmation({
       title: Number(code) >= 0 ? helpLink(code) : undefined,
       message: isConnectionLost ? html`${restoring}\n\n${unsafeHTML(ovConst.loadGif)}` : message,
       insist: isConnectionLost || (session.phase === "out" && isChatShown()),
@@ -73,9 +73,9 @@ export function errorBoxes(root: RootScope): void {
   root.$on("shortErrorMsg", (_event, [text]) => toast(text, "error", ovConst.errMessageExpire));
   root.$on("confirmExit", async (_event, [confirmed]) => {
     root.exitConfirmWindow = true;
-    const message = `${root.stored?.isRefused ? `${text("exit.unkept")} ` : ""}${ovService.Lang(603)}`;
+    const message = `${root.userStorage?.hasWriteFailed ? `${text("exit.unkept")} ` : ""}${ovService.Lang(603)}`;
     const question = { message, confirm: ovService.Lang(43), cancel: ovService.Lang(44) };
-    const leave = await asAnswer(() => ask({ ...question, danger: true }));
+    const leave = await runAsResult(() => askConfirmation({ ...question, danger: true }));
     root.exitConfirmWindow = false;
     if (leave) confirmed();
   });

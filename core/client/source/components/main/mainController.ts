@@ -9,7 +9,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { textSources } from "../../../modules/ovtools/ovService/textSources.ts";
 import type { OvCmdParser } from "../../service/ovCmdParser/index.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { commandRoad } from "./commandRoad.ts";
+import { createCommandGateway } from "./commandGateway.ts";
 import { errorBoxes } from "./errorBoxes.ts";
 import { keepAlive } from "./keepAlive.ts";
 import { addPersonActions } from "./personMenu.ts";
@@ -34,7 +34,7 @@ interface Parts {
 /** Makes the shared scope the page's root interface, joins the page to the host and starts with the language. */
 export function mainController(root: RootScope, { hub, connect, statistics }: Parts): void {
   ovService._hotkeys = new ovService.HotkeyManager();
-  Object.assign(root, commandRoad(root, hub, statistics), rightsHooks(), {
+  Object.assign(root, createCommandGateway(root, hub, statistics), rightsHooks(), {
     hotKeyDispatcher: ovService._hotkeys,
     userActions: userActions(root),
     getDisplayName: (uin) => root.$broadcast("getUserSmallInfo", [uin])?.DisplayName ?? "",

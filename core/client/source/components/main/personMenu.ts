@@ -4,7 +4,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Person, personActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { isRepeated, sayForSure } from "../../service/sayForSure.ts";
+import { isDuplicateRequest, sendReliably } from "../../service/reliableSend.ts";
 import { menuEntries } from "../../ui/contributions.ts";
 import { type MenuEntry, type MenuPlace, openMenu } from "../../ui/overlays.ts";
 import { isWebVisitor } from "../../ui/person.ts";
@@ -55,8 +55,9 @@ export function addPersonActions(root: RootScope): void {
           // The person was looked for in a search field, and is found.
           root.$broadcast("focusToEnterChat");
           // The invitation itself is a message there: whoever has left again can be invited anew.
-          if (isRepeated(`invite ${uin} ${UID}`, root.$broadcast("getFirstLastMsg", [UID, false, "UID"]) ?? 0)) return;
-          sayForSure(root, () =>
+          if (isDuplicateRequest(`invite ${uin} ${UID}`, root.$broadcast("getFirstLastMsg", [UID, false, "UID"]) ?? 0))
+            return;
+          sendReliably(root, () =>
             root.SendCMDToServer([CMD.cs_forcibly_join_to_text_channel, ovConst.SessionID, uin, UID]),
           );
         },

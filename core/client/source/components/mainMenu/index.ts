@@ -5,8 +5,8 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { menuActions } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { FrameName, View } from "../../service/views.ts";
-import { nextTabLeadsTo } from "../../ui/nextTab.ts";
-import { icon } from "../../ui/pieces.ts";
+import { icon } from "../../ui/elements.ts";
+import { focusOnNextTab } from "../../ui/nextTab.ts";
 import { viewButtons } from "../openView.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -93,7 +93,7 @@ export function createView(root: RootScope): View<"MainMenu"> {
       draw();
       // The focus goes to the conversation.
       const nav = place.querySelector("nav");
-      if (nav) nextTabLeadsTo(nav, shown.signal);
+      if (nav) focusOnNextTab(nav, shown.signal);
       const close = () => void root.$broadcast("showHideMenu", [false]);
       root.hotKeyDispatcher.addPreset(
         "MAIN_MENU",

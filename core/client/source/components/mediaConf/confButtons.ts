@@ -5,13 +5,13 @@
 import { html, nothing } from "lit";
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
-import { late } from "../../../modules/ovtools/other/late.ts";
+import { lazyLoad } from "../../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { dialogActions, strips } from "../../service/contributionPoints.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { MediaStatus } from "../../service/ovDialogsList/records.ts";
-import { icon } from "../../ui/pieces.ts";
+import { icon } from "../../ui/elements.ts";
 import { text } from "../../ui/texts.ts";
 
 /** A kind of conference, one of `mediaConf`; whoever doesn't tell it means a voice conference. */
@@ -30,7 +30,7 @@ export function showConference(uid: number): void {
 }
 
 export function addMediaConferences(root: RootScope): void {
-  const withConferences = late(async () => (await import("./index.ts")).createConferences(root));
+  const withConferences = lazyLoad(async () => (await import("./index.ts")).createConferences(root));
   const { RS } = CMD;
   const { VOICE, VIDEO, WEBINAR } = ovConst.mediaConf;
   const kinds = [

@@ -4,10 +4,10 @@
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { type AudioConfOptions, OvAudioConf } from "../../../modules/ovtools/media/audioConf.ts";
-import { chosenOrAny } from "../../../modules/ovtools/media/callMedia.ts";
+import { deviceConstraints } from "../../../modules/ovtools/media/callMedia.ts";
 import type { OvConference } from "../../../modules/ovtools/media/conference.ts";
 import { type MediaConfState, MediaConfStateCode } from "../../../modules/ovtools/media/confSignals.ts";
-import { stopTracks } from "../../../modules/ovtools/media/mediaPieces.ts";
+import { stopTracks } from "../../../modules/ovtools/media/mediaHelpers.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
 import { OvVideoConf } from "../../../modules/ovtools/media/videoConf.ts";
 import { OvWebinar } from "../../../modules/ovtools/media/webinar.ts";
@@ -21,7 +21,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import { kindOf, showConference } from "./confButtons.ts";
 import { showVoicePanel } from "./confPanel.ts";
-import { tellFailure } from "./failures.ts";
+import { showMediaError } from "./failures.ts";
 import { showVideoWindow } from "./videoWindow.ts";
 import { showInvitation, showWebinar } from "./webinarBar.ts";
 import { WebinarControl } from "./webinarControl.ts";
@@ -33,7 +33,7 @@ export type TellMembers = (cmd: MediaConfState, more?: { Target?: number; mid?: 
 const patience = { start: 20_000, members: 2000 };
 
 const ended = (reason?: string) => {
-  if (reason) tellFailure(reason);
+  if (reason) showMediaError(reason);
 };
 
 export function createConferences(root: RootScope) {
@@ -52,9 +52,9 @@ export function createConferences(root: RootScope) {
 
   async function openMicrophone(): Promise<MediaStream | undefined> {
     try {
-      return await ovService.requestMic(undefined, await chosenOrAny("mic"));
+      return await ovService.requestMic(undefined, await deviceConstraints("mic"));
     } catch (failure) {
-      tellFailure(ovService.micErrorReason(failure));
+      showMediaError(ovService.micErrorReason(failure));
       return undefined;
     }
   }
@@ -71,7 +71,7 @@ export function createConferences(root: RootScope) {
     if (!ovConst.LoggedIn || ovMediaSession.current() || statusOf(uid).State) return stopTracks(microphone);
     const timer = setTimeout(() => {
       stopTracks(takeStarting());
-      tellFailure("timeout");
+      showMediaError("timeout");
     }, patience.start);
     starting = { uid, microphone, timer };
     root.SendCMDToServer([CMD.cs_create_media_conf, ovConst.SessionID, uid, kind]);
@@ -93,7 +93,7 @@ export function createConferences(root: RootScope) {
     // The line is being restored, and the server would never hear of it.
     if (!ovConst.LoggedIn) {
       stopTracks(microphone);
-      return tellFailure("offline");
+      return showMediaError("offline");
     }
     isBusy = true;
     try {
@@ -186,7 +186,7 @@ export function createConferences(root: RootScope) {
     const options: AudioConfOptions = {
       ...{ root, uid, microphone, ended },
       speaks: (isSpeaking) => tell(isSpeaking ? MediaConfStateCode.speaking : MediaConfStateCode.silent),
-      microphoneLost: (failure) => tellFailure(ovService.micErrorReason(failure)),
+      microphoneLost: (failure) => showMediaError(ovService.micErrorReason(failure)),
     };
     let pictures: ReturnType<typeof showVideoWindow> | undefined;
     const conference =

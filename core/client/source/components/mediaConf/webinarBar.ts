@@ -2,16 +2,16 @@
 import { html, nothing, render } from "lit";
 import { loadDevicesList } from "../../../modules/ovtools/media/callMedia.ts";
 import { CPanel, type PanelLayout, pictureHandlers } from "../../../modules/ovtools/media/cPanel.ts";
-import { escapeLeaves } from "../../../modules/ovtools/media/mediaPieces.ts";
+import { exitFullscreenOnEscape } from "../../../modules/ovtools/media/mediaHelpers.ts";
 import { type OvWebinar, openCamera } from "../../../modules/ovtools/media/webinar.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { strips } from "../../service/contributionPoints.ts";
 import { dialogName } from "../../service/dialogIds.ts";
-import { isFilledByPictures, isInView, seeAgain } from "../../service/looking.ts";
-import { followCover } from "../../ui/onTop.ts";
-import { toolButton } from "../../ui/pieces.ts";
+import { isDialogShown, isMediaFullscreen, recheckReadState } from "../../service/userAttention.ts";
+import { toolButton } from "../../ui/elements.ts";
 import { text } from "../../ui/texts.ts";
+import { onCoverChange } from "../../ui/topLayer.ts";
 import { showCallCard } from "../calls/callCard.ts";
 import type { WebinarControl } from "./webinarControl.ts";
 
@@ -33,10 +33,10 @@ export function showWebinar(root: RootScope, control: WebinarControl, media: OvW
   });
   const stage = new WebinarStage(control, media, (isFull) => {
     drawAfloat();
-    if (!isFull) seeAgain(root);
+    if (!isFull) recheckReadState(root);
   });
   // The picture stays in its conversation.
-  const shrinkWhenAway = () => isInView(root, `UID-${uid}`) || stage.maximize(false);
+  const shrinkWhenAway = () => isDialogShown(root, `UID-${uid}`) || stage.maximize(false);
   root.$on("setChatViewAndTools", () => void shrinkWhenAway(), { signal });
   const place = { group: "above", order: 2 } as const;
   const isHere = ({ isConference, number }: { isConference: boolean; number: number }) =>
@@ -91,7 +91,7 @@ function floatWhenAway(
   let box: InstanceType<typeof ovService.FloatingCPanel<typeof panel>> | undefined;
   let isCovered = false;
   const draw = () => {
-    const isAway = isCovered || !isInView(root, dialog) || isFilledByPictures();
+    const isAway = isCovered || !isDialogShown(root, dialog) || isMediaFullscreen();
     if (signal.aborted || !isAway || !isOnStage(control)) {
       box?.destroy();
       box = undefined;
@@ -105,7 +105,7 @@ function floatWhenAway(
     box ??= new ovService.FloatingCPanel({ panel, top: 60 }); // below the heads
   };
   root.$on("setChatViewAndTools", draw, { signal });
-  followCover((isIt) => {
+  onCoverChange((isIt) => {
     isCovered = isIt;
     draw();
   }, signal);
@@ -205,7 +205,7 @@ class WebinarStage {
     Object.assign(this.#video, { id: "webinarMediaVideo", autoplay: true, muted: true, playsInline: true });
     this.#picture.append(this.#video);
     this.element.append(this.#picture);
-    escapeLeaves(
+    exitFullscreenOnEscape(
       () => this.#panel?.state.maximized === true,
       () => this.maximize(false),
       media.over,

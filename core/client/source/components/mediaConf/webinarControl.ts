@@ -23,7 +23,7 @@ import { ovConst } from "../../service/ovConst.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { captureScreen, pickScreen } from "../calls/screenPicker.ts";
-import { tellFailure } from "./failures.ts";
+import { showMediaError } from "./failures.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   /** Answered by the webinar that the user is in. */
@@ -176,7 +176,7 @@ export class WebinarControl {
       return true;
     } catch (failure) {
       console.error(`[webinar] voice start error: ${failure}`);
-      tellFailure(ovService.micErrorReason(failure));
+      showMediaError(ovService.micErrorReason(failure));
       return false;
     }
   }

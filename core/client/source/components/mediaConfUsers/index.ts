@@ -14,9 +14,9 @@ import type { PlainRecord } from "../../../modules/ovtools/ovService/base/data.t
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
-import { drawCalmly, drawSoon } from "../../ui/drawSoon.ts";
+import { emptyState, icon, toolButton } from "../../ui/elements.ts";
 import { personPicture } from "../../ui/person.ts";
-import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
+import { scheduleDraw, scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
 import { text } from "../../ui/texts.ts";
 import { nameOrNumber } from "../../ui/unknownName.ts";
 import { MemberList } from "../confUserList/memberList.ts";
@@ -100,7 +100,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
     ]);
   }
 
-  const draw = drawSoon(() => {
+  const draw = scheduleDraw(() => {
     if (place?.hidden !== false) return;
     const hasFound = people.draw();
     const state = stateNow();
@@ -194,7 +194,7 @@ export function createView(root: RootScope): View<"MediaConfUsers"> {
   }
 
   /** What others do. */
-  const follow = drawCalmly(draw, 0);
+  const follow = scheduleIdleDraw(draw, 0);
   root.$on("media_conf_user_joined", (_event, [who]) => {
     if (who.UID !== uid) return;
     add([who]);

@@ -6,7 +6,7 @@ import { live } from "lit/directives/live.js";
 import type { PluginManagerRow } from "../../../modules/cmd/pluginRecords.ts";
 import { name as brief } from "../../../modules/ovtools/other/fields.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { icon } from "../../ui/pieces.ts";
+import { icon } from "../../ui/elements.ts";
 
 export interface CardActions {
   enable(row: PluginManagerRow, enabled: boolean): void;

@@ -1,9 +1,9 @@
 import { html } from "lit";
 import type { PluginDiagnosticsReport } from "../../../modules/cmd/pluginRecords.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { icon, toolButton } from "../../ui/elements.ts";
 import { withFewMarks } from "../../ui/markup.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { icon, toolButton } from "../../ui/pieces.ts";
 import { words } from "../../ui/texts.ts";
 
 /** Shows all that is known of a plugin's state, to be copied for whoever looks for the fault. */

@@ -4,13 +4,13 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { plainText } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { askPluginHost, debug } from "../../service/plugins/line.ts";
+import { askPluginHost, debug } from "../../service/plugins/hostChannel.ts";
 import type { View } from "../../service/views.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
+import { emptyState, icon, panelHead, toolButton } from "../../ui/elements.ts";
 import { trusted } from "../../ui/markup.ts";
-import { ask, toast } from "../../ui/overlays.ts";
-import { emptyState, icon, panelHead, toolButton } from "../../ui/pieces.ts";
+import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { repeat } from "../../ui/repeat.ts";
+import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { text, words } from "../../ui/texts.ts";
 import { type CardActions, pluginCardView } from "./card.ts";
 import { showDiagnostics } from "./diagnostics.ts";
@@ -27,7 +27,7 @@ export function createView(root: RootScope): View<"PluginManager"> {
   const busy = new Set<string>();
   let settling: ReturnType<typeof setTimeout> | undefined;
 
-  const draw = drawSoon(() => {
+  const draw = scheduleDraw(() => {
     if (!place) return;
     const install = html`<vaadin-button
       id="installPlugin"
@@ -115,7 +115,7 @@ export function createView(root: RootScope): View<"PluginManager"> {
     async remove(row) {
       const { id } = row;
       const answers = { confirm: ovService.Lang(1085), cancel: words.cancel, danger: true };
-      if (await ask({ message: question(1106, row), ...answers })) {
+      if (await askConfirmation({ message: question(1106, row), ...answers })) {
         await work(id, () => askPluginHost("manager.remove", { id }));
       }
     },

@@ -7,12 +7,12 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ActiveWindow, UserProfile } from "../../service/ovDialogsList/records.ts";
 import type { UserOptions } from "../../service/ovUsersCustomOptions.ts";
-import { sayForSure } from "../../service/sayForSure.ts";
+import { sendReliably } from "../../service/reliableSend.ts";
 import type { View } from "../../service/views.ts";
-import { drawCalmly, drawSoon } from "../../ui/drawSoon.ts";
+import { type Content, icon } from "../../ui/elements.ts";
 import { tabs } from "../../ui/fields.ts";
 import { nameWithoutMark, personPicture } from "../../ui/person.ts";
-import { type Content, icon } from "../../ui/pieces.ts";
+import { scheduleDraw, scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
 import { switchField } from "../../ui/settingFields.ts";
 import { text } from "../../ui/texts.ts";
 import { canOpenProfile } from "../main/userActions.ts";
@@ -48,7 +48,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
   /** Seconds until a signal may be sent again. */
   let pause = 0;
 
-  const draw = drawSoon(() => place?.hidden === false && card && render(view(card), place));
+  const draw = scheduleDraw(() => place?.hidden === false && card && render(view(card), place));
   const stateOf = (uin: number) => root.$broadcast("getUserState", [uin]) ?? ovConst.states.offline;
   const isShown = (uin: number) => place?.hidden === false && card?.uin === uin;
 
@@ -106,7 +106,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
     if (pause) return;
     const signal = { UIN: uin, Msg: "", MsgType: CMD.msgType.BEEP };
     const pressed = Date.now();
-    sayForSure(root, () => {
+    sendReliably(root, () => {
       // The time asleep counts, and a clock that was set back tells nothing.
       if (Math.abs(Date.now() - pressed) > latestSignal) return;
       root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify(signal)]);
@@ -122,7 +122,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
 
   function setOption(uin: number, name: keyof UserOptions, value: boolean): void {
     if (name === "notifyOnline") {
-      sayForSure(root, () => root.SendCMDToServer([CMD.cs_set_user_online_notify, ovConst.SessionID, uin, value]));
+      sendReliably(root, () => root.SendCMDToServer([CMD.cs_set_user_online_notify, ovConst.SessionID, uin, value]));
     }
     root.customUserOptions.setUserOption(uin, name, value);
     draw();
@@ -251,7 +251,7 @@ export function createView(root: RootScope): View<"PrivateInfo"> {
   /** The partner has changed his profile, or the user wants to see other facts. */
   const reload = () => card && place?.hidden === false && load(card);
   // Each time costs several questions, and he may change it as often as he likes.
-  const reloadCalmly = drawCalmly(reload);
+  const reloadCalmly = scheduleIdleDraw(reload);
   root.$on("profileChanged", (_event, [uin]) => isShown(uin) && reloadCalmly());
   root.$on("refreshInfoFields", () => void reload());
   root.registerRightsCheck("setRightsPrivateInfo", draw);

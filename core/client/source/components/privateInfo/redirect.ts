@@ -3,11 +3,11 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { ifRefused, sayForSure } from "../../service/sayForSure.ts";
+import { onServerRefusal, sendReliably } from "../../service/reliableSend.ts";
+import { emptyState, loadingState } from "../../ui/elements.ts";
 import { LongList } from "../../ui/longList.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { personPicture } from "../../ui/person.ts";
-import { awaitedState, emptyState } from "../../ui/pieces.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
 import { searchKey } from "../../ui/searchKey.ts";
 import { text, words } from "../../ui/texts.ts";
@@ -30,11 +30,11 @@ export function redirectPartner(root: RootScope, uin: number): void {
   const take = (person: Candidate | undefined) => {
     if (!person) return;
     close();
-    sayForSure(root, () => root.SendCMDToServer([CMD.cs_redirect_private_talk, ovConst.SessionID, uin, person.UIN]));
+    sendReliably(root, () => root.SendCMDToServer([CMD.cs_redirect_private_talk, ovConst.SessionID, uin, person.UIN]));
     if (!isGuest) return;
     // A visitor of the web page is the colleague's guest from now on, unless the server refuses that.
     root.$broadcast("removeDialogFromList", [uin]);
-    ifRefused(root, () => void root.$broadcast("AddPrivate", [uin]));
+    onServerRefusal(root, () => void root.$broadcast("AddPrivate", [uin]));
   };
   const list = new LongList<Candidate>(
     rowHeight,
@@ -66,7 +66,7 @@ export function redirectPartner(root: RootScope, uin: number): void {
       title: ovService.Lang(618),
       body: html`${field}
         <div class="ov-short-list">
-          ${list.items.length ? list.element : people ? emptyState("search", text("contacts.notFound")) : awaitedState()}
+          ${list.items.length ? list.element : people ? emptyState("search", text("contacts.notFound")) : loadingState()}
         </div>`,
       buttons: html`<vaadin-button @click=${close}>${words.cancel}</vaadin-button>`,
     });

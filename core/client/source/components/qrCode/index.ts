@@ -8,10 +8,10 @@ import { drawQR } from "../../../modules/ovtools/ovRenderer/codes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { WindowView } from "../../service/views.ts";
-import { awaitAsked, endWait } from "../../ui/keyboard.ts";
+import { toolButton } from "../../ui/elements.ts";
+import { awaitResult, endResultWait } from "../../ui/keyboardFocus.ts";
 import { askText } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { toolButton } from "../../ui/pieces.ts";
 import { words } from "../../ui/texts.ts";
 
 /** The phone's client is registered for this address. */
@@ -28,12 +28,12 @@ export function createWindow(root: RootScope): WindowView<"QrCode"> {
       cancel: words.cancel,
     });
     if (!password) return;
-    awaitAsked();
+    awaitResult();
     try {
       const [payload, serverId] = await askHost(CMD.ce_encode_qrcode_json, login(password));
       show(`${phoneAddress}/?id=${serverId}&o=${payload}`);
     } catch (failure) {
-      endWait();
+      endResultWait();
       root.$broadcast("ErrorMsg", ["client", (failure as Error).message]);
     }
   }

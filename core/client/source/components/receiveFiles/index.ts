@@ -4,8 +4,8 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { Incoming } from "../../service/directFiles/ovDirectReceive.ts";
 import type { View } from "../../service/views.ts";
-import { drawCalmly, drawSoon } from "../../ui/drawSoon.ts";
-import { type Content, emptyState, icon } from "../../ui/pieces.ts";
+import { type Content, emptyState, icon } from "../../ui/elements.ts";
+import { scheduleDraw, scheduleIdleDraw } from "../../ui/scheduleDraw.ts";
 import { text, words } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
 
@@ -18,9 +18,9 @@ const shownFiles = 200;
 export function createView(root: RootScope): View<"ReceiveFiles"> {
   const { directReceive } = root;
   let element: HTMLElement | undefined;
-  const draw = drawSoon(() => element && render(panel(), element));
+  const draw = scheduleDraw(() => element && render(panel(), element));
   // Whoever takes his offer back moves nobody else's under a hand that is about to accept.
-  root.$on("directReceiveChanged", drawCalmly(draw, 0));
+  root.$on("directReceiveChanged", scheduleIdleDraw(draw, 0));
 
   function panel(): TemplateResult {
     const { list } = directReceive;

@@ -3,7 +3,7 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
-import { whenStill } from "../../ui/hands.ts";
+import { whenPointerIdle } from "../../ui/userActivity.ts";
 
 export type FoundUser = ServerMessages[typeof CMD.sc_find_users_list][number];
 
@@ -45,7 +45,7 @@ export function userSearch(
           if (mine === last) take(users.filter(({ UIN }) => !ovService.IM(UIN)));
         };
         if (isBlank()) show();
-        else whenStill(show);
+        else whenPointerIdle(show);
       },
     };
     waiting = [...waiting.filter((question) => question.session === session), latest];

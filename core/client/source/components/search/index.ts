@@ -3,9 +3,9 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
-import { endWait, isAwaiting } from "../../ui/keyboard.ts";
+import { delayedLoadingState, emptyState } from "../../ui/elements.ts";
+import { endResultWait, isAwaiting } from "../../ui/keyboardFocus.ts";
 import { personItem } from "../../ui/person.ts";
-import { awaitedSoon, emptyState } from "../../ui/pieces.ts";
 import { searchKey } from "../../ui/searchKey.ts";
 import { type FoundUser, userSearch } from "./findUsers.ts";
 
@@ -28,7 +28,7 @@ export function createView(root: RootScope): View<"Search"> {
     if (place?.hidden !== false) return;
     render(
       html`<div class="ov-panel ov-rows" role="listbox" aria-label=${ovService.Lang(695)}>
-        ${found?.length ? found.map(row) : isOutdated ? awaitedSoon() : found ? emptyState("search", ovService.Lang(660)) : ""}
+        ${found?.length ? found.map(row) : isOutdated ? delayedLoadingState() : found ? emptyState("search", ovService.Lang(660)) : ""}
       </div>`,
       place,
     );
@@ -66,7 +66,7 @@ export function createView(root: RootScope): View<"Search"> {
     if (isOutdated || !isAwaiting()) return;
     const user = found?.[current];
     if (user) return void root.$broadcast("OpenPrivate", [user.UIN]);
-    endWait();
+    endResultWait();
     root.$broadcast("showGlobalSearch");
   }
 

@@ -2,12 +2,12 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { KeptRecord } from "../../service/keptText.ts";
-import { withReturns } from "../../service/outbox/bodies.ts";
+import { toCrlf } from "../../service/outbox/outgoingBody.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { PersistedRecord } from "../../service/persistedText.ts";
 import { broadcastText } from "../../service/serverMessages/services.ts";
-import { newsTime } from "../../ui/cards.ts";
-import { awaitAsked, endWait } from "../../ui/keyboard.ts";
+import { notificationDurationMs } from "../../ui/cards.ts";
+import { awaitResult, endResultWait } from "../../ui/keyboardFocus.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 
@@ -51,7 +51,7 @@ const tolerance = 5000;
 
 /** Sends broadcasts, and finds out whether they went out. */
 export function delivery(root: RootScope, { arrived, changed }: Author): Delivery {
-  const kept = new KeptRecord<Sent>(root, "SendBroadcastSent");
+  const kept = new PersistedRecord<Sent>(root, "SendBroadcastSent");
   let sent: Sent | undefined;
 
   function answered({ ID }: { ID?: number }): void {
@@ -59,7 +59,7 @@ export function delivery(root: RootScope, { arrived, changed }: Author): Deliver
     if (!sent || (!sent.isAwaited && ID === undefined)) return;
     const written = sent;
     sent = undefined;
-    endWait();
+    endResultWait();
     kept.forget();
     arrived(written);
   }
@@ -71,8 +71,7 @@ export function delivery(root: RootScope, { arrived, changed }: Author): Deliver
     const time = (days: number) =>
       ovService.formatDate(new Date(looked.time + days * ovConst.oneDay), "dd.mm.yyyy.hh.nn.ss");
     const isIt = ({ Msg, dtCreatedUTC }: { Msg: string; dtCreatedUTC: string }) =>
-      withReturns(Msg) === withReturns(broadcastText(looked.text)) &&
-      wireDate(dtCreatedUTC).getTime() > looked.time - tolerance;
+      toCrlf(Msg) === toCrlf(broadcastText(looked.text)) && wireDate(dtCreatedUTC).getTime() > looked.time - tolerance;
     root.SendCMDToServer([
       CMD.cs_get_broadcasts_history,
       ovConst.SessionID,
@@ -80,7 +79,7 @@ export function delivery(root: RootScope, { arrived, changed }: Author): Deliver
       (broadcasts) => {
         if (sent !== looked) return;
         if (broadcasts.some(isIt)) return answered({ ID: 0 });
-        if (looked.isAwaited) toast(text("broadcast.notSent"), "error", newsTime);
+        if (looked.isAwaited) toast(text("broadcast.notSent"), "error", notificationDurationMs);
         stopWaiting();
       },
     ]);
@@ -91,7 +90,7 @@ export function delivery(root: RootScope, { arrived, changed }: Author): Deliver
   function stopWaiting(): void {
     if (!sent?.isAwaited) return;
     sent.isAwaited = false;
-    endWait();
+    endResultWait();
     changed();
   }
   root.$on("serverRefused", stopWaiting);
@@ -103,7 +102,7 @@ export function delivery(root: RootScope, { arrived, changed }: Author): Deliver
     send(written, broadcast) {
       const mine: Sent = { ...written, time: Date.now() - ovConst.serverClock.offsetMs, isAwaited: true };
       sent = mine;
-      awaitAsked();
+      awaitResult();
       kept.keepAtOnce(mine);
       changed();
       root.SendCMDToServer([CMD.cs_send_broadcast, ovConst.SessionID, JSON.stringify(broadcast), answered]);

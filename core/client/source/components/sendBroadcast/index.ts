@@ -6,15 +6,15 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
 import { readFileBody } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { KeptRecord, KeptText } from "../../service/keptText.ts";
-import { withReturns } from "../../service/outbox/bodies.ts";
+import { toCrlf } from "../../service/outbox/outgoingBody.ts";
 import { ovConst } from "../../service/ovConst.ts";
+import { PersistedRecord, PersistedText } from "../../service/persistedText.ts";
 import type { View } from "../../service/views.ts";
+import { dateTimeField, isInFuture } from "../../ui/dateTimeField.ts";
+import { emptyState, icon, toolButton } from "../../ui/elements.ts";
 import { checkbox, selectField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
-import { momentField, stillToCome } from "../../ui/momentField.ts";
 import { toast } from "../../ui/overlays.ts";
-import { emptyState, icon, toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 import { filePreview, picturePreview, withOwnName } from "../chatFiles/previews.ts";
 import { type Attached, delivery, type Written } from "./delivery.ts";
@@ -28,8 +28,8 @@ const kinds = [634, 635, 636] as const;
 
 /** A notice to many at once: what it says, how long it counts, and who gets it. */
 export function createView(root: RootScope): View<"SendBroadcast"> {
-  const draft = new KeptText(root, "SendBroadcast");
-  const keptFiles = new KeptRecord<Attached[]>(root, "SendBroadcastFiles");
+  const draft = new PersistedText(root, "SendBroadcast");
+  const keptFiles = new PersistedRecord<Attached[]>(root, "SendBroadcastFiles");
   const sending = delivery(root, { arrived, changed: draw });
   const unsent = new UnsentFiles(({ chatType }) => chatType === "SendBroadcast");
   const done = (_target: unknown, { Msg }: { Msg: string }) => attach(Msg);
@@ -121,17 +121,17 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
     }
     const broadcast = {
       UsersList: [...recipients.chosen].sort((a, b) => a - b).join(),
-      ActualTo: ovService.formatDate(stillToCome(expires, ...lastMinute), "dd.mm.yyyy.hh.nn"),
+      ActualTo: ovService.formatDate(isInFuture(expires, ...lastMinute), "dd.mm.yyyy.hh.nn"),
       MsgType: kind,
       ReadingNotify: wantsReceipt,
-      Msg: withReturns(written),
+      Msg: toCrlf(written),
       Files: files,
     };
     sending.send({ text: written, files }, broadcast);
   }
 
   function arrived({ text: written, files: gone }: Written): void {
-    draft.takeOut(written);
+    draft.removeSent(written);
     // What was attached since belongs to the next one, too.
     setFiles(files.filter(({ Hash }) => !gone.some((file) => file.Hash === Hash)));
     toast(ovService.Lang(642));
@@ -175,7 +175,7 @@ export function createView(root: RootScope): View<"SendBroadcast"> {
         draw();
       },
     })}
-      ${momentField("actualTo", ovService.Lang(633), stillToCome(expires, ...lastMinute), (moment) => {
+      ${dateTimeField("actualTo", ovService.Lang(633), isInFuture(expires, ...lastMinute), (moment) => {
         expires = moment;
         draw();
       })}

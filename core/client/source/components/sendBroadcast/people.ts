@@ -4,8 +4,8 @@ import type { ContactNode } from "../../../modules/ovtools/ovService/ovServiceCh
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { whenStill } from "../../ui/hands.ts";
 import { nameOrNumber } from "../../ui/unknownName.ts";
+import { whenPointerIdle } from "../../ui/userActivity.ts";
 import { withKnownName } from "../contacts/contactLists.ts";
 import type { Recipients, Source } from "./recipients.ts";
 
@@ -52,7 +52,7 @@ export function loadPeople(root: RootScope, recipients: Recipients, before: read
     };
     const ask = () => {
       const asked = performance.now();
-      load((nodes) => (performance.now() - asked < atOnce ? take(nodes) : whenStill(() => take(nodes))));
+      load((nodes) => (performance.now() - asked < atOnce ? take(nodes) : whenPointerIdle(() => take(nodes))));
     };
     const entry: Source = { name: ovService.Lang(text), nodes: [], isSearched, load: ask };
     sources.push(entry);

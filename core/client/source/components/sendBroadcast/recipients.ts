@@ -1,9 +1,9 @@
 import { html, type TemplateResult } from "lit";
 import type { ContactNode, ContactUser } from "../../../modules/ovtools/ovService/ovServiceChatTools.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
+import { icon } from "../../ui/elements.ts";
 import { LongList } from "../../ui/longList.ts";
 import { type MenuPlace, openMenu } from "../../ui/overlays.ts";
-import { icon } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 import { type Filtered, filterContacts } from "../contacts/contactLists.ts";
 

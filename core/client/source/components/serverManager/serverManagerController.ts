@@ -4,11 +4,11 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
 import { focusSoon } from "../../ui/focusSoon.ts";
 import { fillMarkup } from "../../ui/markup.ts";
-import { ask } from "../../ui/overlays.ts";
+import { askConfirmation } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
+import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { text, words } from "../../ui/texts.ts";
 import { savedServers } from "./savedServers.ts";
 import { serverChoices } from "./serverChoices.ts";
@@ -40,7 +40,7 @@ export function serverManagerController(root: RootScope): void {
   let whenClosed: (() => void) | undefined;
 
   const manager = () => root.UNIT.ctrlServersManager;
-  const draw = drawSoon(() => dialog?.draw(managerContent(state, actions)));
+  const draw = scheduleDraw(() => dialog?.draw(managerContent(state, actions)));
   const focus = (id: string) => focusSoon(() => document.getElementById(id), 100);
 
   function list(): void {
@@ -94,7 +94,7 @@ export function serverManagerController(root: RootScope): void {
       const server = state.servers.find(({ id }) => id === state.chosen);
       if (!server) return;
       const question = fillMarkup(ovService.Lang(525), server.label).text;
-      const confirmed = await ask({
+      const confirmed = await askConfirmation({
         message: html`${unsafeHTML(question)}`,
         confirm: words.delete,
         cancel: words.cancel,
@@ -164,7 +164,7 @@ export function serverManagerController(root: RootScope): void {
   };
 
   async function tell(title: string, failure: unknown): Promise<void> {
-    await ask({ title, message: (failure as Error).message, confirm: words.ok });
+    await askConfirmation({ title, message: (failure as Error).message, confirm: words.ok });
   }
 
   function open(form: ServerForm, isNew: boolean): void {

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from "lit";
 import { live } from "lit/directives/live.js";
-import { mergeSettings } from "../../../modules/controllers/takeSettings.ts";
-import { late } from "../../../modules/ovtools/other/late.ts";
+import { mergeSettings } from "../../../modules/controllers/hostSettings.ts";
+import { lazyLoad } from "../../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { ClientSettings } from "../../service/clientSettings.ts";
@@ -28,7 +28,7 @@ export function createView(root: RootScope): View<"Settings"> {
   let place: HTMLElement | undefined;
   let saving: ReturnType<typeof setTimeout> | undefined;
   const settings: Record<string, unknown> = ovConst.ClientSettings;
-  const testBlur = late(async () => (await import("./blurTest.ts")).openBlurTest);
+  const testBlur = lazyLoad(async () => (await import("./blurTest.ts")).openBlurTest);
   /** Ends what belongs to the page while it is seen. */
   let shown = new AbortController();
   /** What people's cards tell of them. */

@@ -8,7 +8,7 @@ import type { TextNumber } from "../../../modules/ovtools/ovService/base/texts.t
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { TerminalCommand } from "../../../modules/ovtools/ovTerminal/engine.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { ask, askText } from "../../ui/overlays.ts";
+import { askConfirmation, askText } from "../../ui/overlays.ts";
 import { words } from "../../ui/texts.ts";
 
 export interface PageCommand extends TerminalCommand {
@@ -31,7 +31,7 @@ const onlyDate = /^(\d\d)\.(\d\d)\.(\d{4})$/;
 export function terminalCommands(root: RootScope, view: TerminalView): Record<string, PageCommand> {
   const { print } = view;
   const confirm = (message: TextNumber) =>
-    ask({ message: ovService.Lang(message), confirm: ovService.Lang(43), cancel: ovService.Lang(44) });
+    askConfirmation({ message: ovService.Lang(message), confirm: ovService.Lang(43), cancel: ovService.Lang(44) });
   const tell = (failure: unknown) => print(`Error: ${(failure as Error).message}`);
 
   let listening: AbortController | undefined;

@@ -4,9 +4,9 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { TerminalEngine } from "../../../modules/ovtools/ovTerminal/engine.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { View } from "../../service/views.ts";
+import { toolButton } from "../../ui/elements.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { shortened } from "../../ui/markup.ts";
-import { toolButton } from "../../ui/pieces.ts";
 import { type PageCommand, type TerminalView, terminalCommands } from "./commands.ts";
 
 /** The traffic of a day would fill the memory. */

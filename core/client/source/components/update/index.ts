@@ -8,7 +8,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { WindowView } from "../../service/views.ts";
 import { shortened } from "../../ui/markup.ts";
-import { ask } from "../../ui/overlays.ts";
+import { askConfirmation } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { text, words } from "../../ui/texts.ts";
 import { serverChoices } from "../serverManager/serverChoices.ts";
@@ -99,7 +99,7 @@ export function createWindow(root: RootScope): WindowView<"Update"> {
       server !== "" && (await askHost(CMD.ce_storage_get, server, null, acceptsUpdates).catch(() => null)) === true;
     if (signal.aborted) return false;
     if (isKnown && !wanted) return true;
-    const isAccepted = await ask({
+    const isAccepted = await askConfirmation({
       ...(isKnown ? { message: ovService.Lang(1119) } : { title: ovService.Lang(1119), message: firstWarning() }),
       confirm: ovService.Lang(1118),
       cancel: words.cancel,

@@ -5,11 +5,11 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { sayForSure } from "../../service/sayForSure.ts";
+import { sendReliably } from "../../service/reliableSend.ts";
+import { toolButton } from "../../ui/elements.ts";
 import { checkbox, textField } from "../../ui/fields.ts";
 import { toast } from "../../ui/overlays.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
-import { toolButton } from "../../ui/pieces.ts";
 import { text, words } from "../../ui/texts.ts";
 
 /** Asks for the old and the new password, and gives both to the server. What it refuses comes as its error. */
@@ -35,7 +35,7 @@ export function changePassword(root: RootScope): void {
       const checked = ({ Result }: { Result?: number | undefined }) => void (Result === 0 && changed());
       root.SendCMDToServer([CMD.cs_adm_check_user_pwd, SessionID, UserInfo.UIN, password, checked]);
     };
-    sayForSure(root, () => {
+    sendReliably(root, () => {
       if (isChanged) return;
       root.SendCMDToServer([CMD.cs_set_account_password, ovConst.SessionID, before, password, changed]);
       // The server reads in order: by then it has answered, if it does.

@@ -6,16 +6,16 @@ import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts"
 import { name as shortName } from "../../../modules/ovtools/other/fields.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { KeptRecord } from "../../service/keptText.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { sayForSure } from "../../service/sayForSure.ts";
+import { PersistedRecord } from "../../service/persistedText.ts";
+import { sendReliably } from "../../service/reliableSend.ts";
 import type { ServerMessages } from "../../service/serverMessages/index.ts";
 import type { View } from "../../service/views.ts";
+import { restoreDate } from "../../ui/dateTimeField.ts";
+import { type Content, loadingState } from "../../ui/elements.ts";
 import { selectField } from "../../ui/fields.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
-import { putBack } from "../../ui/momentField.ts";
 import { toast } from "../../ui/overlays.ts";
-import { awaitedState, type Content } from "../../ui/pieces.ts";
 import { changePassword } from "./changePassword.ts";
 import { accountFields, companyFields, labelOf, type ProfileField, personalFields } from "./fields.ts";
 import { profilePicture } from "./profilePicture.ts";
@@ -46,7 +46,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
   let shown: Shown | undefined;
   let saving: AnswerCallback<ServerMessages[typeof CMD.sc_users_changeid_data]> | undefined;
   /** Changes on their way: should they get lost, the page has them again. */
-  const kept = new KeptRecord<Shown["typed"]>(root, "UserProfile");
+  const kept = new PersistedRecord<Shown["typed"]>(root, "UserProfile");
   /** They have come back. Whoever leaves the page now gives them up, like all that is not saved. */
   let isResumed = false;
   const picture = profilePicture(root, draw);
@@ -144,7 +144,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
     isResumed = false;
     kept.keepAtOnce(page.typed);
     const text = JSON.stringify(record);
-    sayForSure(root, () => root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, text, saved]));
+    sendReliably(root, () => root.SendCMDToServer([CMD.cs_set_uin_info, ovConst.SessionID, text, saved]));
   }
 
   function draw(): void {
@@ -154,7 +154,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
       title: shown?.name ?? ovService.Lang(721),
       tools: shown?.changes ? saveButton : nothing,
       close: () => root.leavePage(),
-      body: shown ? content(shown) : awaitedState(),
+      body: shown ? content(shown) : loadingState(),
     });
   }
 
@@ -216,7 +216,7 @@ export function createView(root: RootScope): View<"UserProfile"> {
           .value=${day}
           @change=${({ target }: Event) => {
             const picker = target as DatePicker;
-            if (picker.invalid) putBack(picker, day);
+            if (picker.invalid) restoreDate(picker, day);
             else change(name, ovService.formatDate(picker.value.split("-").reverse().join("."), "dd.mm.yyyy"));
           }}
         ></vaadin-date-picker>

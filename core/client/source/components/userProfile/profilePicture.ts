@@ -5,9 +5,9 @@ import { userKey } from "../../../modules/ovtools/other/ovStorage.ts";
 import { pictureAddress } from "../../../modules/ovtools/other/pictureData.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { ask, toast } from "../../ui/overlays.ts";
+import { type Content, icon } from "../../ui/elements.ts";
+import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { readPictureFile } from "../../ui/pictureFile.ts";
-import { type Content, icon } from "../../ui/pieces.ts";
 import { words } from "../../ui/texts.ts";
 
 interface Picture {
@@ -52,7 +52,7 @@ export function profilePicture(root: RootScope, draw: () => void) {
   async function clear(): Promise<void> {
     const picture = shown;
     const question = { message: ovService.Lang(553), confirm: words.delete, cancel: words.cancel };
-    if (!picture || !(await ask({ ...question, danger: true }))) return;
+    if (!picture || !(await askConfirmation({ ...question, danger: true }))) return;
     send(picture, "");
   }
 

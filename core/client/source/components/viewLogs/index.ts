@@ -7,11 +7,11 @@ import { askHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import type { View } from "../../service/views.ts";
+import { restoreDate } from "../../ui/dateTimeField.ts";
+import { emptyState } from "../../ui/elements.ts";
 import { drawFramePage } from "../../ui/framePage.ts";
 import { LongList } from "../../ui/longList.ts";
 import { shortened } from "../../ui/markup.ts";
-import { putBack } from "../../ui/momentField.ts";
-import { emptyState } from "../../ui/pieces.ts";
 import { text } from "../../ui/texts.ts";
 
 interface Line {
@@ -122,7 +122,7 @@ export function createView(root: RootScope): View<"ViewLogs"> {
         const picker = target as DatePicker;
         const chosen = { ...range, [name]: picker.value };
         if (picker.value) choose(chosen.from, chosen.to);
-        else putBack(picker, range[name]);
+        else restoreDate(picker, range[name]);
       }}
     ></vaadin-date-picker>`;
     const nothingRead = emptyState("file-text-o", problem || text("logs.empty"));

@@ -15,9 +15,9 @@ import {
   recordVoice,
 } from "../../../modules/ovtools/ovVoiceRecording/ovVoiceRecorder.ts";
 import { ovConst } from "../../service/ovConst.ts";
-import { FreeWindow } from "../../ui/freeWindow.ts";
-import { ask, toast } from "../../ui/overlays.ts";
-import { icon } from "../../ui/pieces.ts";
+import { icon } from "../../ui/elements.ts";
+import { FloatingWindow } from "../../ui/floatingWindow.ts";
+import { askConfirmation, toast } from "../../ui/overlays.ts";
 import { text, words } from "../../ui/texts.ts";
 import { voiceSettings } from "./voiceSettings.ts";
 
@@ -61,7 +61,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   let ticks: ReturnType<typeof setInterval> | undefined;
   const closing = new AbortController();
   const common = (id: CommonTextNumber) => ovService.Lang({ id, from: "common" });
-  const box = new FreeWindow({
+  const box = new FloatingWindow({
     id: "voiceMessage",
     title: common(776),
     width: 360,
@@ -152,7 +152,7 @@ export function showAudioMessageModal(root: RootScope, getTarget: () => Target |
   async function leave(): Promise<void> {
     const isMeant =
       phase === "idle" ||
-      (await ask({
+      (await askConfirmation({
         message: text("voice.discard"),
         confirm: text("voice.discardIt"),
         cancel: words.cancel,

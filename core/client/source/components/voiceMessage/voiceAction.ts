@@ -1,4 +1,4 @@
-import { late } from "../../../modules/ovtools/other/late.ts";
+import { lazyLoad } from "../../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { attachActions } from "../../service/contributionPoints.ts";
@@ -6,7 +6,7 @@ import type { OpenDialog } from "../../service/dialogIds.ts";
 
 /** Voice messages, in the menu of the paper clip. */
 export function addVoiceMessages(root: RootScope, getDialog: () => OpenDialog | undefined): void {
-  const withWindow = late(async () => (await import("./index.ts")).showAudioMessageModal);
+  const withWindow = lazyLoad(async () => (await import("./index.ts")).showAudioMessageModal);
   attachActions.add({
     id: "sendVoiceMsgBtn",
     group: "attach",

@@ -5,8 +5,8 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { registerView } from "../../service/views.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
-import { type Content, icon } from "../../ui/pieces.ts";
+import { type Content, icon } from "../../ui/elements.ts";
+import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { text } from "../../ui/texts.ts";
 
 /** What stands in the middle while no dialog is open: a greeting, and the way to the first one. */
@@ -25,7 +25,7 @@ export function welcomeController(root: RootScope): void {
 
   const openNotices = () => void root.$broadcast("setChatViewAndTools", [{ frame: "Important" }]);
 
-  const draw = drawSoon(() => {
+  const draw = scheduleDraw(() => {
     if (!place) return;
     const { DisplayName, Nick } = ovConst.UserInfo;
     const [conference] = root.$broadcast("getChannelsList") ?? [];

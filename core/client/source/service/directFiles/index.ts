@@ -10,7 +10,7 @@ import type {
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import type { Content } from "../../ui/pieces.ts";
+import type { Content } from "../../ui/elements.ts";
 import { type TextKey, text, words } from "../../ui/texts.ts";
 import { transferRow } from "../../ui/transferRow.ts";
 import { attachActions, strips } from "../contributionPoints.ts";

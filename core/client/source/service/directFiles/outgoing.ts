@@ -6,7 +6,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { ovConst } from "../ovConst.ts";
-import { ifRefused, sayForSure } from "../sayForSure.ts";
+import { onServerRefusal, sendReliably } from "../reliableSend.ts";
 import { noProgress, type Progress, tellAborted, tellMoved } from "./transfer.ts";
 
 /** The files that the user sends straight to somebody: one transfer at a time. */
@@ -40,7 +40,7 @@ export class DirectSender {
   offered({ UIN }: DirectTransfer): void {
     const uin = Number(UIN);
     this.#set({ uin, isAccepted: false, progress: noProgress });
-    ifRefused(this.#root, () => this.current?.isAccepted === false && this.stopped(uin));
+    onServerRefusal(this.#root, () => this.current?.isAccepted === false && this.stopped(uin));
   }
 
   /** Whoever else says so has been offered nothing. */
@@ -81,7 +81,7 @@ export class DirectSender {
     if (!current) return;
     tellHost(CMD.ce_file_direct_upload_abort);
     const command = current.isAccepted ? CMD.cs_files_transfer_abort : CMD.cs_files_transfer_request_abort;
-    sayForSure(this.#root, () => this.#root.SendCMDToServer([command, ovConst.SessionID, current.uin]));
+    sendReliably(this.#root, () => this.#root.SendCMDToServer([command, ovConst.SessionID, current.uin]));
     this.#set(undefined);
   }
 

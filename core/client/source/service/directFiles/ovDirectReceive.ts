@@ -3,12 +3,12 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { askHost, tellHost, within } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { whenStill } from "../../ui/hands.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import { openUnasked } from "../looking.ts";
+import { whenPointerIdle } from "../../ui/userActivity.ts";
 import { ovConst } from "../ovConst.ts";
-import { sayForSure } from "../sayForSure.ts";
+import { sendReliably } from "../reliableSend.ts";
+import { openOrOffer } from "../userAttention.ts";
 import { type FilesOffer, type Offer, readOffer, sizeOf } from "./offer.ts";
 import { noProgress, type Progress, tellAborted, tellMoved } from "./transfer.ts";
 
@@ -62,7 +62,7 @@ export class DirectReceive {
     };
     // It would take the place of the tool in which somebody may be looking for a colleague.
     show(false);
-    openUnasked(this.#root, () => show(true), `${offer.name}: ${ovService.Lang(600)}`, "files");
+    openOrOffer(this.#root, () => show(true), `${offer.name}: ${ovService.Lang(600)}`, "files");
   }
 
   async chooseFolder(uin: number): Promise<void> {
@@ -105,7 +105,7 @@ export class DirectReceive {
     if (!offer) return;
     if (offer.isAccepted) tellHost(CMD.ce_remove_ftp_user, uin);
     const command = offer.isAccepted ? CMD.cs_files_transfer_abort : CMD.cs_files_transfer_deny;
-    sayForSure(this.#root, () => this.#root.SendCMDToServer([command, ovConst.SessionID, uin]));
+    sendReliably(this.#root, () => this.#root.SendCMDToServer([command, ovConst.SessionID, uin]));
     this.#set(uin);
   }
 
@@ -169,7 +169,7 @@ export class DirectReceive {
     else this.#list.delete(uin);
     this.#changed();
     if (this.#list.size) return;
-    whenStill(() => {
+    whenPointerIdle(() => {
       if (!this.#list.size) this.#root.$broadcast("hideTool", ["ReceiveFiles"]);
     });
   }

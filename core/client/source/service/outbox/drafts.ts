@@ -1,24 +1,24 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
-import type { Manner } from "./sentMessages.ts";
-import type { Stored } from "./stored.ts";
+import type { MessageRelation } from "./pendingMessages.ts";
+import type { UserStorage } from "./userStorage.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /** What waits in the input of a dialog has changed, and not by typing. Of what came back alone, how it was sent. */
-    draftChanged(dialog: string, back?: Manner): void;
+    draftChanged(dialog: string, back?: MessageRelation): void;
   }
 }
 
 /** A new text for a message, by the message's index. */
-export interface Change {
+export interface DraftEdit {
   index: number;
   text: string;
 }
 
-/** What the user has at hand in one dialog. */
-interface Hand {
+/** What the user has at draft in one dialog. */
+interface DialogDraft {
   text: string;
-  changes: readonly Change[];
+  edits: readonly DraftEdit[];
   /** What was stored is in it. */
   isLoaded: boolean;
   loading: Promise<void>;
@@ -30,109 +30,109 @@ interface Hand {
  */
 export class Drafts {
   readonly #root: RootScope;
-  readonly #stored: Stored;
-  readonly #hands = new Map<string, Hand>();
+  readonly #storage: UserStorage;
+  readonly #drafts = new Map<string, DialogDraft>();
 
-  constructor(root: RootScope, stored: Stored) {
+  constructor(root: RootScope, stored: UserStorage) {
     this.#root = root;
-    this.#stored = stored;
+    this.#storage = stored;
   }
 
   /** A draft is read from the profile when it is first asked for; `draftChanged` tells when there was one. */
   text(dialog: string): string {
-    return this.#hand(dialog).text;
+    return this.#draftOf(dialog).text;
   }
 
-  changes(dialog: string): readonly Change[] {
-    return this.#hand(dialog).changes;
+  edits(dialog: string): readonly DraftEdit[] {
+    return this.#draftOf(dialog).edits;
   }
 
-  loaded(dialog: string): Promise<void> {
-    return this.#hand(dialog).loading;
+  whenLoaded(dialog: string): Promise<void> {
+    return this.#draftOf(dialog).loading;
   }
 
   /** The user has written. */
-  keep(dialog: string, text: string): void {
-    const hand = this.#hand(dialog);
-    if (hand.text === text) return;
-    hand.text = text;
-    if (hand.isLoaded) this.#stored.change(textName(dialog), text);
+  setText(dialog: string, text: string): void {
+    const draft = this.#draftOf(dialog);
+    if (draft.text === text) return;
+    draft.text = text;
+    if (draft.isLoaded) this.#storage.set(textKey(dialog), text);
   }
 
   /** The user has written on a change: the new one takes the place of the old one. Without a new one it was given up. */
-  keepChange(dialog: string, old: Change | undefined, change?: Change): void {
+  replaceEdit(dialog: string, old: DraftEdit | undefined, change?: DraftEdit): void {
     if (!old && !change) return;
-    const hand = this.#hand(dialog);
-    const others = hand.changes.filter((other) => other !== old);
-    hand.changes = change ? [change, ...others] : others;
-    if (hand.isLoaded) this.#stored.change(changesName(dialog), hand.changes.length ? hand.changes : "");
+    const draft = this.#draftOf(dialog);
+    const others = draft.edits.filter((other) => other !== old);
+    draft.edits = change ? [change, ...others] : others;
+    if (draft.isLoaded) this.#storage.set(editsKey(dialog), draft.edits.length ? draft.edits : "");
   }
 
   /** Adds a text above what is being written. */
-  putBefore(dialog: string, text: string, manner?: Manner): void {
-    this.keep(dialog, joined(text, this.text(dialog)));
-    this.#tell(dialog, manner);
+  prependText(dialog: string, text: string, manner?: MessageRelation): void {
+    this.setText(dialog, joinLines(text, this.text(dialog)));
+    this.#notify(dialog, manner);
   }
 
   /** Adds a change that the user did not write just now. */
-  putChange(dialog: string, change: Change): void {
-    this.keepChange(dialog, undefined, change);
-    this.#tell(dialog);
+  addEdit(dialog: string, change: DraftEdit): void {
+    this.replaceEdit(dialog, undefined, change);
+    this.#notify(dialog);
   }
 
   /** Takes a text out that was put in, if it still stands there. */
-  takeOut(dialog: string, text: string): void {
+  removeText(dialog: string, text: string): void {
     const lines = `\n${this.text(dialog)}\n`;
     const at = lines.indexOf(`\n${text}\n`);
     if (at < 0) return;
-    this.keep(dialog, `${lines.slice(0, at)}${lines.slice(at + text.length + 1)}`.slice(1, -1));
-    this.#tell(dialog);
+    this.setText(dialog, `${lines.slice(0, at)}${lines.slice(at + text.length + 1)}`.slice(1, -1));
+    this.#notify(dialog);
   }
 
-  takeChange(dialog: string, { index, text }: Change): void {
-    const found = this.changes(dialog).find((change) => change.index === index && change.text === text);
+  removeEdit(dialog: string, { index, text }: DraftEdit): void {
+    const found = this.edits(dialog).find((change) => change.index === index && change.text === text);
     if (!found) return;
-    this.keepChange(dialog, found);
-    this.#tell(dialog);
+    this.replaceEdit(dialog, found);
+    this.#notify(dialog);
   }
 
   /** Another user logs in. */
-  forget(): void {
-    this.#hands.clear();
+  clear(): void {
+    this.#drafts.clear();
   }
 
-  #hand(dialog: string): Hand {
-    const known = this.#hands.get(dialog);
+  #draftOf(dialog: string): DialogDraft {
+    const known = this.#drafts.get(dialog);
     if (known) return known;
-    const hand: Hand = { text: "", changes: [], isLoaded: false, loading: Promise.resolve() };
-    this.#hands.set(dialog, hand);
-    hand.loading = this.#load(dialog, hand);
-    return hand;
+    const draft: DialogDraft = { text: "", edits: [], isLoaded: false, loading: Promise.resolve() };
+    this.#drafts.set(dialog, draft);
+    draft.loading = this.#load(dialog, draft);
+    return draft;
   }
 
   /** Something may have been written meanwhile. */
-  async #load(dialog: string, hand: Hand): Promise<void> {
-    const stored = await Promise.all([textName, changesName].map((name) => this.#stored.read(name(dialog))));
-    if (this.#hands.get(dialog) !== hand) return;
-    const [text, changes] = stored as [string | null, Change[] | null];
-    const { text: typed, changes: typedChanges } = hand;
-    Object.assign(hand, { text: text ?? "", changes: changes ?? [], isLoaded: true });
-    if (typed) this.keep(dialog, joined(text ?? "", typed));
-    for (const change of typedChanges) this.keepChange(dialog, undefined, change);
-    if (text || changes) this.#tell(dialog);
+  async #load(dialog: string, draft: DialogDraft): Promise<void> {
+    const stored = await Promise.all([textKey, editsKey].map((name) => this.#storage.read(name(dialog))));
+    if (this.#drafts.get(dialog) !== draft) return;
+    const [text, edits] = stored as [string | null, DraftEdit[] | null];
+    const { text: typed, edits: typedEdits } = draft;
+    Object.assign(draft, { text: text ?? "", edits: edits ?? [], isLoaded: true } satisfies Partial<DialogDraft>);
+    if (typed) this.setText(dialog, joinLines(text ?? "", typed));
+    for (const change of typedEdits) this.replaceEdit(dialog, undefined, change);
+    if (text || edits) this.#notify(dialog);
   }
 
-  #tell(dialog: string, back: Manner = {}): void {
+  #notify(dialog: string, back: MessageRelation = {}): void {
     this.#root.$broadcast("draftChanged", [dialog, back]);
   }
 }
 
-export function joined(...texts: (string | undefined)[]): string {
+export function joinLines(...texts: (string | undefined)[]): string {
   return texts.filter(Boolean).join("\n");
 }
 
 /** Where the code that is being written for a dialog stands. */
-export const codeDraft = (dialog: string) => `${dialog}-code`;
+export const codeDraftKey = (dialog: string) => `${dialog}-code`;
 
-const textName = (dialog: string) => `_templ_${dialog}-`;
-const changesName = (dialog: string) => `_change_${dialog}-`;
+const textKey = (dialog: string) => `_templ_${dialog}-`;
+const editsKey = (dialog: string) => `_change_${dialog}-`;

@@ -1,7 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { asAnswer, isAwaiting } from "../../ui/keyboard.ts";
+import { isAwaiting, runAsResult } from "../../ui/keyboardFocus.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import { session } from "../session.ts";
@@ -91,7 +91,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
 
     const change = refusedChanges.get(number);
     if (change && context.callbacks.takeFirst(change, () => true)) {
-      asAnswer(() => root.$broadcast("ErrorMsg", [number, text, params]));
+      runAsResult(() => root.$broadcast("ErrorMsg", [number, text, params]));
       return;
     }
 
@@ -133,7 +133,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       if (!ovConst.LoggedIn) context.callbacks.takeFirst(CMD.cs_get_fresh_users_data, () => true)?.([]);
       root.$broadcast("hidelockInterface", ["all"]);
       const tell = () => root.$broadcast("ErrorMsg", [code, text, params]);
-      if (isAnswer) asAnswer(tell);
+      if (isAnswer) runAsResult(tell);
       else tell();
       return;
     }

@@ -1,13 +1,13 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { onBundleDownloaded } from "../../../modules/ovtools/files/ovBundleFilesWriter.ts";
-import { loseKeyboard, notePress } from "../../ui/keyboard.ts";
+import { disableConversationInput, noteUserAction } from "../../ui/keyboardFocus.ts";
 import { toast } from "../../ui/overlays.ts";
 import { pageUncovered } from "../../ui/pageWindow.ts";
 import { text } from "../../ui/texts.ts";
 import { dialogName, readDialogId } from "../dialogIds.ts";
-import { leaveComputer, returnToComputer, seeAgain } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import { session } from "../session.ts";
+import { markUserAway, markUserBack, recheckReadState } from "../userAttention.ts";
 import type { HostHandlers, HubContext } from "./hub.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
@@ -34,13 +34,13 @@ export function hostHandlers(context: HubContext): HostHandlers {
 
   /** What came into the open dialog meanwhile is read only now. */
   const comeBack = () => {
-    if (returnToComputer() && ovConst.isWindowFocused) send("on_mainWindowFocused");
+    if (markUserBack() && ovConst.isWindowFocused) send("on_mainWindowFocused");
   };
   // The host looks every few seconds.
   for (const sign of ["pointermove", "keydown"]) globalThis.addEventListener?.(sign, comeBack, { capture: true });
   // A film that has filled the screen, or a window over the page.
   for (const change of ["fullscreenchange", pageUncovered]) {
-    globalThis.addEventListener?.(change, () => seeAgain(root), { capture: true });
+    globalThis.addEventListener?.(change, () => recheckReadState(root), { capture: true });
   }
 
   return {
@@ -60,7 +60,7 @@ export function hostHandlers(context: HubContext): HostHandlers {
       if (notify && state.focus) send("on_mainWindowFocused");
     },
     [CMD.ec_enter_to_idle]: () => {
-      leaveComputer();
+      markUserAway();
       setState(ovConst.states.away, "ec_enter_to_idle");
     },
     [CMD.ec_quit_from_idle]: () => {
@@ -69,14 +69,14 @@ export function hostHandlers(context: HubContext): HostHandlers {
     },
     [CMD.ec_open_dialog]: ({ itemID }) => {
       if (!itemID) return;
-      notePress();
+      noteUserAction();
       const dialog = readDialogId(itemID);
       if (dialog?.type === "UIN") {
         // The notification may be about a person who isn't in the list of dialogs.
         send("OpenPrivate", [dialog.id]);
       } else if (dialog && !dialogName(root, itemID)) {
         // What the user types next is meant for that conference, not for the dialog in view.
-        loseKeyboard();
+        disableConversationInput();
         toast(text("conf.notIn"), "error");
         return;
       } else {

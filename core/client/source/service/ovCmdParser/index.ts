@@ -4,14 +4,14 @@ import { isSecretCMD, withoutCredential } from "../../../modules/cmd/secretComma
 import type { AnswerCallback, CommandArgument } from "../../../modules/ovtools/other/commands.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ObjToString, StringToObj } from "../../../modules/ovtools/ovService/base/data.ts";
-import { byItself } from "../../ui/keyboard.ts";
+import { runUnsolicited } from "../../ui/keyboardFocus.ts";
 import { ovConst } from "../ovConst.ts";
-import { answeredBy, type ServerMessages, serverMessages } from "../serverMessages/index.ts";
+import { responseOf, type ServerMessages, serverMessages } from "../serverMessages/index.ts";
 import { CommandQueue, type Pace } from "./commandQueue.ts";
 import { failureHandlers } from "./failures.ts";
 import { hostHandlers } from "./hostHandlers.ts";
 import type { HostHandlers, HubContext, LoginStatistics, ServerHandlers, SpecialSenders } from "./hub.ts";
-import { namelessAnswers, PendingCallbacks } from "./pendingCallbacks.ts";
+import { PendingCallbacks, uncorrelatedResponses } from "./pendingCallbacks.ts";
 import { serverHandlers } from "./serverHandlers.ts";
 import { sessionSenders } from "./sessionSenders.ts";
 import { sessionHandlers } from "./sessionStart.ts";
@@ -35,7 +35,7 @@ interface HubParts {
 
 type Incoming = [code: string, ...data: unknown[]];
 
-const requestOf = new Map<string, string>(Object.entries(answeredBy).map(([request, reply]) => [reply, request]));
+const requestOf = new Map<string, string>(Object.entries(responseOf).map(([request, reply]) => [reply, request]));
 
 function read(code: string, data: unknown): unknown {
   return serverMessages[code as keyof ServerMessages](StringToObj(data));
@@ -78,7 +78,8 @@ export class OvCmdParser {
     this.#mirror(false, code, payload);
     // The server reads in order, so its pong tells that it has read what came before.
     const { root, callbacks } = this.#context;
-    if (namelessAnswers.has(code)) root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, callbacks.onRead(code)]);
+    if (uncorrelatedResponses.has(code))
+      root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, callbacks.onRead(code)]);
     return false;
   }
 
@@ -105,7 +106,7 @@ export class OvCmdParser {
     if (!request) return true;
     this.#incoming.add(code, () => {
       this.#context.root.$broadcast("hidelockInterface");
-      byItself(() => this.#context.callbacks.resolve(request, read(code, data)));
+      runUnsolicited(() => this.#context.callbacks.resolve(request, read(code, data)));
       this.#mirror(true, code, data);
     });
     return false;
@@ -134,7 +135,7 @@ export class OvCmdParser {
     this.#mirror(true, code, args);
     const handler = this.#incomingHandlers[code as keyof ServerMessages] as (message: unknown) => void;
     // Nothing of it takes the keyboard, unless its user waits for that.
-    byItself(() => handler(read(code, args[0] ?? "")));
+    runUnsolicited(() => handler(read(code, args[0] ?? "")));
   }
 
   #openChannels(): void {

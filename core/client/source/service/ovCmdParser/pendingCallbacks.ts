@@ -2,12 +2,15 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { serverTimeoutMs } from "../../../modules/cmd/serverTimeout.ts";
 import type { AnswerCallback } from "../../../modules/ovtools/other/commands.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { viewQuestions } from "../serverMessages/index.ts";
+import { resentRequests } from "../serverMessages/index.ts";
 
 type Callback = AnswerCallback<unknown>;
 
 /** Questions whose answers name nothing: one that got lost would leave its answer to the wrong one, and so on for good. */
-export const namelessAnswers: ReadonlySet<string> = new Set([CMD.cs_get_uin_foto, CMD.cs_get_media_conf_user_list]);
+export const uncorrelatedResponses: ReadonlySet<string> = new Set([
+  CMD.cs_get_uin_foto,
+  CMD.cs_get_media_conf_user_list,
+]);
 
 /** The callbacks that wait for an answer, first in, first out for each request code. */
 export class PendingCallbacks {
@@ -91,7 +94,7 @@ export class PendingCallbacks {
    * answer to somebody's question of the next session.
    */
   forgetAll(): void {
-    for (const code of Object.keys(viewQuestions)) {
+    for (const code of Object.keys(resentRequests)) {
       const last = this.#lists.get(code)?.findLast((callback) => !callback.cancelled && !this.#isRefused(callback));
       const args = last && this.#questions.get(last);
       if (args) this.lost.set(code, args);

@@ -5,9 +5,9 @@ import type { EventArgs, EventName } from "../../../modules/ovtools/other/ovComp
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { text } from "../../ui/texts.ts";
 import { unknownName } from "../../ui/unknownName.ts";
-import { openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
-import { answeredBy, type ServerMessages } from "../serverMessages/index.ts";
+import { responseOf, type ServerMessages } from "../serverMessages/index.ts";
+import { openOrOffer } from "../userAttention.ts";
 import type { FrameName } from "../views.ts";
 import { joinHandlers } from "./conferenceJoin.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
@@ -29,7 +29,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
 
   /** Gives the record to the first callback that waits for it; the rest is for records that nobody asked for. */
   const answer = <C extends keyof ServerMessages>(reply: C, otherwise?: (data: ServerMessages[C]) => void) => {
-    const requests = Object.entries(answeredBy).flatMap(([request, code]) => (code === reply ? [request] : []));
+    const requests = Object.entries(responseOf).flatMap(([request, code]) => (code === reply ? [request] : []));
     return (data: ServerMessages[C]): void => {
       if (!requests.some((request) => callbacks.resolve(request, data))) otherwise?.(data);
     };
@@ -193,7 +193,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       ]),
     [CMD.sc_set_remote_client_current_place_id]: ({ Show, Place, ID }) => {
       if (Show) tellHost(CMD.ce_show_on_top);
-      openUnasked(root, () => places[Place]?.(ID), text("news.place"), "page");
+      openOrOffer(root, () => places[Place]?.(ID), text("news.place"), "page");
     },
     [CMD.sc_token_created]: (token) => {
       const waiting = callbacks.takeFirst(

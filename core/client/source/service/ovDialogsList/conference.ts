@@ -4,7 +4,7 @@ import type { Conference, ConferenceMember } from "./records.ts";
 import type { Timeline } from "./timeline.ts";
 
 /** A text conference as its model holds it. */
-export interface HeldConference {
+export interface ConferenceEntry {
   /** What other units get copies of. */
   readonly info: Conference;
   readonly messages: Timeline;

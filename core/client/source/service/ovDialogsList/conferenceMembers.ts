@@ -3,7 +3,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { unknownName } from "../../ui/unknownName.ts";
 import { ovConst } from "../ovConst.ts";
 import type { StateChanges, UserRecord } from "../serverMessages/people.ts";
-import { type HeldConference, memberFrom } from "./conference.ts";
+import { type ConferenceEntry, memberFrom } from "./conference.ts";
 import type { Kick } from "./events.ts";
 import type { OVConferenceList } from "./ovConferenceList.ts";
 import type { OVStatusesList } from "./ovStatusesList.ts";
@@ -27,7 +27,7 @@ export function conferenceMembers(
   conferences: OVConferenceList,
   states: OVStatusesList,
 ): ConferenceMembers {
-  function count(conference: HeldConference, isOnline = (uin: number) => states.isOnline(uin)): void {
+  function count(conference: ConferenceEntry, isOnline = (uin: number) => states.isOnline(uin)): void {
     const { info, members } = conference;
     info.onlineCount = 0;
     for (const uin of members.keys()) if (isOnline(uin)) info.onlineCount++;

@@ -3,13 +3,13 @@ import type { ChatMessageRecord, MessageType } from "../../../modules/ovtools/ov
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
-import type { HeldConference } from "./conference.ts";
+import type { ConferenceEntry } from "./conference.ts";
+import { isHistoryEnabled } from "./historySetting.ts";
+import { MessageCache } from "./messageCache.ts";
 import { previewOf } from "./messageFields.ts";
 import type { OVConferenceList } from "./ovConferenceList.ts";
 import type { RouteMessage } from "./ovPrivatesList.ts";
-import { SeenMessages } from "./seenMessages.ts";
-import type { TimelineDoor } from "./timeline.ts";
-import { isHistoryWanted } from "./wantedHistory.ts";
+import type { TimelineCallbacks } from "./timeline.ts";
 
 type ConferenceHistory = ServerMessages[typeof CMD.sc_sync_conf_history];
 
@@ -23,9 +23,9 @@ export interface ConferenceMessages {
   take(message: ChatMessageRecord): void;
   /** A page of history arrived. */
   takePage(history: ConferenceHistory): void;
-  door(uid: number): TimelineDoor;
+  door(uid: number): TimelineCallbacks;
   /** The conference comes into view, with so many messages unread: what is missing is fetched. */
-  catchUp(conference: HeldConference, unread: number): void;
+  catchUp(conference: ConferenceEntry, unread: number): void;
   loadOlder(uid: number): void;
   /** The user has left the conference. */
   forget(uid: number): void;
@@ -36,14 +36,14 @@ export interface ConferenceMessages {
 /** The messages of conferences: what arrives, and what the server's history brings. */
 export function conferenceMessages(list: OVConferenceList, route: RouteMessage): ConferenceMessages {
   const { root } = list;
-  const seen = new SeenMessages();
+  const seen = new MessageCache();
 
   function take(message: ChatMessageRecord): void {
     list.get(message.UID)?.messages.receive(message);
   }
 
   /** The next message of a conference. */
-  function receive(conference: HeldConference, message: ChatMessageRecord): void {
+  function receive(conference: ConferenceEntry, message: ChatMessageRecord): void {
     const { info } = conference;
     const author = authorName(conference, message);
     if (author === undefined) {
@@ -70,7 +70,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     }
   }
 
-  function authorName({ info, members }: HeldConference, { UIN }: ChatMessageRecord): string | undefined {
+  function authorName({ info, members }: ConferenceEntry, { UIN }: ChatMessageRecord): string | undefined {
     if (UIN === undefined) {
       console.warn(`__getUser: can't find user: "${UIN}" in conf UID: ${info.UID}`);
       return undefined;
@@ -95,7 +95,7 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
   }
 
   /** A message of a page, as if it had been sent to this client. */
-  function place({ info }: HeldConference, message: ChatMessageRecord, missed: boolean, keepScroll: boolean): void {
+  function place({ info }: ConferenceEntry, message: ChatMessageRecord, missed: boolean, keepScroll: boolean): void {
     complete(info.UID, message, nameOf(message.UIN));
     // Who was turned out meanwhile may be back: the members that the server names now are right.
     const isPast = !missed || message.MsgType === CONF_TURN_OUT;
@@ -112,8 +112,8 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     else root.$broadcast("syncHistoryDone", [`UID-${UID}`]);
   }
 
-  function door(uid: number): TimelineDoor {
-    const withConference = (act: (conference: HeldConference) => void) => {
+  function door(uid: number): TimelineCallbacks {
+    const withConference = (act: (conference: ConferenceEntry) => void) => {
       const conference = list.get(uid);
       if (conference) act(conference);
     };
@@ -148,10 +148,10 @@ export function conferenceMessages(list: OVConferenceList, route: RouteMessage):
     door,
     catchUp({ info, messages }, unread) {
       messages.catchUp(info.ConvID);
-      messages.show(isHistoryWanted("UID"), unread);
+      messages.show(isHistoryEnabled("UID"), unread);
     },
     loadOlder(uid) {
-      const messages = isHistoryWanted("UID") ? list.get(uid)?.messages : undefined;
+      const messages = isHistoryEnabled("UID") ? list.get(uid)?.messages : undefined;
       if (messages) messages.loadOlder(true);
       else root.$broadcast("syncHistoryDone", [`UID-${uid}`]);
     },

@@ -5,12 +5,12 @@ import { readDialogId } from "../dialogIds.ts";
 import { ovConst } from "../ovConst.ts";
 import { conferenceMembers } from "./conferenceMembers.ts";
 import { ignoreList } from "./ignoreList.ts";
-import { listenToMarks, messageRouter } from "./messageRouter.ts";
+import { handleReadReceipts, messageRouter } from "./messageRouter.ts";
 import { OVConferenceList } from "./ovConferenceList.ts";
 import { OVHistoryDialogsList } from "./ovHistoryDialogsList.ts";
 import { OVPrivatesList, type RouteMessage } from "./ovPrivatesList.ts";
 import { OVStatusesList } from "./ovStatusesList.ts";
-import { partnerNews } from "./partnerNews.ts";
+import { updatePartnerNames } from "./partnerUpdates.ts";
 import { privateListLoader } from "./privateListLoader.ts";
 import { privateOpening } from "./privateOpening.ts";
 import { privateProfiles } from "./privateProfiles.ts";
@@ -35,9 +35,9 @@ export function ovDialogsList(root: RootScope): void {
   const opening = privateOpening(privates);
   const profiles = privateProfiles(privates);
   privates.messages.onChange(loader.save);
-  listenToMarks(root, { privates, conferences }, loader.save);
+  handleReadReceipts(root, { privates, conferences }, loader.save);
   ignoreList(root);
-  partnerNews(privates);
+  updatePartnerNames(privates);
 
   // A session begins: what the one before still waited for never comes.
   root.$on("setPrivatDialogsIdx", (_event, [index]) => {

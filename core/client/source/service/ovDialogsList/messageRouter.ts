@@ -5,8 +5,8 @@ import { readConfTurnOut } from "../../../modules/ovtools/ovRenderer/messageBodi
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { readDialogId } from "../dialogIds.ts";
-import { isLookingAt } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
+import { isReadingNewest } from "../userAttention.ts";
 import type { OVConferenceList } from "./ovConferenceList.ts";
 import type { OVPrivatesList, RouteMessage } from "./ovPrivatesList.ts";
 
@@ -31,7 +31,7 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     const { Idx } = message;
     if (conferences.hasMessage(uid, Idx)) return;
     root.$broadcast("addChatMessage", [message]);
-    const isSeen = isLookingAt(root, `UID-${uid}`) && conferences.isCaughtUp(uid, Idx);
+    const isSeen = isReadingNewest(root, `UID-${uid}`) && conferences.isCaughtUp(uid, Idx);
     // Who was turned out has no marks in the conference any more.
     if (!ovService.IM(message.UIN) && !turnsMeOut(message)) {
       const isNew = Idx > conferences.getLastMsgIdx(uid);
@@ -50,7 +50,7 @@ export function messageRouter(root: RootScope, models: Models): RouteMessage {
     if (!isNew) return;
     root.$broadcast("addChatMessage", [message]);
     if (privates.hasPrivate(from)) {
-      const isSeen = isLookingAt(root, `UIN-${from}`) && privates.isCaughtUp(from, Idx);
+      const isSeen = isReadingNewest(root, `UIN-${from}`) && privates.isCaughtUp(from, Idx);
       if (Idx > privates.getGotIdx(from)) tell(CMD.cs_private_msg_got, from, Idx);
       if (isSeen && Idx > privates.getReadIdx(from)) tell(CMD.cs_private_msg_read, from, Idx);
       privates.addMessage(from, Idx, isSeen);
@@ -78,7 +78,7 @@ type MarkCommand =
   | typeof CMD.cs_conf_read_message;
 
 /** What the server says of marks: the partner's, and the user's own from here and from his other clients. */
-export function listenToMarks(
+export function handleReadReceipts(
   root: RootScope,
   { privates, conferences }: Models,
   changed: (uin: number) => void,
@@ -125,7 +125,7 @@ export function listenToMarks(
 
   /** The user comes to the open dialog, or back to it, and sees what came while he was looking elsewhere. */
   const readOpen = () => {
-    if (!isLookingAt(root, root.GetChatTypeID())) return;
+    if (!isReadingNewest(root, root.GetChatTypeID())) return;
     const dialogs = root.GetChatType() === "UID" ? conferences : privates;
     dialogs.readToEnd(root.GetChatID());
   };
@@ -134,7 +134,7 @@ export function listenToMarks(
     const { type, id } = readDialogId(dialog) ?? {};
     if (!hasCome || id === undefined) return;
     const dialogs = type === "UID" ? conferences : privates;
-    if (isLookingAt(root, dialog)) return dialogs.readToEnd(id, true);
+    if (isReadingNewest(root, dialog)) return dialogs.readToEnd(id, true);
     const last =
       type === "UID"
         ? { UID: id, IDMsgLast: conferences.getLastMsgIdx(id) }

@@ -2,27 +2,27 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { awaitAsked, giveUp, isAwaiting } from "../../ui/keyboard.ts";
-import { ask } from "../../ui/overlays.ts";
+import { awaitResult, cancelResultWait, isAwaiting } from "../../ui/keyboardFocus.ts";
+import { askConfirmation } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
-import { openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
-import { sayForSure } from "../sayForSure.ts";
+import { sendReliably } from "../reliableSend.ts";
 import type { ConferenceRecord } from "../serverMessages/dialogs.ts";
-import { conferenceFields, type HeldConference, newConference } from "./conference.ts";
+import { openOrOffer } from "../userAttention.ts";
+import { type ConferenceEntry, conferenceFields, newConference } from "./conference.ts";
 import { type ConferenceMessages, conferenceMessages } from "./conferenceMessages.ts";
-import { HeldDialogs } from "./heldDialogs.ts";
+import { DialogStore } from "./dialogStore.ts";
 import type { RouteMessage } from "./ovPrivatesList.ts";
 import type { Conference, ForwardTargets, MediaStatus } from "./records.ts";
 import { Timeline } from "./timeline.ts";
 
 /** The text conferences that the user has joined, and how far he has received and read them. */
-export class OVConferenceList extends HeldDialogs<HeldConference> {
+export class OVConferenceList extends DialogStore<ConferenceEntry> {
   readonly messages: ConferenceMessages;
   /** The conference that opens once the user is in it. */
   #joining: number | undefined;
   /** Those that the user is leaving. A slow line still shows them, and the server refuses to let him out twice. */
-  readonly #leaving = new Set<HeldConference>();
+  readonly #leaving = new Set<ConferenceEntry>();
 
   constructor(root: RootScope, route: RouteMessage) {
     super(root, "UID");
@@ -119,7 +119,7 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
   }
 
   /** Brings it into view if the user waits for it, or has it open already. */
-  #present(conference: HeldConference, isWanted?: boolean): void {
+  #present(conference: ConferenceEntry, isWanted?: boolean): void {
     const { UID, ConvID, IDMsgRead } = conference.info;
     if (UID === this.#joining) {
       this.#joining = undefined;
@@ -135,11 +135,11 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
     // The page that lies over it stays, and so does what stands beside it.
     if (this.isCurrent(UID)) this.messages.catchUp(conference, ConvID - IDMsgRead);
     else if (opensNow && this.root.GetChatType() !== "BBS") {
-      openUnasked(this.root, () => this.#select(UID), text("news.conference", conference.info.ConfName), "dialog");
+      openOrOffer(this.root, () => this.#select(UID), text("news.conference", conference.info.ConfName), "dialog");
     }
   }
 
-  #hold(info: Conference): HeldConference {
+  #hold(info: Conference): ConferenceEntry {
     const conference = {
       info,
       messages: new Timeline(this.messages.door(info.UID)),
@@ -160,7 +160,7 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
     const conference = this.get(uid);
     if (!conference) {
       this.#joining = uid;
-      awaitAsked();
+      awaitResult();
       const { lockInterface, SessionID } = ovConst;
       this.root.SendCMDToServer([lockInterface, CMD.cs_join_txt_channel, SessionID, uid, password]);
       return;
@@ -185,12 +185,12 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
 
   /** The server refuses something, maybe this: whoever puts the user into the conference later doesn't open it for him. */
   forgetOrders(): void {
-    giveUp();
+    cancelResultWait();
     this.#joining = undefined;
     this.#leaving.clear();
   }
 
-  mediaStatus({ info }: HeldConference): MediaStatus {
+  mediaStatus({ info }: ConferenceEntry): MediaStatus {
     return { UID: info.UID, State: info.State, Type: info.Type, Invoker: info.Invoker };
   }
 
@@ -211,11 +211,16 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
   async leaveConf(uid: number): Promise<void> {
     if (!this.hasConf(uid)) return;
     const message = `${ovService.Lang(28)} "${this.getConfName(uid)}"?`;
-    const isMeant = await ask({ message, confirm: ovService.Lang(43), cancel: ovService.Lang(44), danger: true });
+    const isMeant = await askConfirmation({
+      message,
+      confirm: ovService.Lang(43),
+      cancel: ovService.Lang(44),
+      danger: true,
+    });
     if (!isMeant) return;
     // The server confirms it first. The dialog that opens then is the answer to the user, as after closing a private one.
-    if (this.isCurrent(uid)) awaitAsked();
-    sayForSure(this.root, () => {
+    if (this.isCurrent(uid)) awaitResult();
+    sendReliably(this.root, () => {
       const conference = this.get(uid);
       // After a lost connection he may be out already.
       if (!conference || this.#leaving.has(conference)) return;
@@ -225,7 +230,7 @@ export class OVConferenceList extends HeldDialogs<HeldConference> {
   }
 
   /** The user is no longer in the conference. */
-  drop(conference: HeldConference): void {
+  drop(conference: ConferenceEntry): void {
     const { info, messages } = conference;
     messages.restart();
     this.messages.forget(info.UID);

@@ -3,10 +3,10 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
-import { HeldDialogs } from "./heldDialogs.ts";
+import { DialogStore } from "./dialogStore.ts";
 import type { OVHistoryDialogsList } from "./ovHistoryDialogsList.ts";
 import type { OVStatusesList } from "./ovStatusesList.ts";
-import { copyOf, type DialogFields, type HeldPrivate, mergeDialog, newDialog } from "./privateDialog.ts";
+import { copyOf, type DialogFields, mergeDialog, newDialog, type PrivateEntry } from "./privateDialog.ts";
 import { type PrivateMessages, privateMessages } from "./privateMessages.ts";
 import type { ForwardTargets, OwnMarks, PrivateDialog } from "./records.ts";
 import { noIndex, Timeline } from "./timeline.ts";
@@ -14,7 +14,7 @@ import { noIndex, Timeline } from "./timeline.ts";
 export type RouteMessage = (message: ChatMessageRecord) => void;
 
 /** The user's private dialogs by partner, and how far each side has received and read them. */
-export class OVPrivatesList extends HeldDialogs<HeldPrivate> {
+export class OVPrivatesList extends DialogStore<PrivateEntry> {
   readonly states: OVStatusesList;
   readonly historyDialogs: OVHistoryDialogsList;
   readonly messages: PrivateMessages;
@@ -59,7 +59,7 @@ export class OVPrivatesList extends HeldDialogs<HeldPrivate> {
     return !held;
   }
 
-  #hold(info: PrivateDialog): HeldPrivate {
+  #hold(info: PrivateDialog): PrivateEntry {
     const messages = new Timeline(this.messages.door(info.UIN));
     return { info, messages, isOpen: false, profile: {} };
   }

@@ -1,7 +1,7 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
+import { scheduleDraw } from "../../ui/scheduleDraw.ts";
 import { ovConst } from "../ovConst.ts";
 import type { StateMap } from "./records.ts";
 
@@ -26,7 +26,7 @@ export class OVStatusesList {
   }
 
   /** In the morning hundreds come at once, and the server may tell of each of them by itself. */
-  readonly #showIcons = drawSoon(() => ovService.setStatusForEverybody((uin) => this.getUserState(uin)));
+  readonly #showIcons = scheduleDraw(() => ovService.setStatusForEverybody((uin) => this.getUserState(uin)));
 
   getUserState(uin: number): number {
     // What the user chooses here the server tells only others.

@@ -6,7 +6,7 @@ import type { PrivateDialog, UserProfile } from "./records.ts";
 import type { Timeline } from "./timeline.ts";
 
 /** A private dialog as its model holds it. */
-export interface HeldPrivate {
+export interface PrivateEntry {
   /** What other units get copies of. */
   readonly info: PrivateDialog;
   readonly messages: Timeline;

@@ -6,12 +6,12 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
+import { MessageCache } from "./messageCache.ts";
 import { previewOf } from "./messageFields.ts";
 import type { OVPrivatesList, RouteMessage } from "./ovPrivatesList.ts";
-import { copyOf, dialogFields, type HeldPrivate, userFields } from "./privateDialog.ts";
+import { copyOf, dialogFields, type PrivateEntry, userFields } from "./privateDialog.ts";
 import type { PrivatePreview } from "./records.ts";
-import { SeenMessages } from "./seenMessages.ts";
-import type { TimelineDoor } from "./timeline.ts";
+import type { TimelineCallbacks } from "./timeline.ts";
 
 type DialogChanged = (uin: number, listIndex?: number) => void;
 
@@ -24,7 +24,7 @@ export interface PrivateMessages {
   release(uin: number): void;
   /** A page of history arrived. */
   takePage(history: PrivateHistory): void;
-  door(uin: number): TimelineDoor;
+  door(uin: number): TimelineCallbacks;
   /** The dialog is closed. */
   forget(uin: number): void;
   getHistoryMsg(uin: number, index: number): ChatMessageRecord | null;
@@ -39,7 +39,7 @@ const longestWay = 20_000;
 /** The messages of private dialogs: what arrives, and what the server's history brings. */
 export function privateMessages(list: OVPrivatesList, route: RouteMessage): PrivateMessages {
   const { root } = list;
-  const seen = new SeenMessages();
+  const seen = new MessageCache();
   /** Messages of people without a dialog, while the user directory looks them up. */
   const newcomers = new Map<number, ChatMessageRecord[]>();
   /** Until when the messages of a dialog that the user has closed may still be under way. */
@@ -68,7 +68,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
   }
 
   /** The next message of a dialog. */
-  function receive(dialog: HeldPrivate, message: ChatMessageRecord): void {
+  function receive(dialog: PrivateEntry, message: ChatMessageRecord): void {
     const { info } = dialog;
     const isOwn = ovService.IM(message.UINFrom);
     const state = isOwn ? message.StateTo : message.StateFrom;
@@ -85,7 +85,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     if (wasTaken && info.IDMsgRead === message.Idx - 1) list.readToEnd(info.UIN);
   }
 
-  function deliver(dialog: HeldPrivate, message: ChatMessageRecord): void {
+  function deliver(dialog: PrivateEntry, message: ChatMessageRecord): void {
     const { info } = dialog;
     message.Nick = ovService.IM(message.UINFrom) ? ovConst.UserInfo.Nick : info.DisplayName;
     route(message);
@@ -120,7 +120,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
       IDMsgGot: marked,
       IDMsgRead: marked,
     });
-    const dialog = list.get(partner) as HeldPrivate;
+    const dialog = list.get(partner) as PrivateEntry;
     remember(partner, message);
     // The new entry has counted the message already.
     root.$broadcast("updateCounter", [{ ...message, ...preview, Nick: dialog.info.DisplayName }, true]);
@@ -142,7 +142,7 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
   }
 
   /** A message of a page, as if it had been sent to this client. */
-  function place(dialog: HeldPrivate, message: ChatMessageRecord, missed: boolean, keepScroll: boolean): void {
+  function place(dialog: PrivateEntry, message: ChatMessageRecord, missed: boolean, keepScroll: boolean): void {
     const { UserInfo } = ovConst;
     const { info } = dialog;
     const { UIN, ...rest } = message;
@@ -170,8 +170,8 @@ export function privateMessages(list: OVPrivatesList, route: RouteMessage): Priv
     root.$broadcast("addOrUpdatePrivateDialog", [copyOf(info)]);
   }
 
-  function door(uin: number): TimelineDoor {
-    const withDialog = (act: (dialog: HeldPrivate) => void) => {
+  function door(uin: number): TimelineCallbacks {
+    const withDialog = (act: (dialog: PrivateEntry) => void) => {
       const dialog = list.get(uin);
       if (dialog) act(dialog);
     };

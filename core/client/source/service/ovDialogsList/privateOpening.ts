@@ -1,16 +1,16 @@
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { awaitAsked } from "../../ui/keyboard.ts";
+import { awaitResult } from "../../ui/keyboardFocus.ts";
 import { text } from "../../ui/texts.ts";
-import { isLookingAt, openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import type { UserRecord } from "../serverMessages/people.ts";
+import { isReadingNewest, openOrOffer } from "../userAttention.ts";
+import { isHistoryEnabled } from "./historySetting.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
-import { type DialogFields, dialogFields, type HeldPrivate, userFields } from "./privateDialog.ts";
+import { type DialogFields, dialogFields, type PrivateEntry, userFields } from "./privateDialog.ts";
 import type { OpenedCallback } from "./records.ts";
-import { isHistoryWanted } from "./wantedHistory.ts";
 
 /** What the server has not granted yet. It answers the requests for a person in their order. */
 interface Request {
@@ -65,7 +65,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     const isAhead = list.hasPrivate(uin) || ovService.checkRights(CMD.RS.QPrivateOpen);
     if (!list.get(uin)?.isOpen) ask(uin, isAhead ? undefined : root.GetChatTypeID());
     if (isAhead) show(list.get(uin) ?? take({ UIN: uin }));
-    else awaitAsked();
+    else awaitResult();
   }
 
   function waitingFor(uin: number): OpenedCallback[] {
@@ -73,10 +73,10 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
   }
 
   /** Brings what is known of a dialog into the list. */
-  function take(fields: DialogFields & { UIN: number }): HeldPrivate {
+  function take(fields: DialogFields & { UIN: number }): PrivateEntry {
     const { UIN } = fields;
     const isNew = list.merge({ ...fields, ...userFields(root.$broadcast("getUserSmallInfo", [UIN])), UIN });
-    const dialog = list.get(UIN) as HeldPrivate;
+    const dialog = list.get(UIN) as PrivateEntry;
     if (isNew) {
       list.historyDialogs.addOrUpdateUser(dialog.info, ovService.formatDate(new Date(), "dd.mm.yyyy.hh.nn.ss"));
       list.messages.release(UIN);
@@ -93,14 +93,14 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     const dialog = take({ ...dialogFields(source), UIN });
     if (!dialog.info.DisplayName) findName(dialog);
     const inFront = root.GetChatTypeID();
-    if (list.isCurrent(UIN)) isLookingAt(root, inFront) && list.readToEnd(UIN);
+    if (list.isCurrent(UIN)) isReadingNewest(root, inFront) && list.readToEnd(UIN);
     else if (!request)
-      openUnasked(root, () => show(dialog), text("news.goOn", dialog.info.DisplayName || String(UIN)), "dialog");
+      openOrOffer(root, () => show(dialog), text("news.goOn", dialog.info.DisplayName || String(UIN)), "dialog");
     else if (request.replaces === inFront) show(dialog);
     if (HelloMsg && !wasOpen) root.$broadcast("addCustomMSG", [{ UIN, Text: HelloMsg }]);
   }
 
-  function findName(dialog: HeldPrivate): void {
+  function findName(dialog: PrivateEntry): void {
     const { UIN } = dialog.info;
     const named = ([user]: UserRecord[]) => {
       if (user?.DisplayName && list.get(UIN) === dialog) list.merge({ ...userFields(user), UIN });
@@ -108,7 +108,7 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
     root.$broadcast("getInfoByUserUINs", [UIN, named, ovConst.UserInfo.hasInvite]);
   }
 
-  function show(dialog: HeldPrivate): void {
+  function show(dialog: PrivateEntry): void {
     const { info } = dialog;
     const { UIN } = info;
     // Once it is in view it counts as read.
@@ -128,13 +128,13 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
         fillArgs: [info.DisplayName || String(UIN), ""],
       },
     ]);
-    dialog.messages.show(isHistoryWanted("UIN"), unread);
+    dialog.messages.show(isHistoryEnabled("UIN"), unread);
     const [next, ...others] = waitingFor(UIN);
     callbacks.set(UIN, others);
     next?.();
   }
 
-  function askMarks({ info }: HeldPrivate): void {
+  function askMarks({ info }: PrivateEntry): void {
     root.SendCMDToServer([
       CMD.cs_private_get_dialog_msg_states,
       ovConst.SessionID,
@@ -171,8 +171,8 @@ export function privateOpening(list: OVPrivatesList): PrivateOpening {
       const current = list.all().find(({ info }) => list.isCurrent(info.UIN));
       if (!current) return;
       if (lost.has(current.info.UIN)) ask(current.info.UIN);
-      if (isLookingAt(root, root.GetChatTypeID())) list.readToEnd(current.info.UIN);
-      current.messages.show(isHistoryWanted("UIN"));
+      if (isReadingNewest(root, root.GetChatTypeID())) list.readToEnd(current.info.UIN);
+      current.messages.show(isHistoryEnabled("UIN"));
     },
     loadOlder(uin) {
       const dialog = list.get(uin);

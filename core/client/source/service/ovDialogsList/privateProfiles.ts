@@ -4,7 +4,7 @@ import { askServer } from "../../../modules/ovtools/other/askServer.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../ovConst.ts";
 import type { OVPrivatesList } from "./ovPrivatesList.ts";
-import type { HeldPrivate } from "./privateDialog.ts";
+import type { PrivateEntry } from "./privateDialog.ts";
 import type { UserProfile } from "./records.ts";
 
 interface PrivateProfiles {
@@ -34,7 +34,7 @@ export function privateProfiles(list: OVPrivatesList): PrivateProfiles {
     else void load(dialog, changeId || ChangeID, take);
   }
 
-  async function load(dialog: HeldPrivate, changeId: number, take: (profile: UserProfile) => void): Promise<void> {
+  async function load(dialog: PrivateEntry, changeId: number, take: (profile: UserProfile) => void): Promise<void> {
     const { UIN } = dialog.info;
     const fields = wantedFields();
     const server = root.UNIT.ctrlServersManager.getServerIdByServID(ovConst.ClientSettings.ServID);

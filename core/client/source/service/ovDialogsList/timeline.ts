@@ -19,7 +19,7 @@ const longestPage = 1600;
 const shortPatience = 5000;
 
 /** What a timeline needs of its dialog. */
-export interface TimelineDoor {
+export interface TimelineCallbacks {
   /** Whether a range of older messages includes the lowest one held. */
   readonly overlaps: boolean;
   isShown(): boolean;
@@ -67,7 +67,7 @@ interface Waiting {
  * one request at a time is under way: an empty answer must not be taken for that to another question.
  */
 export class Timeline {
-  readonly #door: TimelineDoor;
+  readonly #door: TimelineCallbacks;
   readonly #held = new Set<number>();
   /** Those of them that only change others: a reaction, an edit. */
   readonly #changes = new Set<number>();
@@ -94,7 +94,7 @@ export class Timeline {
   /** How far the dialog had come when the session began. */
   #before = -1;
 
-  constructor(door: TimelineDoor) {
+  constructor(door: TimelineCallbacks) {
     this.#door = door;
   }
 

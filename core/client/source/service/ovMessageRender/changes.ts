@@ -11,7 +11,7 @@ import {
 import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser.ts";
 import { drawReactions, type ReactionContext } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { withReturns } from "../outbox/bodies.ts";
+import { toCrlf } from "../outbox/outgoingBody.ts";
 import type { MessageFrame } from "../ovFramesList.ts";
 import { editedSign, nodeId } from "./nodes.ts";
 
@@ -52,7 +52,7 @@ export function drawMore(button: Element, getDisplayName: DrawContext["getDispla
   const rest = button.nextElementSibling;
   const uin = Number(button.closest(".msgWrap")?.getAttribute("uin"));
   const MsgType = Number(rest?.getAttribute("type")) as MessageType;
-  const Msg = withReturns(rest?.textContent ?? "");
+  const Msg = toCrlf(rest?.textContent ?? "");
   rest?.remove();
   const context = { msgIdx: 0, uin, nick: getDisplayName(uin), getDisplayName };
   button.outerHTML = drawMessage({ MsgType, Msg, Idx: 0, dt: "" }, context).html.text;

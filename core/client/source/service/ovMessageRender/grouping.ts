@@ -16,7 +16,7 @@ export function lastPost(container: Element): Post | undefined {
 }
 
 /** Minutes of silence after which an author's next message gets a header again. */
-export function glueMinutes(): number {
+export function groupingMinutes(): number {
   return Math.trunc(Number(ovConst.ClientSettings.GeneralMessageGlueMinutes)) || 5;
 }
 
@@ -27,7 +27,7 @@ export function startsDay(above: Post | undefined, post: Post): boolean {
 export function hasHeader(above: Post | undefined, post: Post): boolean {
   if (post.noHeader) return false;
   const follows = post.joins && above?.joins && above.uin === post.uin && above.date === post.date;
-  return !follows || Math.abs(minuteOf(post) - minuteOf(above)) > glueMinutes();
+  return !follows || Math.abs(minuteOf(post) - minuteOf(above)) > groupingMinutes();
 }
 
 function minuteOf({ time }: Post): number {
@@ -36,7 +36,7 @@ function minuteOf({ time }: Post): number {
 }
 
 /** Puts date and header right after something has changed above the node. */
-export function settle(node: Element): void {
+export function updateHeaders(node: Element): void {
   const post = posts.get(node);
   if (!post) return;
   const day = node.previousElementSibling;
@@ -64,7 +64,7 @@ export function regroup(frame: HTMLElement, container: HTMLElement, change: () =
   const anchor = nodes.find((node) => node.getBoundingClientRect().bottom > top && posts.has(node));
   const before = anchor?.getBoundingClientRect().top ?? 0;
   change();
-  for (const node of nodes) settle(node);
+  for (const node of nodes) updateHeaders(node);
   frame.scrollTop += isAtEnd ? frame.scrollHeight : (anchor?.getBoundingClientRect().top ?? 0) - before;
 }
 
@@ -75,5 +75,5 @@ export function removeNode(node: Element): void {
   if (day?.classList.contains("daySeparator")) day.remove();
   node.remove();
   if (below?.classList.contains("daySeparator")) return;
-  if (below) settle(below);
+  if (below) updateHeaders(below);
 }

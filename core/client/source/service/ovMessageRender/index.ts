@@ -10,25 +10,25 @@ import { drawMessage } from "../../../modules/ovtools/ovRenderer/ovMessageParser
 import { reactionCodes } from "../../../modules/ovtools/ovRenderer/reactions.ts";
 import { paragraphs } from "../../../modules/ovtools/ovRenderer/textMarkup.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { drawSoon } from "../../ui/drawSoon.ts";
 import { shortened } from "../../ui/markup.ts";
-import { isLookingAt, openUnasked } from "../looking.ts";
-import { heldMessage } from "../outbox/serverCopy.ts";
+import { scheduleDraw } from "../../ui/scheduleDraw.ts";
+import { findLoadedMessage } from "../outbox/serverRequests.ts";
 import { ovConst } from "../ovConst.ts";
 import { type MessageFrame, OvFramesList } from "../ovFramesList.ts";
+import { isReadingNewest, openOrOffer } from "../userAttention.ts";
 import { changeReactions, deletedMessage, editMessage, redrawText } from "./changes.ts";
 import { colorCode } from "./codeColors.ts";
-import { glueMinutes, regroup, removeNode } from "./grouping.ts";
+import { dropOldMessages } from "./frameVirtualization.ts";
+import { groupingMinutes, regroup, removeNode } from "./grouping.ts";
 import type { Item } from "./items.ts";
-import { lateNames } from "./lateNames.ts";
 import { listenToMessages } from "./listeners.ts";
 import { drawLocalNotice, keepNewestOnline } from "./localNotices.ts";
-import { shorten } from "./longFrames.ts";
+import { createNameResolver } from "./nameResolver.ts";
 import { messageItem, moveMarks, nodeId, type Surroundings } from "./nodes.ts";
 import { drawNotice, noticeItem } from "./notices.ts";
-import { type News, notify, popUp } from "./notify.ts";
-import { RenderQueue } from "./placing.ts";
+import { type NotificationContent, notify, openOnMessage } from "./notify.ts";
 import type { Notice, RenderedMessage, ScrollFrame } from "./records.ts";
+import { RenderQueue } from "./renderQueue.ts";
 import { effects, signals } from "./signals.ts";
 
 const types = CMD.msgType;
@@ -60,7 +60,7 @@ export class OvMessageRender {
   readonly #deleted = new Set<string>();
   /** Frames in which messages have another size now. To scroll has the page laid out, so it waits for the last change. */
   readonly #resized = new Set<string>();
-  readonly #follow = drawSoon(() => {
+  readonly #follow = scheduleDraw(() => {
     for (const id of this.#resized) this.scrollDown?.(id, { smooth: true });
     this.#resized.clear();
   });
@@ -68,13 +68,13 @@ export class OvMessageRender {
   constructor(root: RootScope) {
     this.#root = root;
     this.#pictures = new OvLoadingImages(root);
-    this.#getDisplayName = lateNames(root, () => this.#queue.flush());
+    this.#getDisplayName = createNameResolver(root, () => this.#queue.flush());
     this.#queue = new RenderQueue((frame, scroll) => {
       clearTimeout(frame.uploadHistoryTimer ?? undefined);
       frame.uploadHistoryTimer = null;
       if (!scroll) return;
       this.scrollDown?.(frame.id, { smooth: true });
-      shorten(root, frame);
+      dropOldMessages(root, frame);
     });
     ovPlayerInit(document.body);
     listenToMessages(root, (frameId) => this.scrollDown?.(frameId));
@@ -127,7 +127,7 @@ export class OvMessageRender {
     const { UID, Idx, Mod, Nick, MsgType } = message;
     const isConference = UID !== undefined;
     // Who has written goes on elsewhere while it is on its way: his next words belong there.
-    if (isLive && !ovService.IM(authorOf(message))) popUp(this.#root, frame.id, isConference);
+    if (isLive && !ovService.IM(authorOf(message))) openOnMessage(this.#root, frame.id, isConference);
     if (Mod === CMD.msgMods.DELETED || this.#deleted.delete(`${frame.id}-${Idx}`)) return;
     effects[MsgType]?.(this.#root, message);
 
@@ -169,7 +169,7 @@ export class OvMessageRender {
     this.#addLocal({ ...notice, ...(isPrivate ? { UIN: ID, UID: undefined } : { UID: ID }) });
     const open = () => void this.#root.$broadcast(isPrivate ? "OpenPrivate" : "OpenConf", [ID]);
     // Nothing in the lists tells of it.
-    openUnasked(this.#root, open, shortened(paragraphs(Text), 200), "notice");
+    openOrOffer(this.#root, open, shortened(paragraphs(Text), 200), "notice");
     if (StayOnTop) tellHost(CMD.ce_show_on_top);
   }
 
@@ -189,7 +189,7 @@ export class OvMessageRender {
   }
 
   /** Nobody is told of what he wrote himself. */
-  #tell(message: ChatMessageRecord | Notice, news: Pick<News, "text" | "title">): void {
+  #tell(message: ChatMessageRecord | Notice, news: Pick<NotificationContent, "text" | "title">): void {
     const author = authorOf(message);
     if (ovService.IM(author) || message.noNotify || ("noUpdateCounter" in message && message.noUpdateCounter)) return;
     const { UID, noBlink } = message;
@@ -224,7 +224,7 @@ export class OvMessageRender {
       mayReact: ovService.checkRights(chatType === "UID" ? QAllowConfReactions : QAllowPrivateReactions),
       getDisplayName: this.#getDisplayName,
       marksOf: (partner) => this.#root.$broadcast("getMyMessagesState", [partner]),
-      isRead: isLookingAt(this.#root, id),
+      isRead: isReadingNewest(this.#root, id),
     };
   }
 
@@ -334,7 +334,7 @@ export class OvMessageRender {
 
   #redraw(frame: MessageFrame): void {
     for (const node of frame.container.querySelectorAll<HTMLElement>(":scope > [Idx]")) {
-      const message = heldMessage(this.#root, frame.id, Number(node.getAttribute("Idx")));
+      const message = findLoadedMessage(this.#root, frame.id, Number(node.getAttribute("Idx")));
       if (!message || !isOfKind(message.MsgType, "message")) continue;
       redrawText(node, message, this.#getDisplayName);
       this.#finish(frame, node, true);
@@ -351,5 +351,5 @@ function displaySettings(): string {
   const { SysEventsEnableEmotions, EmbedSocialSnippets, SysEventsShowImagesInChat, SysEventsImagesThumbsSize } =
     ovConst.ClientSettings;
   const texts = [SysEventsEnableEmotions, EmbedSocialSnippets, SysEventsShowImagesInChat, SysEventsImagesThumbsSize];
-  return [glueMinutes(), ...texts.map(Number)].join();
+  return [groupingMinutes(), ...texts.map(Number)].join();
 }

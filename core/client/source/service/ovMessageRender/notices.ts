@@ -21,13 +21,13 @@ import { fillMarkup, type Markup, markup } from "../../ui/markup.ts";
 import { ovConst } from "../ovConst.ts";
 import { dateAndTime, drawTime, type Item, type Timed } from "./items.ts";
 import type { Surroundings } from "./nodes.ts";
-import type { News } from "./notify.ts";
+import type { NotificationContent } from "./notify.ts";
 
 export interface DrawnNotice {
   html: Markup;
   icon?: string;
   /** What the user is told of it; without it he is not. */
-  news?: Pick<News, "text" | "title">;
+  news?: Pick<NotificationContent, "text" | "title">;
 }
 
 type Names = Pick<Surroundings, "getDisplayName">;

@@ -7,10 +7,10 @@ import { announce } from "../../ui/announce.ts";
 import { Markup } from "../../ui/markup.ts";
 import { text } from "../../ui/texts.ts";
 import { dialogName } from "../dialogIds.ts";
-import { isInFront, openUnasked } from "../looking.ts";
 import { ovConst } from "../ovConst.ts";
+import { isDialogInForeground, openOrOffer } from "../userAttention.ts";
 
-export interface News {
+export interface NotificationContent {
   /** Markup is read out as text. */
   text: Markup | string;
   title?: string;
@@ -21,12 +21,15 @@ export interface News {
   noBlink?: boolean | undefined;
 }
 
-export function notify(root: RootScope, { text, title = "", isConference, id, noBlink = false }: News): void {
+export function notify(
+  root: RootScope,
+  { text, title = "", isConference, id, noBlink = false }: NotificationContent,
+): void {
   const settings = ovConst.ClientSettings;
   root.$broadcast("playSound", [isConference ? "ConfMsg" : "Private"]);
   const isShown = isConference ? settings.EventsTrayChMsg : settings.EventsTrayPvMsg;
   const dialog = id === undefined ? "" : `${isConference ? "UID" : "UIN"}-${id}`;
-  if (isInFront(root, dialog)) {
+  if (isDialogInForeground(root, dialog)) {
     announce(`${title && `${cut(title, 30, "..", "")}: `}${cut(beginningOf(text), 500, "...", "")}`);
     return;
   }
@@ -48,10 +51,10 @@ function cut(text: string, length: number, longer: string, fitting: string): str
 }
 
 /** Opens the dialog and brings the window forward, when the settings ask for that. */
-export function popUp(root: RootScope, dialog: string, isConference: boolean): void {
+export function openOnMessage(root: RootScope, dialog: string, isConference: boolean): void {
   const { EventsPopupOnChannelMessage, EventsPopupOnPrivateMessage } = ovConst.ClientSettings;
   if (Number(isConference ? EventsPopupOnChannelMessage : EventsPopupOnPrivateMessage) !== 1) return;
   const open = () => void root.$broadcast("selectDialog", [dialog]);
-  openUnasked(root, open, text("news.message", dialogName(root, dialog)), "message");
+  openOrOffer(root, open, text("news.message", dialogName(root, dialog)), "message");
   tellHost(CMD.ce_show_on_top);
 }

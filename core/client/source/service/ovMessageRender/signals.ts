@@ -11,7 +11,7 @@ import {
 import type { TypesOf } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { text } from "../../ui/texts.ts";
-import { openUnasked } from "../looking.ts";
+import { openOrOffer } from "../userAttention.ts";
 import { notify } from "./notify.ts";
 
 const types = CMD.msgType;
@@ -23,7 +23,7 @@ const beep: Signal = (root, message) => {
   if (message.History || ovService.IM(uin)) return;
   root.$broadcast("playSound", ["BEEP"]);
   tellHost(CMD.ce_show_on_top);
-  openUnasked(
+  openOrOffer(
     root,
     () => void root.$broadcast("OpenPrivate", [uin]),
     text("news.signal", root.getDisplayName(uin)),
@@ -59,7 +59,7 @@ const followRedirect: Signal = (root, message) => {
   const redirect = message.History || message.UpSync ? null : readRedirect(message.Msg);
   if (!redirect || !ovService.IM(redirect.UIN) || redirect.UINTo === root.GetChatID()) return;
   const open = () => void root.$broadcast("OpenPrivate", [redirect.UINTo]);
-  openUnasked(root, open, text("news.goOn", root.getDisplayName(redirect.UINTo)), "dialog");
+  openOrOffer(root, open, text("news.goOn", root.getDisplayName(redirect.UINTo)), "dialog");
   // He finds it in his list, too.
   root.$broadcast("AddPrivate", [redirect.UINTo]);
 };

@@ -1,5 +1,5 @@
 import type { PluginActivation, PluginManifest } from "../../../modules/cmd/pluginRecords.ts";
-import { askPluginHost } from "./line.ts";
+import { askPluginHost } from "./hostChannel.ts";
 import { ModuleLoader } from "./moduleLoader.ts";
 
 type Listener = (payload: unknown) => void;

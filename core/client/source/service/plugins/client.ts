@@ -1,17 +1,17 @@
 import { ovPluginMsg, type PluginEnvelope } from "../../../modules/cmd/pluginMsg.ts";
 import type { DialogContext, PluginActivation } from "../../../modules/cmd/pluginRecords.ts";
-import type { Hearers } from "../../../modules/ovtools/other/late.ts";
+import type { EventHandlers } from "../../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../ovConst.ts";
 import type { OvMessageRender } from "../ovMessageRender/index.ts";
 import { ActivePlugin } from "./activePlugin.ts";
-import { Attention } from "./attention.ts";
 import { PluginContributions } from "./contributions.ts";
 import { PluginDownloads } from "./downloads.ts";
-import type { pluginNews } from "./index.ts";
-import { askPluginHost, debug, settleRequest, tellPluginHost } from "./line.ts";
+import { askPluginHost, debug, settleRequest, tellPluginHost } from "./hostChannel.ts";
+import type { pluginEvents } from "./index.ts";
 import { clearNotes } from "./messageNotes.ts";
 import { MessageStream } from "./messageStream.ts";
+import { NotificationLimiter } from "./notificationLimiter.ts";
 import { PluginPanels } from "./panels.ts";
 import { windowCalls } from "./windowCalls.ts";
 
@@ -28,7 +28,7 @@ export class PluginClient {
   readonly contributions = new PluginContributions(this);
   readonly panels = new PluginPanels(this);
   readonly stream: MessageStream;
-  readonly attention = new Attention();
+  readonly attention = new NotificationLimiter();
   #lastContext: DialogContext | undefined;
   #isStarted = false;
 
@@ -39,7 +39,7 @@ export class PluginClient {
   }
 
   /** The events that the client lives by. */
-  readonly hears: Hearers<(typeof pluginNews)[number]> = {
+  readonly hears: EventHandlers<(typeof pluginEvents)[number]> = {
     showChatWrapper: () => this.#start(),
     "pluginClient.contextDirty": () => this.#checkContext(),
     "pluginClient.envelope": (envelope) => this.#take(envelope),

@@ -15,7 +15,7 @@ import {
 } from "../contributionPoints.ts";
 import type { ActivePlugin } from "./activePlugin.ts";
 import type { PluginClient } from "./client.ts";
-import { tellPluginHost } from "./line.ts";
+import { tellPluginHost } from "./hostChannel.ts";
 import { slotOf } from "./panels.ts";
 
 const defaultIcon = "puzzle-piece";

@@ -1,5 +1,5 @@
 import { ovPluginMsg, type PluginEnvelope } from "../../../modules/cmd/pluginMsg.ts";
-import { askPluginHost, newNumber } from "./line.ts";
+import { askPluginHost, newNumber } from "./hostChannel.ts";
 
 interface Task {
   pluginId: string;

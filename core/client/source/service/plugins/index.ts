@@ -3,7 +3,7 @@
  * who is waiting for the window.
  */
 import type { PluginEnvelope } from "../../../modules/cmd/pluginMsg.ts";
-import { lateUnit } from "../../../modules/ovtools/other/late.ts";
+import { lazyUnit } from "../../../modules/ovtools/other/lazy.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { OvMessageRender } from "../ovMessageRender/index.ts";
 
@@ -17,7 +17,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   }
 }
 
-export const pluginNews = [
+export const pluginEvents = [
   "showChatWrapper",
   "pluginClient.contextDirty",
   "pluginClient.envelope",
@@ -26,7 +26,7 @@ export const pluginNews = [
 ] as const;
 
 export function ovPluginClient(root: RootScope, renderer: OvMessageRender): void {
-  lateUnit(root, pluginNews, async () => {
+  lazyUnit(root, pluginEvents, async () => {
     const { PluginClient } = await import("./client.ts");
     return new PluginClient(root, renderer).hears;
   });

@@ -4,7 +4,7 @@ import { can } from "../../../modules/ovtools/ovRenderer/messageTypes.ts";
 import { messageAround } from "../ovMessageRender/drawnMessages.ts";
 import type { OvMessageRender } from "../ovMessageRender/index.ts";
 import type { RenderedMessage } from "../ovMessageRender/records.ts";
-import { tellPluginHost } from "./line.ts";
+import { tellPluginHost } from "./hostChannel.ts";
 import { dropNotes, forPlugins, noteOf } from "./messageNotes.ts";
 
 const batchSize = 50;

@@ -1,10 +1,10 @@
 import type { PluginManifest, PluginSlotRecord } from "../../../modules/cmd/pluginRecords.ts";
 import { name as brief } from "../../../modules/ovtools/other/fields.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
-import { FreeWindow } from "../../ui/freeWindow.ts";
+import { FloatingWindow } from "../../ui/floatingWindow.ts";
 import type { ActivePlugin } from "./activePlugin.ts";
 import type { PluginClient } from "./client.ts";
-import { askPluginHost, debug } from "./line.ts";
+import { askPluginHost, debug } from "./hostChannel.ts";
 import { errorOf } from "./moduleLoader.ts";
 import { createContext } from "./uiContext.ts";
 
@@ -18,7 +18,7 @@ export interface OpenPanel {
   plugin: ActivePlugin;
   name: string;
   script: ScreenScript;
-  window: FreeWindow;
+  window: FloatingWindow;
 }
 
 const defaultSize = { width: 520, height: 440 };
@@ -49,7 +49,7 @@ export class PluginPanels {
       console.error(`[plugin:${pluginId}] UI entry must export mount(): ${slot.file}`);
       throw new Error("UI entry must export mount()");
     }
-    const window = new FreeWindow({
+    const window = new FloatingWindow({
       id,
       title: titleOf(plugin, name),
       width: sizeWithin(slot.width ?? defaultSize.width, leastSize.width, innerWidth),

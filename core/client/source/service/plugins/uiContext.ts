@@ -2,7 +2,7 @@ import { html } from "lit";
 import type { ContributionState, PluginCalls, WindowServedCalls } from "../../../modules/cmd/pluginMsg.ts";
 import { ovConst } from "../ovConst.ts";
 import type { PluginClient } from "./client.ts";
-import { askPluginHost, tellPluginHost } from "./line.ts";
+import { askPluginHost, tellPluginHost } from "./hostChannel.ts";
 import type { OpenPanel } from "./panels.ts";
 import { windowCalls } from "./windowCalls.ts";
 

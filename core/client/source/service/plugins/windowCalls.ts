@@ -2,7 +2,7 @@ import type { Unchecked, WindowServedCalls } from "../../../modules/cmd/pluginMs
 import { name } from "../../../modules/ovtools/other/fields.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { toast } from "../../ui/overlays.ts";
-import { isInView } from "../looking.ts";
+import { isDialogShown } from "../userAttention.ts";
 import type { PluginClient } from "./client.ts";
 import { annotate, clearNotes, getMessage } from "./messageNotes.ts";
 import "./composerHooks.ts";
@@ -55,7 +55,7 @@ export const windowCalls: WindowCalls = {
     const dialog = String(dialogId);
     annotate(renderer, id, dialog, Number(msgIdx), note);
     // Whoever reads at the end stays there; elsewhere the browser keeps the place.
-    if (isInView(root, dialog)) renderer.scrollDown?.(dialog);
+    if (isDialogShown(root, dialog)) renderer.scrollDown?.(dialog);
   },
   "message.clearNotes": ({ renderer }, id, { dialogId }) =>
     clearNotes(renderer, id, dialogId ? String(dialogId) : undefined),

@@ -24,7 +24,7 @@ export type ServerMessages = { [C in keyof Readers]: ReturnType<Readers[C]> };
  * What views ask to have something to show. When the connection takes it along, the last question of each code is asked once
  * more after the next login. Elsewhere whoever asks sees to that himself.
  */
-export const viewQuestions = {
+export const resentRequests = {
   [CMD.cs_get_msgtemplates]: CMD.sc_get_msgtemplates,
   [CMD.cs_get_broadcasts_history]: CMD.sc_broadcasts_list_history,
   [CMD.cs_get_private_info]: CMD.sc_private_info,
@@ -46,8 +46,8 @@ export const viewQuestions = {
 } as const;
 
 /** The command that answers each request. A record without fields answers a question that the server has refused. */
-export const answeredBy = {
-  ...viewQuestions,
+export const responseOf = {
+  ...resentRequests,
 
   [CMD.cs_ping2]: CMD.sc_pong,
   [CMD.cs_get_options_preset]: CMD.sc_apply_client_settings,
@@ -87,7 +87,7 @@ export const answeredBy = {
   [CMD.cs_get_public_ftp_info]: CMD.sc_public_ftp_info,
 } as const satisfies Partial<Record<ServerRequestCode, keyof ServerMessages>>;
 
-type Answers = { [R in keyof typeof answeredBy]: ServerMessages[(typeof answeredBy)[R]] };
+type Answers = { [R in keyof typeof responseOf]: ServerMessages[(typeof responseOf)[R]] };
 
 declare module "../../../modules/ovtools/other/commands.ts" {
   interface ServerAnswers extends Answers {}

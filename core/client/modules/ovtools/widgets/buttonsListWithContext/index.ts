@@ -4,8 +4,8 @@
  */
 import "@vaadin/button";
 import { html, type TemplateResult } from "lit";
-import { ask, askText, type MenuEntry } from "../../../../source/ui/overlays.ts";
-import { icon } from "../../../../source/ui/pieces.ts";
+import { icon } from "../../../../source/ui/elements.ts";
+import { askConfirmation, askText, type MenuEntry } from "../../../../source/ui/overlays.ts";
 import { ovService } from "../../ovService/ovServices.ts";
 
 interface CommonAction {
@@ -99,7 +99,7 @@ async function remove<T>(action: DeleteAction<T>, items: readonly T[]): Promise<
   if (!items.length) return;
   // The wording breaks its lines with markup; the names, which others chose, are text.
   const [before, after] = action.title.replace(/\s*<br>\s*/g, "\n").split("%s");
-  const confirmed = await ask({
+  const confirmed = await askConfirmation({
     message:
       after === undefined ? html`${before}` : html`${before}<b>${items.map(action.nameOf).join(", ")}</b>${after}`,
     confirm: ovService.Lang({ id: 368, from: "common" }),

@@ -1,0 +1,71 @@
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import { characterOf, type OvEmojiList } from "../../../modules/ovtools/ovRenderer/ovEmojiList.ts";
+import { ovConst } from "../../service/ovConst.ts";
+import { type Markup, markup } from "../../ui/markup.ts";
+import { gridKeys } from "../../ui/rowKeys.ts";
+import { text } from "../../ui/texts.ts";
+
+/** Distance to its button, in pixels. */
+const gap = 10;
+
+interface Smiles {
+  toggle(button: Element): void;
+}
+
+/** All emoji over their button, those in front that the user sends most. They stay for several; a click elsewhere closes them. */
+export function createEmojiPicker(root: RootScope, emojiList: OvEmojiList, insert: (emoji: string) => void): Smiles {
+  const panel = document.createElement("div");
+  panel.id = "smilesWindow";
+  panel.popover = "manual";
+  panel.setAttribute("role", "dialog");
+  panel.addEventListener("click", ({ target }) => {
+    const cell = (target as Element).closest("button");
+    if (cell) insert(cell.value);
+  });
+  panel.addEventListener("keydown", gridKeys);
+  let opened: AbortController | undefined;
+
+  function open(button: Element): void {
+    const favorites = emojiList.getFavorites(ovConst.maxFavoriteEmoji);
+    panel.ariaLabel = text("smiles.title");
+    panel.innerHTML =
+      markup`${favorites.length > 0 && markup`${favorites.map(cell)}<hr>`}${emojiList.getAllEmoji().map(cell)}`.text;
+    document.body.append(panel);
+    panel.showPopover();
+    const { left, top } = button.getBoundingClientRect();
+    panel.style.left = `${Math.max(Math.min(left, innerWidth - panel.offsetWidth), 0)}px`;
+    panel.style.top = `${Math.max(top - gap - panel.offsetHeight, 0)}px`;
+    panel.scrollTop = 0;
+    if (button.matches(":focus-visible")) panel.querySelector("button")?.focus();
+
+    opened = new AbortController();
+    const { signal } = opened;
+    const leave = ({ target }: Event) => {
+      if (!panel.contains(target as Node) && !button.contains(target as Node)) close();
+    };
+    document.addEventListener("pointerdown", leave, { capture: true, signal });
+    // It sends what was written.
+    document.addEventListener("keydown", (event) => event.key === "Enter" && leave(event), { capture: true, signal });
+    addEventListener("resize", close, { signal });
+    root.$on("fillChatFrame", close, { signal });
+    root.$on("hideChatFrame", close, { signal });
+    root.hotKeyDispatcher.addPreset(panel.id, [{ key: ovConst.keyCodes.esc, func: close, lockPrev: true }], document);
+  }
+
+  function close(): void {
+    if (!opened) return;
+    opened.abort();
+    opened = undefined;
+    root.hotKeyDispatcher.removePreset(panel.id);
+    panel.remove();
+  }
+
+  return { toggle: (button) => (opened ? close() : open(button)) };
+}
+
+function cell(row: string): Markup {
+  const [code = "", title] = row.split("|");
+  const source = `modules/smileys/${code.replace("&#x", "")}.png`;
+  return markup`<button type="button" value="${characterOf(row)}" title="${title}"><img class="emojiSize" src="${source}"
+    alt="" loading="lazy"></button>`;
+}

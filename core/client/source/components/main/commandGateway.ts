@@ -1,0 +1,50 @@
+import { CMD } from "../../../modules/cmd/cmd.ts";
+import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
+import type { CommandArgument } from "../../../modules/ovtools/other/commands.ts";
+import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
+import type { OvCmdParser } from "../../service/ovCmdParser/index.ts";
+import { ovConst } from "../../service/ovConst.ts";
+
+type AnyCommand = [code: string, ...args: unknown[]];
+
+const loginCommands: ReadonlySet<string> = new Set([CMD.Login, CMD.Register, CMD.cs_login_by_token]);
+
+interface CommandCounter {
+  setValueByCMD(code: string, ...args: unknown[]): void;
+}
+
+/** The two ends of the road that every command of the page takes. */
+export function createCommandGateway(
+  root: RootScope,
+  hub: OvCmdParser,
+  statistics?: CommandCounter,
+): Pick<RootScope, "SendCMDToServer" | "ProcessCMD"> {
+  function cancelLogin(): void {
+    tellHost(CMD.ce_drop_connect);
+    root.$broadcast("loginCancelled");
+  }
+
+  function send([first, ...rest]: AnyCommand): void {
+    const locksInterface = first === ovConst.lockInterface;
+    const command = (locksInterface ? rest : [first, ...rest]) as AnyCommand;
+    if (locksInterface) {
+      const [code] = command;
+      const answered = command.at(-1);
+      const isLogin = loginCommands.has(code);
+      // Whoever goes on without the answer is not led away by it later.
+      const giveUp = () => hub.forgetRequest(code, answered);
+      root.$broadcast("lockInterface", isLogin ? [true, cancelLogin] : [false, giveUp]);
+    }
+    if (hub.addCustomCbCMD(...command)) command.pop();
+    statistics?.setValueByCMD(...command);
+    if (hub.MultiSender(...(command as [string, ...CommandArgument[]]))) hub.runCmd(true, command);
+  }
+
+  return {
+    SendCMDToServer: send as RootScope["SendCMDToServer"],
+    ProcessCMD([code, data]) {
+      statistics?.setValueByCMD(code, data);
+      if (hub.MultiParser(code, data)) hub.runCmd(false, [code, data]);
+    },
+  };
+}

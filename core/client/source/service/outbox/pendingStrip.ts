@@ -1,0 +1,51 @@
+import { html } from "lit";
+import { icon } from "../../ui/elements.ts";
+import { text } from "../../ui/texts.ts";
+import { strips } from "../contributionPoints.ts";
+import type { PendingMessage, PendingMessages } from "./pendingMessages.ts";
+
+/** On a line that works a message is back sooner, in milliseconds. */
+const slowDeliveryMs = 1500;
+/** The latest say enough. */
+const maxShownTexts = 3;
+
+/**
+ * It can take a minute until a dead line is known as such. What was written meanwhile stands neither in the input nor among
+ * the messages, so its dialog shows it below them.
+ */
+export function createPendingStrip(sent: PendingMessages): { track(message: PendingMessage): void; refresh(): void } {
+  let overdue: readonly PendingMessage[] = [];
+  const inDialog = (id: string) => overdue.filter(({ dialog }) => dialog === id);
+
+  strips.add({
+    id: "lateTexts",
+    group: "below",
+    fits: ({ id }) => inDialog(id).length > 0,
+    draw: ({ id }) => html`${icon("clock-o")}
+      <span class="ov-item-text">
+        <b>${text("unsent.mark")}</b>
+        ${inDialog(id)
+          .slice(-maxShownTexts)
+          .map((message) => html`<span class="ov-cut">${message.text}</span>`)}
+      </span>`,
+  });
+
+  function setOverdue(next: readonly PendingMessage[]): void {
+    if (next.length === overdue.length) return;
+    overdue = next;
+    strips.changed();
+  }
+
+  return {
+    track(message) {
+      setTimeout(
+        () => setOverdue([...overdue, ...sent.inFlight().filter((other) => other === message)]),
+        slowDeliveryMs,
+      );
+    },
+    /** Some may have arrived or come back. */
+    refresh() {
+      if (overdue.length) setOverdue(sent.inFlight().filter((message) => overdue.includes(message)));
+    },
+  };
+}

@@ -1,0 +1,76 @@
+import { html, nothing, render, type TemplateResult } from "lit";
+import { renderText } from "./cards.ts";
+import { disableConversationInput } from "./keyboardFocus.ts";
+import { focusOnNextTab } from "./nextTab.ts";
+import { blockShortcuts } from "./pageWindow.ts";
+import { keepOnTop } from "./topLayer.ts";
+import { coverPage } from "./unsolicited.ts";
+
+export interface AlertOptions {
+  title?: string | TemplateResult | undefined;
+  message: string | TemplateResult;
+  confirm: string;
+  /** Without it the box only tells something. */
+  cancel?: string;
+  danger?: boolean;
+  /**
+   * The page is of no use until it is answered. It opens over an active user, who can finish a sentence behind it, and Esc
+   * doesn't answer it.
+   */
+  insist?: boolean;
+  /** Takes the question back; the answer is then false. */
+  signal?: AbortSignal;
+}
+
+/** A box over the page that takes no focus. Resolves to whether the user has confirmed. */
+export function showPassiveAlert({
+  title,
+  message,
+  confirm,
+  cancel,
+  danger,
+  insist,
+  signal,
+}: AlertOptions): Promise<boolean> {
+  const closing = new AbortController();
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const close = (isConfirmed: boolean) => {
+    resolve(isConfirmed);
+    closing.abort();
+  };
+  signal?.addEventListener("abort", () => close(false), { once: true });
+
+  const backdrop = document.createElement("div");
+  backdrop.className = "ov-news";
+  render(
+    html`<div class="ov-news-box" role="alertdialog" aria-labelledby="newsTitle" aria-describedby="newsText">
+      <div role="alert">
+        ${title ? html`<h3 id="newsTitle">${renderText(title)}</h3>` : nothing}
+        <div id="newsText" class="ov-question">${renderText(message)}</div>
+      </div>
+      <div class="ov-page-buttons">
+        ${
+          cancel === undefined
+            ? nothing
+            : html`<button type="button" class="ov-plain" @click=${() => close(false)}>${cancel}</button>`
+        }
+        <button type="button" class="ov-primary" ?data-danger=${danger} @click=${() => close(true)}>${confirm}</button>
+      </div>
+    </div>`,
+    backdrop,
+  );
+  document.body.append(backdrop);
+  const box = backdrop.firstElementChild as HTMLElement;
+  keepOnTop(backdrop, closing.signal);
+  if (insist) {
+    // A click on another dialog behind the box ends what the user writes in the open one.
+    backdrop.addEventListener("pointerdown", ({ target }) => target === backdrop && disableConversationInput());
+    focusOnNextTab(box, closing.signal);
+  } else {
+    closing.signal.addEventListener("abort", blockShortcuts());
+    // A question is only answered by a user who has gone into it.
+    coverPage(box, closing.signal, (isInside) => (isInside || cancel === undefined) && close(cancel === undefined));
+  }
+  closing.signal.addEventListener("abort", () => backdrop.remove());
+  return promise;
+}

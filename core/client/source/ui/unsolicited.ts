@@ -1,0 +1,62 @@
+/** What opens without a user action. While the user is active, nothing of it covers the page or takes the keyboard. */
+import { type Card, showCard } from "./cards.ts";
+import { coverKeyboard, isAwaiting, isKeyboardCovered, isUserInitiated } from "./keyboardFocus.ts";
+import { focusOnNextTab } from "./nextTab.ts";
+import { isUserActive, whenPointerIdle } from "./userActivity.ts";
+
+/** Whether a window over the page is open: the next keystroke is for its fields, and may belong to a password. */
+export function isPageCovered(): boolean {
+  // Runs for each key and each message, so it doesn't search the whole page.
+  return [...(globalThis.document?.body.children ?? [])].some(
+    (window) => window.matches(".ov-window:not(.ov-free-window)") && (window as Element & { opened: boolean }).opened,
+  );
+}
+
+/** Whether a view in sight holds input that would be lost with it. Views mark that with `data-unsaved`. */
+export const hasUnsavedInput = (): boolean =>
+  [...document.querySelectorAll("[data-unsaved]")].some((element) => element.checkVisibility());
+
+/** Without a chat on the page, the user is logging in or waits for the start, and everything that opens is part of that. */
+export const isChatShown = (): boolean => document.querySelector("#ChatWrapper:not([hidden])") !== null;
+
+/** Whether what opens now takes the focus. */
+export const takesFocus = (): boolean => isUserInitiated() || !isChatShown();
+
+/** Whether a question that has the focus is open. */
+export const isConfirmationOpen = (): boolean => document.querySelector("body > vaadin-confirm-dialog") !== null;
+
+const isUserBusy = (): boolean =>
+  isUserActive() || isAwaiting() || hasUnsavedInput() || isPageCovered() || isKeyboardCovered() || isConfirmationOpen();
+
+/**
+ * The gate for everything that opens without a user action. Calls `openWhole` once the mouse rests, or shows the card if the
+ * user is active or has something open.
+ */
+export function openOrShowCard(card: Card, openWhole: () => void): void {
+  whenPointerIdle(() => {
+    if (card.signal?.aborted) return;
+    if (isUserBusy()) showCard(card);
+    else openWhole();
+  });
+}
+
+/**
+ * For what has opened over the page without a user action. Until `signal` aborts, keystrokes reach nothing behind the
+ * element, and Tab or a click leads into it; then the focus returns to where it was. Esc calls `leave`.
+ */
+export function coverPage(element: HTMLElement, signal: AbortSignal, leave: (isInside: boolean) => void): void {
+  const before = document.activeElement as HTMLElement | null;
+  coverKeyboard(element, signal);
+  before?.blur();
+  focusOnNextTab(element, signal);
+  const onEscape = (event: KeyboardEvent) => {
+    const isInside = element.contains(document.activeElement);
+    // The focus may be in a question or a menu above the element.
+    if (event.key !== "Escape" || (!isInside && document.activeElement !== document.body)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    leave(isInside);
+  };
+  addEventListener("keydown", onEscape, { signal, capture: true });
+  signal.addEventListener("abort", () => before?.focus({ preventScroll: true }), { once: true });
+}

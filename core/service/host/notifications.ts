@@ -1,0 +1,146 @@
+import type { BrowserWindow, Notification } from "electron";
+import { CMD } from "../../client/modules/cmd/cmd.ts";
+import { error, messageOf, warn } from "../quorlConsole.ts";
+import { OVPathes } from "../records.ts";
+import type { HostContext } from "./handlers.ts";
+import { bringForward, pageAnswers, type Shell } from "./program.ts";
+import type { Tray } from "./Tray.ts";
+
+/** How the client draws attention while its window isn't in front. */
+export interface Notifications {
+  show(title: string, text: string, itemID: string, noBlink: boolean): void;
+  /** Withdraws the notice, or only one about this. */
+  hide(itemID?: string): void;
+  /** Ends what a notice leaves behind: the blinking icon and the flashing taskbar. */
+  breakBlink(): void;
+  setBadge(count: number): void;
+  setTitle(title: string): void;
+}
+
+const badgeTime = 500;
+/** Nobody reads a notice so quickly, in milliseconds: a click that comes so soon is meant for the one that was there before. */
+const readingTime = 500;
+
+interface Shown {
+  notice: Notification;
+  isThere: boolean;
+  itemID: string;
+  /** When the first notice about this came, one after the other. */
+  since: number;
+  /** What was to be read before that. */
+  before: string;
+}
+
+/** What somebody who clicks now has read. */
+const readIn = ({ itemID, since, before }: Shown): string =>
+  performance.now() - since < readingTime ? before : itemID;
+
+/**
+ * Windows gets a notice as XML, which has no place for these, such as the line break of a slide: it would show none. Other
+ * desktops end the browser over some of them.
+ */
+const unshowable = /[^\P{Cc}\n\t]|\p{Noncharacter_Code_Point}/gu;
+
+export function createNotifications(shell: Shell, window: BrowserWindow, tray: Tray, host: HostContext): Notifications {
+  let current: Shown | undefined;
+  let isBadgePending = false;
+  let msgCount = 0;
+  let title = "";
+  let hasCountInTitle = false;
+  const isWindows = process.platform === "win32";
+  const isUnity = process.platform === "linux" && /unity/i.test(process.env.XDG_CURRENT_DESKTOP ?? "");
+  const hasBadge = process.platform === "darwin" || isUnity;
+  const wants = (setting: "EventsShowPopupTrayWindow" | "EventsTrayBlinkOnTaskBar"): boolean =>
+    Number(host.settings.client_settings[setting]) === 1;
+
+  const hide = (itemID?: string): void => {
+    if (itemID && itemID !== current?.itemID) return;
+    current?.notice.close();
+    current = undefined;
+  };
+
+  const popUp = (title: string, text: string, itemID: string): void => {
+    const last = current?.isThere ? current : undefined;
+    hide();
+    const notice = new shell.Notification({
+      title: title.replace(unshowable, " "),
+      body: text.replace(unshowable, " "),
+      silent: true,
+      icon: `${OVPathes.Images}256x256.png`,
+    });
+    const { since, before } =
+      last?.itemID === itemID ? last : { since: performance.now(), before: last ? readIn(last) : itemID };
+    const shown: Shown = { notice, isThere: true, itemID, since, before };
+    current = shown;
+    notice.on("close", () => {
+      shown.isThere = false;
+    });
+    notice.on("click", async () => {
+      shown.isThere = false;
+      host.send(CMD.ec_open_dialog, { itemID: readIn(shown) });
+      notice.close();
+      // A busy page would give the first words of the answer to the partner of the dialog that was open before.
+      await pageAnswers(window);
+      bringForward(window);
+    });
+    notice.on("failed", (_event, reason) => error(`Notification failed: ${reason}`));
+    notice.show();
+  };
+
+  /** Without a badge, the taskbar's entry of a minimised window tells how much waits. */
+  const countInTitle = (wanted: boolean): void => {
+    if (!title || window.isDestroyed() || (!wanted && !hasCountInTitle)) return;
+    hasCountInTitle = wanted && msgCount > 0;
+    window.setTitle(hasCountInTitle ? `(${msgCount}) ${title}` : title);
+  };
+  if (!hasBadge) {
+    window.on("minimize", () => countInTitle(true));
+    window.on("restore", () => countInTitle(false));
+    window.on("show", () => countInTitle(false));
+  }
+
+  const showBadge = (): void => {
+    isBadgePending = false;
+    if (hasBadge) shell.app.setBadgeCount(msgCount);
+    else countInTitle(window.isMinimized());
+    try {
+      shell.app.dock?.setBadge(msgCount ? String(msgCount) : "");
+    } catch (failure) {
+      warn(`The dock shows no count: ${messageOf(failure)}`);
+    }
+  };
+
+  const setBadge = (count: number): void => {
+    msgCount = count;
+    // Many messages at once change the count many times; the last one is shown.
+    if (!isBadgePending) setTimeout(showBadge, badgeTime);
+    isBadgePending = true;
+  };
+
+  // With the page goes its user: what was written to him is not for the next one's eyes.
+  window.webContents.on("did-navigate", () => {
+    hide();
+    if (msgCount) setBadge(0);
+  });
+
+  return {
+    hide,
+    setBadge,
+    show(title, text, itemID, noBlink) {
+      if (window.isFocused() && window.isVisible() && !window.isMinimized()) return;
+      if (wants("EventsShowPopupTrayWindow")) popUp(title, text, itemID);
+      if (noBlink || tray.isBlinking() || !wants("EventsTrayBlinkOnTaskBar")) return;
+      tray.blinkPost();
+      if (isWindows) window.flashFrame(true);
+    },
+    breakBlink() {
+      tray.clearBlink();
+      if (isWindows && !window.isDestroyed()) window.flashFrame(false);
+    },
+    setTitle(wanted) {
+      title = wanted;
+      if (hasCountInTitle) countInTitle(true);
+      else window.setTitle(title);
+    },
+  };
+}

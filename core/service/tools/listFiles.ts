@@ -1,0 +1,30 @@
+import type { Stats } from "node:fs";
+import { stat } from "node:fs/promises";
+import { basename, dirname, resolve } from "node:path";
+import type { ListedFile } from "../../client/modules/cmd/channelRecords.ts";
+import { FileWalker } from "../files.ts";
+
+/**
+ * The chosen files and folders, each folder followed by everything in it. Fails when one of the chosen is not there; what
+ * else can't be read is left out.
+ */
+export async function listFilesRecursively(places: readonly string[], signal: AbortSignal): Promise<ListedFile[]> {
+  const found: ListedFile[] = [];
+  for (const chosen of places) {
+    const place = resolve(chosen);
+    const above = dirname(place);
+    const add = (name: string, status: Stats, folder: string): void => {
+      signal.throwIfAborted();
+      const isFolder = status.isDirectory();
+      // A pipe or a device would never end.
+      if (!isFolder && !status.isFile()) return;
+      const path = folder + name;
+      const inside = path.slice(above.length).replaceAll("\\", "/").replace(/^\/+/, "");
+      found.push({ path, inside, size: status.size, lastModified: Math.floor(status.mtimeMs), isFolder });
+    };
+    const status = await stat(place);
+    add(basename(place), status, `${above}/`);
+    if (status.isDirectory()) await FileWalker(place, add);
+  }
+  return found;
+}
