@@ -9,42 +9,42 @@ export interface DesktopSource {
   thumbnailDataURL: string | null;
 }
 
-/** What the page sends to the host without waiting, by channel. */
+/** Messages from the page to the host that get no response, by channel. */
 export interface PageToHost {
-  /** A server command as text: code, session id and arguments, joined by CR. */
+  /** A server command as text: code, session ID and arguments, joined by CR. */
   csPostParser: string;
-  /** A host command whose answer nobody waits for: its code, then its arguments. */
+  /** A host command sent without waiting for its result: its code, then its arguments. */
   ce_CMD: HostCommand;
 }
 
-/** What the host sends to the page, by channel. */
+/** Messages from the host to the page, by channel. */
 export interface HostToPage {
-  /** The answer to a text of "csPostParser": code, CR, data. */
+  /** The response to a text sent on "csPostParser": code, CR, data. */
   scPostParser: string;
-  /** One server command: its code as the only key, its payload as the value. */
+  /** One server command, with its code as the only key and its payload as the value. */
   sc_CMD: Record<string, unknown>;
   /** A host message: its code, then its data. */
   ec_CMD: HostMessage;
 }
 
-/** What became of a host command. */
+/** The result of a host command, or the reason why it failed. */
 export type HostOutcome = { answer: unknown } | { refused: HostError };
 
-/** Questions of the page that the host answers. Each has an answer of its own, however long the others take. */
+/** Requests from the page that the host answers. They run concurrently: a slow one doesn't delay the others. */
 export interface HostQuestions {
-  /** A host command. A failure is an answer, too: of what is thrown, only the text would arrive. */
+  /** A host command. Failures are returned as values, because a thrown error would lose everything but its text. */
   ce_CMD: { args: [command: HostCommand]; answer: HostOutcome };
-  /** The names of the files that can lie behind a conversation. */
+  /** File names of the available conversation backgrounds. */
   "get-chat-backgrounds": { args: []; answer: string[] };
-  /** The profile's folder as an address, from which the page can load what lies there. */
+  /** The URL of the profile folder, from which the page loads files. */
   "get-profile-address": { args: []; answer: string };
   getWindowWH: { args: []; answer: [width: number, height: number] };
   "get-desktop-sources": { args: [kinds?: ("screen" | "window")[]]; answer: DesktopSource[] };
 }
 
 /**
- * The page's only way out: the preload script puts it on the page as `orvaneHost` before the page's own scripts run.
- * Dates, bytes and `undefined` arrive as they were sent.
+ * The page's only connection to the host. The preload script sets it as `orvaneHost` before the page's own scripts run.
+ * Dates, bytes and `undefined` are preserved in both directions.
  */
 export interface HostBridge {
   send<C extends keyof PageToHost>(channel: C, message: PageToHost[C]): void;
@@ -53,8 +53,7 @@ export interface HostBridge {
     question: Q,
     ...args: HostQuestions[Q]["args"]
   ): Promise<HostQuestions[Q]["answer"]>;
-  /** Where a chosen or dropped file lies on the disk; empty when it has no place there. */
+  /** Returns the path of a chosen or dropped file, or an empty text if it isn't on the disk. */
   pathForFile(file: unknown): Promise<string>;
-  /** Fixes the page's zoom at 1. */
   fixZoom(): void;
 }

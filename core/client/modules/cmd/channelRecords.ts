@@ -1,31 +1,31 @@
-/** Records that travel between the host and the page, as they really arrive. */
+/** Types of the records that travel between the host and the page. */
 
-/** Numbers that the server or a form may also give as their decimal text. */
+/** A number that the server or a form may also send as decimal text. */
 export type Numeric = number | string;
-/** A flag as the database reads it back (0 or 1) or as the page sends it. */
+/** A flag: 0 or 1 when read from the database, a boolean when sent by the page. */
 export type Flag = boolean | number;
-/** The page's name of a listed server, new in each run; empty for what belongs to no server. */
+/** The page's ID of a listed server, new in each run. Empty for data that belongs to no server. */
 export type ListId = string | null | undefined;
-/** A user's number; empty or 0 for what belongs to no user. */
+/** A user's number. Empty or 0 for data that belongs to no user. */
 export type UserKey = Numeric | null | undefined;
 
-/** A chat server of the list: saved, found on the local network, or both. */
+/** A chat server in the list: saved, found on the local network, or both. */
 export interface ServerEntry {
   ID: string;
-  /** Row of the saved server; absent while it was only found on the network. */
+  /** Database row of a saved server. Missing if the server was only found on the network. */
   ServerID?: number;
   ServHost: string;
   Port: Numeric;
   ServName?: string | null;
   ServDesc?: string | null;
-  /** The password to send to the server; `true` from a server on the network that wants one. */
+  /** The password to send to the server, or `true` if a server found on the network requires one. */
   ServPass?: string | boolean | null;
   AltHost?: string | null;
   AltPort?: Numeric | null;
   Secured?: Flag | null;
 }
 
-/** The fields of a server in the order in which the page sends them. */
+/** The fields of a server, in the order in which the page sends them. */
 export type ServerValues = [
   host: string,
   port: Numeric,
@@ -37,35 +37,35 @@ export type ServerValues = [
   secure?: Flag | null,
 ];
 
-/** Why the host has not done something. */
+/** Why a host command failed. */
 export interface HostError {
-  /** One of the host's numbered errors, whose text is in the user's language; 0 for any other failure. */
+  /** One of `CMD.errHost`, whose text is in the user's language, or 0 for any other failure. */
   code: number;
   msg: string;
   params: unknown[];
 }
 
-/** The page's own settings. The host reads the named ones; the page keeps many more and gets them back untouched. */
+/** The page's own settings. The host reads the ones listed here, and stores all others unchanged. */
 export interface WindowSettings {
   SendFilesInputFilesDir?: string;
   SendFilesUploadMode?: string;
   SendFilesBasePort?: Numeric;
-  /** How the window shows after an automatic login: 1 hidden, 2 maximised. */
+  /** How the window opens after an automatic login: 1 hidden, 2 maximised. */
   GeneralMainWindow?: Numeric;
-  /** What the icon in the tray says. */
+  /** Tooltip of the tray icon. */
   AdditionalSystemTrayText?: string;
   EventsShowPopupTrayWindow?: Numeric | boolean;
   EventsTrayBlinkOnTaskBar?: Numeric | boolean;
   /** 1 once the user has allowed previews from social networks. */
   EmbedSocialSnippets?: Numeric | boolean;
   MapTiles?: string;
-  /** Row of the saved server that the user works with. */
+  /** Database row of the saved server that the user last worked with. */
   ServID?: Numeric | null;
   CRC32?: Numeric;
   [setting: string]: unknown;
 }
 
-/** Where the server's web services lie below its address, and which of them may be opened. */
+/** The paths of the server's web services below its address, and which of them are enabled. */
 export interface WebServices {
   AliasAdmin: string;
   AliasAPI: string;
@@ -80,17 +80,17 @@ export interface WebServices {
   AdminEnable: boolean;
 }
 
-/** The settings record of the host: the profile's settings row and what belongs to it. */
+/** The settings row of the profile database, with the folders and versions that belong to it. */
 export interface ClientSettings {
   ClientVersion: string;
   client_settings: WindowSettings;
-  /** These folders have "/" as separator. */
+  /** Both folders use "/" as separator. */
   download_folder: string;
-  /** Where the client keeps everything of this user: its sounds, the database, recordings. */
+  /** Holds everything that the client stores for this user: the database, sounds and recordings. */
   profile_folder: string;
   hardware_id: string;
   webPath: WebServices;
-  /** Whether the saved login is used at start. */
+  /** Whether to log in automatically at the next start. */
   autoconnect?: Flag | null;
   uin?: Numeric | null;
   nick?: string | null;
@@ -100,7 +100,7 @@ export interface ClientSettings {
   statcrc32?: Numeric | null;
 }
 
-/** The last login, as far as the user wanted it remembered. */
+/** The last login, with as much of it as the user wanted to be remembered. */
 export interface AutoconnectRecord {
   pwd: string;
   autoconnect: Flag | null;
@@ -109,7 +109,7 @@ export interface AutoconnectRecord {
   nick: string | null;
 }
 
-/** What the client told the chat server about itself. Empty before the first connection. */
+/** What the client last told a chat server about itself. Empty before the first connection. */
 export interface ClientInformation {
   ProtocolVer?: string;
   Client?: string;
@@ -119,7 +119,7 @@ export interface ClientInformation {
   NetName?: string;
   Ver?: string;
   OS?: string;
-  /** Empty on a plain connection. */
+  /** Empty for a connection without TLS. */
   Secured?: true | "";
   UTC?: Numeric;
   NodeRemoteIP?: string;
@@ -128,10 +128,10 @@ export interface ClientInformation {
   Interfaces?: unknown[];
 }
 
-/** Ports and ids of the current server, sent when its network settings change. */
+/** Ports and IDs of the current server, sent when its network settings change. */
 export type ServerPorts = Record<string, unknown>;
 
-/** What the mobile client needs to log in; read from a QR code. */
+/** The login data that the mobile client reads from a QR code. */
 export interface QrLogin {
   Addr: string;
   Port: Numeric;
@@ -143,7 +143,7 @@ export interface QrLogin {
   Login: Numeric;
   Pwd?: string;
   ServerPwd?: string;
-  /** Set when the passwords are remembered ones, which travel encrypted inside the client. */
+  /** Set if the passwords are remembered ones, which the client only handles in encrypted form. */
   rm?: Flag;
 }
 
@@ -153,9 +153,9 @@ export interface WindowState {
   focus: boolean;
 }
 
-/** Progress of a download or an upload, ready to be shown. */
+/** Progress of a download or an upload, formatted for display. */
 export interface ProgressInfo {
-  /** Size and what is done of it, as "12.5 MB". */
+  /** The total size, such as "12.5 MB". */
   size: string;
   text: string;
   percent: Numeric;
@@ -167,7 +167,7 @@ export interface ProgressInfo {
   owner?: string | undefined;
 }
 
-/** A file on its way to the server: the page gives the first four members, the host fills in the file's facts. */
+/** A file to upload. The page sets the first four members, the host adds the properties of the file. */
 export interface UploadOptions {
   Where?: Numeric;
   ID?: Numeric;
@@ -178,11 +178,11 @@ export interface UploadOptions {
   fileSize?: number;
   lastModifiedDate?: number;
   resolution?: string;
-  /** Which of the page's managers has begun it: the host's messages about the file concern that one alone. */
+  /** ID of the upload manager that started the upload. Only that manager handles the host's messages about the file. */
   owner?: string;
 }
 
-/** A file on the disk, as it was when it was last looked at. */
+/** A file on the disk, with its size and time when it was last checked. */
 export interface FileOnDisk {
   path: string;
   size: number;
@@ -195,59 +195,59 @@ export interface HashedFile extends FileOnDisk {
   hash: string;
 }
 
-/** A file or folder as the host found it in a place that the user has chosen. */
+/** A file or folder that the host found in a path chosen by the user. */
 export interface ListedFile extends FileOnDisk {
-  /** The path with "/" between its parts; it begins with the name of what was chosen. */
+  /** The relative path with "/" as separator. It begins with the name of the chosen file or folder. */
   inside: string;
   isFolder: boolean;
 }
 
-/** A file that has not reached the server, with what is needed to try again. */
+/** A file that could not be uploaded, with the options for a retry. */
 export interface UnsentFile {
   path: string;
   options: UploadOptions;
 }
 
-/** What is known of a file that is to be downloaded. */
+/** What is known about a file to download. */
 export interface DownloadFile {
   uin?: UserKey;
   displayName?: string;
   filePath?: string;
   fileDT?: string;
   hash?: string;
-  /** In bytes, where the message tells. */
+  /** In bytes, if the message contains it. */
   size?: number;
-  /** The client's own update package. */
+  /** Whether the file is an update package of the client. */
   downloadUpdate?: boolean;
-  /** Who has asked for it: the host's first message about the download brings it back. */
+  /** ID of the request, which the host returns with its first message about the download. */
   owner?: string;
 }
 
-/** How the download of the client's own update has ended. */
+/** The result of downloading an update of the client. */
 export interface UpdateEnd {
   ok: boolean;
-  /** What went wrong, unless the user has stopped it. */
+  /** Missing if the user cancelled the download. */
   problem?: string;
 }
 
 export interface UploadFailure {
   code: number;
   msg: string;
-  /** Who has begun it. */
+  /** ID of the upload manager that started the upload. */
   owner?: string | undefined;
   unsent?: UnsentFile[];
 }
 
-/** What the window of a single picture is told, on "previewImg". */
+/** Tells the window of a single picture what to show, on the channel "previewImg". */
 export interface ShownPicture {
   name: string;
   url: string;
-  /** What stands in its place when it can't be shown. */
+  /** Shown instead of a picture that can't be loaded. */
   excuse: string;
-  /** The whole picture, when the profile has it. */
+  /** The full-size picture, if the profile has a copy. */
   content?: Uint8Array;
 }
-/** What it asks for, on "previewCtrl". */
+/** A request from that window, on the channel "previewCtrl". */
 export type PictureControl = "close" | "min" | "max";
 
 /** Files and folders sent as one message. */
@@ -268,7 +268,7 @@ export interface BundleRecord {
 export interface BundleFile {
   ItemID: string;
   Name: string;
-  /** Folder of the file inside the bundle, empty at the top. */
+  /** The file's folder inside the bundle. Empty at the top level. */
   Path: string;
   Size: number;
   Hash: string;
@@ -284,16 +284,16 @@ export interface BundleFolder {
   Attributes?: number;
 }
 
-/** What the host is to get of a bundle: its files and folders, with paths inside the folder that they come into. */
+/** The files and folders of a bundle to download, with paths relative to the target folder. */
 export interface BundleDownload {
   BundleID: string;
-  /** Names that folder. */
+  /** Name of the target folder. */
   Caption: string;
   Folders: Pick<BundleFolder, "Path">[];
   Files: (Pick<BundleFile, "Name" | "Path" | "Size" | "Hash" | "LastWriteTimeUTC"> & { Url: string })[];
 }
 
-/** An entry of the server's file area. */
+/** An entry in the server's file area (FTP). */
 export interface FtpEntry {
   type: Numeric;
   name: string;
@@ -301,7 +301,7 @@ export interface FtpEntry {
   time: string;
 }
 
-/** Files that go straight to another user. */
+/** Files that go directly to another user's client. */
 export interface DirectTransfer {
   UIN: Numeric;
   FilesCount: number;
@@ -321,20 +321,20 @@ export interface DirectFile {
   sended?: boolean;
 }
 
-/** What another user wants to send straight to this one. */
+/** The files that another user offers to send directly. */
 export interface OfferedContent {
   files: readonly OfferedFile[];
-  /** Those that he has chosen as a whole; what lies in them is among the files. */
+  /** Folders that the sender chose as a whole. Their files are also in `files`. */
   folders: readonly string[];
 }
 
 export interface OfferedFile {
-  /** As it will be sent, with the folders inside the offer. */
+  /** Relative path under which the file will be sent, including its folders. */
   path: string;
   size: number;
 }
 
-/** The other user's consent to a direct transfer, and where the files can be sent. */
+/** The other user's consent to a direct transfer, with the address for the files. */
 export interface DirectAcceptance {
   UIN: Numeric;
   Port: Numeric;

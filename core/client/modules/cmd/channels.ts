@@ -33,14 +33,14 @@ import { ECMD } from "./ecmd.ts";
 import type { PluginEnvelope } from "./pluginMsg.ts";
 
 /**
- * Every command that the page can give the host, as the signature of its handler. `askHost` waits for the answer,
- * `tellHost` does not. None waits for another, so that each may take its time.
+ * The signature of every command that the page can send to the host. `askHost` waits for the result, `tellHost`
+ * doesn't. Commands run concurrently.
  */
 export interface HostCommands {
   // Saved servers
-  /** Those that are known already; the search for others on the network begins. */
+  /** Returns the servers that are already known, and starts the search for others on the local network. */
   [ECMD.ce_get_server_list](): Record<string, ServerEntry>;
-  /** Refused when no chat server answers at that address. */
+  /** Fails if no chat server answers at that address. */
   [ECMD.ce_test_server_ip](host: string, port: Numeric): string;
   [ECMD.ce_add_server](...values: ServerValues): { ServerID: number; ID: string };
   [ECMD.ce_modify_server](...values: [...Required<ServerValues>, rowId: Numeric]): void;
@@ -59,9 +59,9 @@ export interface HostCommands {
   ): void;
   [ECMD.ce_load_autoconnect_server](): AutoconnectRecord;
 
-  // Values that the page keeps in the profile
+  // Values that the page stores in the profile
   [ECMD.ce_storage_get](server: ListId, uin: UserKey, name: string): unknown;
-  /** More names and values may follow: they are stored together with the first, or none of them is. */
+  /** `more` takes further names and values. All of them are stored in one transaction. */
   [ECMD.ce_storage_save](server: ListId, uin: UserKey, name: string, value: unknown, ...more: unknown[]): void;
   [ECMD.ce_storage_remove](server: ListId, uin: UserKey, name: string): void;
   [ECMD.ce_statistics_get](server: ListId, uin: UserKey): unknown;
@@ -69,14 +69,14 @@ export interface HostCommands {
   [ECMD.ce_profile_get](server: ListId, uin: UserKey): { profile: unknown; change_id: Numeric | null };
   [ECMD.ce_profile_save](server: ListId, uin: UserKey, changeId: Numeric, profile: unknown): void;
   [ECMD.ce_profile_remove](server: ListId, uin: UserKey): void;
-  /** The stored list as JSON text, or the empty text. */
+  /** Returns the stored list as JSON, or an empty text. */
   [ECMD.ce_history_get_dialogs](): string;
-  /** Adds to the stored list. */
+  /** Adds entries to the stored list. */
   [ECMD.ce_history_set_dialogs](entries: Record<string, unknown>): void;
   [ECMD.ce_history_remove_dialogs](): void;
   [ECMD.ce_clear_local_storage](): void;
 
-  // The window and the desktop around it
+  // Window and desktop
   [ECMD.ce_quit_from_program](): void;
   [ECMD.ce_restart_client](): void;
   [ECMD.ce_hide_program](): void;
@@ -87,27 +87,27 @@ export interface HostCommands {
   [ECMD.ce_toggle_kiosk](on: boolean): void;
   [ECMD.ce_set_window_state](state: WindowState): void;
   [ECMD.ce_get_window_state](state: WindowState): void;
-  /** Only what the user himself asks for takes the keyboard. */
+  /** The window only takes the keyboard focus if `byUser` is set. */
   [ECMD.ce_show_on_top](stay?: boolean, isBroadcast?: boolean, byUser?: boolean): void;
   [ECMD.ce_disable_always_on_top](): void;
   [ECMD.ce_content_protection](screenshotsAllowed: boolean): void;
   [ECMD.ce_open_dev_tool](): void;
   [ECMD.ce_show_notify](title: string, text: string, itemID: string, noBlink?: boolean): void;
-  /** Of one dialog, or whatever it is about. */
+  /** Hides the notification of one dialog, or the current one if no ID is given. */
   [ECMD.ce_hide_notify](itemID?: string): void;
   [ECMD.ce_break_blink](): void;
   [ECMD.ce_set_badge_count](count: number): void;
-  /** Whether the operating system lets the client use the device. */
+  /** Returns whether the operating system lets the client use the device. */
   [ECMD.ce_grant_access_media](device: string): boolean;
   [ECMD.ce_console_log](kind: string, text: string): void;
   [ECMD.ce_get_clipboard_files_list](): void;
   [ECMD.ce_special_link_user_info](user?: unknown): void;
 
-  // The session with the chat server
+  // Session with the chat server
   [ECMD.ce_login_finish](autoAwayMinutes?: Numeric): void;
   [ECMD.ce_client_disconnected](): void;
   [ECMD.ce_drop_connect](): void;
-  /** Whether the chat server answers within a few seconds. If it doesn't, the host closes the connection. */
+  /** Returns whether the chat server answers within a few seconds. If it doesn't, the host closes the connection. */
   [ECMD.ce_probe_connection](): boolean;
   [ECMD.ce_web_services_info](services?: WebServices): void;
   [ECMD.ce_server_ports](ports: ServerPorts): void;
@@ -117,17 +117,20 @@ export interface HostCommands {
   [ECMD.ce_check_update](): { available: boolean; version: string | null };
 
   // Logs
-  /** First and last day that have logs, as "yyyy.mm.dd". */
+  /** Returns the first and the last day that have logs, as "yyyy.mm.dd". */
   [ECMD.ce_get_logs_list](): { minDate: string; maxDate: string };
-  /** The piece of a day's log that ends at the given place, or at its end; null for a day without a log. */
+  /**
+   * Returns the part of a day's log that ends at the offset `end`, by default at the end of the log. Null if there is
+   * none.
+   */
   [ECMD.ce_get_logs_files](day: number, end?: number): { text: string; start: number } | null;
   [ECMD.ce_open_logs_folder](): void;
 
-  // The server's file area
+  // The server's file area (FTP)
   [ECMD.ce_ftp_login](login: string, password: string): void;
   [ECMD.ce_ftp_quit](): void;
   [ECMD.ce_ftp_list](path: string): FtpEntry[];
-  /** Whether the file is here; not when the user has cancelled it. */
+  /** Returns false if the user cancelled the download. */
   [ECMD.ce_ftp_download](path: string, name: string, size: Numeric): boolean;
   [ECMD.ce_ftp_abort](): void;
 
@@ -135,36 +138,40 @@ export interface HostCommands {
   [ECMD.ce_file_download_url](url: string, file: DownloadFile, automatic?: boolean): void;
   [ECMD.ce_file_download_abort](rayID?: string): void;
   [ECMD.ce_file_open_or_download](url: string, file: DownloadFile): void;
-  /** Whether there was anything to show. */
+  /** Returns false if there was nothing to show. */
   [ECMD.ce_file_open_in_folder](hash: string, uin: UserKey, path?: string): boolean;
   [ECMD.ce_file_open_folder](path: string): void;
   [ECMD.ce_file_upload_start](paths: string | string[], options: UploadOptions): void;
   [ECMD.ce_file_upload_abort](owner?: string): void;
   [ECMD.ce_file_upload_prepare_abort](owner?: string): void;
   [ECMD.ce_file_check_exist](exists: boolean, options: UploadOptions): void;
-  /** Files and folders on the disk, each followed by all that lies in it. `ce_file_upload_abort` with the owner's name ends it. */
+  /**
+   * Returns the files and folders, each followed by its content. `ce_file_upload_abort` with the same owner cancels it.
+   */
   [ECMD.ce_bundlefiles_list](places: readonly string[], owner: string): ListedFile[];
-  /** The hash of each file, empty where it can't be read. It ends in the same way. */
+  /** Returns the hash of each file, or an empty text if it can't be read. Cancelled like `ce_bundlefiles_list`. */
   [ECMD.ce_bundlefiles_hash](files: FileOnDisk[], owner: string): string[];
-  /** Which of the files have come to the server. */
+  /** Returns for each file whether it was uploaded. Cancelled like `ce_bundlefiles_list`. */
   [ECMD.ce_bundlefiles_upload](files: HashedFile[], owner: string): boolean[];
-  /** Gives the host a piece of what only the page has. The first one makes the file; those behind it name its path. */
+  /**
+   * Appends data that only the page has to a temporary file. The first call creates the file, later ones pass its path.
+   */
   [ECMD.ce_lent_file_add](piece: Uint8Array, name: string, path?: string): FileOnDisk;
   [ECMD.ce_lent_file_drop](path: string): void;
-  /** `owner` marks the download: with the same one it goes on where it has failed. */
+  /** A retry with the same `owner` resumes the failed download. */
   [ECMD.ce_bundlefiles_download](bundle: BundleDownload, owner: string): void;
   [ECMD.ce_bundlefiles_show_in_folder](path: string): void;
   [ECMD.ce_get_user_folder](uin: UserKey, displayName: string): string;
   [ECMD.ce_file_set_new_folder_for_user](currentFolder: string): string;
 
-  // Files straight from user to user
-  /** `folders`: whether to choose folders in place of files. */
+  // Direct transfers between users
+  /** `folders`: choose folders instead of files. */
   [ECMD.ce_file_direct_upload_prepare](uin: UserKey, fromClipboard?: boolean, folders?: boolean): void;
-  /** Ends with the last file. */
+  /** Resolves after the last file. */
   [ECMD.ce_file_direct_upload_start](acceptance: DirectAcceptance): void;
   [ECMD.ce_file_direct_upload_abort](): void;
   [ECMD.ce_file_direct_upload_complete](): void;
-  /** Nothing else than `offered` is taken. */
+  /** Files that aren't in `offered` are refused. */
   [ECMD.ce_file_direct_receive_start](
     uin: UserKey,
     folder: string,
@@ -172,7 +179,7 @@ export interface HostCommands {
   ): { port: Numeric; interfaces: string };
   [ECMD.ce_start_ftp_server](): void;
   [ECMD.ce_stop_ftp_server](): void;
-  /** `unlessHere`: only while he has not come. Tells whether he had been expected. */
+  /** Returns whether the user was expected. `unlessHere`: do nothing if the user is already connected. */
   [ECMD.ce_remove_ftp_user](uin: UserKey, unlessHere?: boolean): boolean;
 
   // Recordings
@@ -183,14 +190,14 @@ export interface HostCommands {
 }
 
 /**
- * Everything that the host tells the page by itself on "ec_CMD", with the data that follows the code; `undefined` for the
- * code alone.
+ * Every message that the host sends to the page unasked, on "ec_CMD", with the type of its data. `undefined` stands for
+ * a message without data.
  */
 export interface HostMessages {
-  /** A piece of work has failed whose command was answered long ago. */
+  /** A background task failed whose command had already returned. */
   [ECMD.ec_error]: HostError;
 
-  /** The listed servers, whenever one more has been found on the network. */
+  /** The known servers. Sent again when another one is found on the local network. */
   [ECMD.ec_get_server_list]: Record<string, ServerEntry>;
 
   [ECMD.ec_open_dialog]: { itemID: string };
@@ -198,13 +205,13 @@ export interface HostMessages {
   [ECMD.ec_logout]: undefined;
   [ECMD.ec_enter_to_idle]: undefined;
   [ECMD.ec_quit_from_idle]: undefined;
-  /** `notify` comes with a gained or lost focus. */
+  /** `notify` is set when the window gained or lost the focus. */
   [ECMD.ec_main_window_state]: { state: WindowState; notify?: boolean };
 
   [ECMD.ec_drop_connect]: undefined;
   [ECMD.ec_system_suspend]: undefined;
   [ECMD.ec_system_resume]: undefined;
-  /** Addresses in the server's own web services. */
+  /** URLs in the server's own web services. */
   [ECMD.ec_open_local_kanban]: string;
   [ECMD.ec_open_local_forum]: string;
 
@@ -215,7 +222,7 @@ export interface HostMessages {
   [ECMD.ec_file_download_progress]: ProgressInfo;
   [ECMD.ec_file_download_complete]: string;
   [ECMD.ec_file_download_aborted]: string;
-  /** The address that the server does not know. */
+  /** The URL that the server doesn't know. */
   [ECMD.ec_file_download_file_not_found]: string;
   [ECMD.ec_file_upload_prepare_start]: UploadOptions;
   [ECMD.ec_file_upload_prepare_progress]: { percent: Numeric; owner?: string | undefined };
@@ -233,7 +240,7 @@ export interface HostMessages {
   [ECMD.ec_file_direct_receive_client_disconnected]: {
     UIN: Numeric;
     allOK: boolean;
-    /** What has come. */
+    /** The files that were received. */
     files: readonly OfferedFile[];
   };
 

@@ -1,4 +1,4 @@
-/** Commands that a client sends to the chat server. Codes are texts and are compared as texts, case included. */
+/** Commands that a client sends to the chat server. Codes are case-sensitive texts. */
 export const clientCommands = {
   cs_hello: "0001",
   cs_login: "0003",

@@ -7,7 +7,7 @@ import { serverCommands } from "./serverCommands.ts";
 import { accordance, denied, serviceCommands } from "./serviceCommands.ts";
 import { updateSwitches } from "./updateSwitches.ts";
 
-/** Words that travel between the page and the host and mean no command of the server's protocol. */
+/** Commands between the page and the host that aren't part of the server's protocol. */
 const localCommands = {
   Login: "login",
   Register: "register",
@@ -41,8 +41,8 @@ const localCommands = {
 } as const;
 
 /**
- * The one vocabulary of the host, the page and the server's protocol: every command code by its name, and the
- * enumerations that travel inside commands. It is never changed after it is built.
+ * All command codes by name, and the enumerations used inside commands. Shared by the host and the page; never
+ * modified.
  */
 export const CMD = joined(
   localCommands,
@@ -64,7 +64,7 @@ export const CMD = joined(
 
 type Joined<T> = T extends readonly [infer First, ...infer Rest] ? First & Joined<Rest> : unknown;
 
-/** As `{ ...a, ...b }` would, which takes a hundred times longer with a thousand names, at every start. */
+/** Equals `{ ...a, ...b }`, which is a hundred times slower for a thousand names, and runs at every start. */
 function joined<T extends readonly object[]>(...tables: T): Readonly<Joined<T>> {
   return Object.assign({}, ...tables);
 }
@@ -75,8 +75,8 @@ for (const value of Object.values<unknown>(CMD)) {
 }
 
 /**
- * The table's own copy of a code, with which records are made faster than with one that was cut out of a line. Nothing
- * for any other text: names, sub-tables and other letter cases are no codes.
+ * Returns the constant that equals `text`, or `undefined` if it isn't a command code. As an object key, the constant is
+ * faster than a text that was just cut out of the received data.
  */
 export function commandCode(text: string): string | undefined {
   return codes.get(text);

@@ -1,4 +1,4 @@
-/** Commands between the page and the desktop host, and the host's own error codes. */
+/** Commands between the page and the host, and the host's own error codes. */
 export const ECMD = {
   ce_get_server_list: "7001",
   ce_test_server_ip: "7002",

@@ -1,4 +1,4 @@
-/** Small vocabularies that travel inside commands. Values in quotes are texts on the wire too. */
+/** Enumerations used inside commands. Values in quotes are sent as texts. */
 
 /** Application types that a client reports to the server. */
 export const ClientType = {
@@ -30,11 +30,14 @@ export const callType = {
   SHARING: 2, // screen sharing
 } as const;
 
-/** States of a private call. Two families share their numbers: who wrote the state tells which one is meant. */
+/**
+ * States of a private call. The numbers 1 to 10 are used twice: as `server_state_…` in messages about a call, and as
+ * `outgoing_call_…` in the client that makes it.
+ */
 export const callStates = {
   free: 0,
 
-  // How a call ended, as the server and the other client write it.
+  // Results of a call, as the server and the other client send them.
   server_state_try: 1,
   server_state_rejected: 2,
   server_state_rejected_os_too_old: 3,
@@ -46,7 +49,7 @@ export const callStates = {
   server_state_closed: 9,
   server_state_busy: 10,
 
-  // A call of the user's own: its course and its ends.
+  // Outgoing calls
   outgoing_call_try: 1,
   outgoing_call_busy: 2,
   outgoing_call_rejected: 3,
@@ -60,7 +63,7 @@ export const callStates = {
   outgoing_call_remote_close: 11,
   outgoing_call_rejected_user_not_in_contacts: 12,
 
-  // A call that came in.
+  // Incoming calls
   incoming_call_try: 101,
   incoming_call_busy: 102,
   incoming_call_rejected: 103,
@@ -74,7 +77,7 @@ export const callStates = {
   incoming_call_remote_close: 111,
 } as const;
 
-/** What to do when a private dialog is opened. */
+/** What to start when a private dialog is opened. */
 export const PrivateTask = {
   DEFAULT: 0,
   SEND_FILES: 1,
@@ -94,7 +97,7 @@ export const serverLogLevel = {
   TRACE: 6, // tracing for deep debugging; very many lines
 } as const;
 
-/** Traffic logging of the chat server. */
+/** What the chat server logs of its traffic. */
 export const serverLogEvents = {
   ORVANE_TRAFFIC_IN: 1,
   ORVANE_TRAFFIC_OUT: 2,
@@ -110,7 +113,6 @@ export const userStates = {
   webOnline: 3, // (online in the web client)
 } as const;
 
-/** Types of a chat message. */
 export const msgType = {
   OLD_SHIT: 0, // obsolete type
   TEXT: 1, // plain text
@@ -186,7 +188,7 @@ export const msgClientType = {
   ANDROID: 4,
 } as const;
 
-/** How a login proves who it is. */
+/** Login methods. */
 export const loginStyle = {
   STANDARD: "0", // login and password
   AD: "1", // directory-service login and password
@@ -194,21 +196,20 @@ export const loginStyle = {
   AD_TRANSPARENT: "3", // directory-service login and a directory-service token
 } as const;
 
-/** Whether a message was changed since it was sent. */
+/** Whether a message was edited or deleted. */
 export const msgMods = {
   NONE: 0,
   MODIFIED: 1,
   DELETED: 2,
 } as const;
 
-/** Kinds of a text conference. */
 export const confType = {
   STANDARD: 1, // ordinary conference
   PASSWORD: 2, // closed by a password
   HIDDEN: 3, // hidden conference
 } as const;
 
-/** Places of a piece of content. */
+/** Where content belongs. */
 export const whereType = {
   PRIVATE: 1,
   CONFERENCE: 2,
@@ -218,7 +219,7 @@ export const whereType = {
   BROADCAST: 6,
 } as const;
 
-/** Types of the built-in notices. */
+/** Types of the built-in notifications. */
 export const ntfType = {
   ANDROID_SETUP: 100, // a request to install the Android application
   COMMON: 101, // a built-in notice made locally

@@ -1,4 +1,4 @@
-/** Error numbers of the chat server that the client knows by name. */
+/** Error codes of the chat server that the client handles by name. */
 export const Errors = {
   WrongPassword: 14,
   UserNotExist: 17,
@@ -14,7 +14,7 @@ export const Errors = {
   "---": "---",
 } as const;
 
-/** Error numbers of the scripts of the server's web-services node. */
+/** Error codes of scripts in the server's web-services node. */
 export const nsInternalErrors = {
   TELEGRAM_SCRIPT_NOT_FOUND: 1,
   TELEGRAM_SCRIPT_DISABLED: 2,

@@ -8,25 +8,26 @@ import type {
 } from "./pluginRecords.ts";
 
 /**
- * Who speaks in the plugin system: the window with the plugins' screens ("ui"), the host, and the process in which a
- * plugin works in the background ("bg"). Window and process never meet: the host passes on what it has checked.
+ * Sender or receiver of a plugin message: the window with the plugins' screens ("ui"), the host, or a plugin's
+ * background process ("bg"). Window and process never communicate directly: the host checks and forwards their
+ * messages.
  */
 export type PluginParty = "ui" | "host" | "bg";
 
-/** Every message of the plugin system. A request carries a `reqId`, and its answer, an "ack", the same one. */
+/** The format of all plugin messages. The response to a request has the type "ack" and the same `reqId`. */
 export interface PluginEnvelope {
   type: string;
-  /** Empty for what concerns no single plugin. */
+  /** Empty if the message concerns no single plugin. */
   pluginId?: string;
   src?: PluginParty;
   dst?: PluginParty;
   payload?: unknown;
   reqId?: string;
-  /** Why a request failed. An empty text counts as a success. */
+  /** Why a request failed. An empty text means success. */
   error?: string;
 }
 
-/** Names of messages that more than one party knows. */
+/** Message types that more than one party uses. */
 export const ovPluginMsg = {
   std: {
     lifecycle: "lifecycle",
@@ -48,12 +49,12 @@ export const ovPluginMsg = {
   },
 } as const;
 
-/** How long a request waits for its answer. */
+/** Timeout of a request, in milliseconds. */
 export const answerTime = 15_000;
-/** The user answers these, and may take any time. */
+/** Calls without a timeout, because the user answers them. */
 export const patientCalls: readonly string[] = ["alert", "client.reload"] satisfies (keyof WindowServedCalls)[];
 
-/** A plugin that says more than this at once, or within a few seconds, is out of control. */
+/** Maximum number of messages that a plugin may send in a burst. A plugin that exceeds it is stopped. */
 export const floodLimit = 5000;
 
 type NoPayload = Record<string, never>;
@@ -62,10 +63,10 @@ interface Call<Payload, Answer> {
   answer: Answer;
 }
 
-/** What the window asks of the host to manage plugins; in the name of none of them. */
+/** Requests from the window to the host that manage plugins. They aren't sent on behalf of a plugin. */
 export interface ManagerCalls {
   "manager.list": Call<NoPayload, PluginManagerRow[]>;
-  /** Nothing when the user has chosen no package. */
+  /** Returns null if the user chose no package. */
   "manager.pickAndInstall": Call<NoPayload, PluginManagerRow | null>;
   "manager.remove": Call<{ id: string }, void>;
   "manager.enable": Call<{ id: string; enabled: boolean; lang: string }, PluginManagerRow>;
@@ -76,7 +77,7 @@ export interface ManagerCalls {
   "manager.reportHealth": Call<{ id: string } & Partial<PluginHealth>, PluginHealth>;
 }
 
-/** What a plugin asks of the host, from its process or from its screens. */
+/** Requests from a plugin's process or screens to the host. */
 export interface HostServedCalls {
   "context.subscribe": Call<NoPayload, true>;
   "context.unsubscribe": Call<NoPayload, true>;
@@ -84,7 +85,7 @@ export interface HostServedCalls {
   "message.unsubscribe": Call<NoPayload, true>;
   "storage.get": Call<{ key: string }, unknown>;
   "storage.set": Call<{ key: string; value: unknown }, unknown>;
-  /** The text of one of the plugin's scripts, which its screens are made of. */
+  /** Returns the source of one of the plugin's scripts, from which its screens are built. */
   "module.read": Call<{ path: string }, string>;
   "fs.tempPath": Call<NoPayload, string>;
   "fs.dataPath": Call<NoPayload, string>;
@@ -93,15 +94,15 @@ export interface HostServedCalls {
   "download.cancel": Call<{ id: string }, void>;
 }
 
-/** What a plugin asks of the window. */
+/** Requests from a plugin to the window. */
 export interface WindowServedCalls {
   "composer.insert": Call<{ text: string; opts: { dialogId?: string } }, void>;
   "context.get": Call<NoPayload, DialogContext>;
   "context.ensureFile": Call<{ fileRef: unknown }, { path: string }>;
   notify: Call<{ level: string; text: string }, void>;
-  /** Answered when the user has closed the message. */
+  /** Resolves when the user closes the message. */
   alert: Call<{ text: string; ok?: string }, void>;
-  /** Answered when the user declines; else the window is gone. */
+  /** Only returns if the user declines; otherwise the window reloads. */
   "client.reload": Call<NoPayload, false>;
   "panel.open": Call<{ name: string }, void>;
   "panel.close": Call<{ name: string }, void>;
@@ -112,17 +113,17 @@ export interface WindowServedCalls {
   "message.clearNotes": Call<{ dialogId: string | null }, { count: number }>;
 }
 
-/** How a plugin changes one of its buttons or menu entries; what is left out stays. */
+/** Changes to one of a plugin's buttons or menu entries. Missing members stay as they are. */
 export interface ContributionState {
   loading?: boolean;
-  /** False ends the wait for the plugin without giving the button back. */
+  /** `false` cancels the timeout that would enable the clicked button again. */
   spinner?: boolean;
   enabled?: boolean;
   visible?: boolean;
   label?: string;
 }
 
-/** The calls that the host passes on to the window. */
+/** The calls that the host forwards to the window. */
 export const windowServed: ReadonlySet<string> = new Set<keyof WindowServedCalls>([
   "composer.insert",
   "context.get",
@@ -139,8 +140,7 @@ export const windowServed: ReadonlySet<string> = new Set<keyof WindowServedCalls
   "message.clearNotes",
 ]);
 
-/** Every request of the plugin system, whoever answers it. */
 export type PluginCalls = ManagerCalls & HostServedCalls & WindowServedCalls;
 
-/** What a call carries when it arrives: the sender may be anybody's program. */
+/** The payload of a received call. Its members are unchecked, because any program may have sent it. */
 export type Unchecked<Payload> = { [Member in keyof Payload]?: unknown };

@@ -1,35 +1,35 @@
-/** Records of the plugin system that travel between the window, the host and the plugins' processes. */
+/** Types of the plugin system that the window, the host and the plugins' processes share. */
 
-/** A plugin's "manifest.json", once it has been checked. */
+/** The validated content of a plugin's "manifest.json". */
 export interface PluginManifest {
-  /** Lower-case letters, digits and "-"; also the name of the plugin's folders. */
+  /** Lower-case letters, digits and "-". Also the name of the plugin's folders. */
   id: string;
   name: string;
   version: string;
   hostApi: "2";
-  /** "ui": screens in the window only. "ui+bg": also a background process. */
+  /** "ui": only screens in the window. "ui+bg": also a background process. */
   kind: "ui" | "ui+bg";
-  /** The oldest client that the plugin works with. */
+  /** The oldest client version that the plugin supports. */
   minHost?: string;
-  /** New code takes effect only after the client's window has been loaded anew. */
+  /** Whether the window must be reloaded before new code takes effect. */
   requiresReload?: boolean;
   entry: {
     background?: string;
     settings?: PluginSlot;
     panels?: Record<string, PluginSlot>;
   };
-  /** A picture for the manager's list. */
+  /** Path of an image for the plugin manager. */
   icon?: string;
   diagnostics?: PluginDiagnostics;
   capabilities?: string[];
   contributions?: Partial<Record<PluginAnchor, PluginContribution[]>>;
 }
 
-/** A screen: the path of its module, alone or with the size of its window. */
+/** A screen of a plugin: the path of its module, optionally with the size of its window. */
 export type PluginSlot = string | PluginSlotRecord;
 export interface PluginSlotRecord {
   file: string;
-  /** "scroll" gives a page of any height a scroll bar; "fill" leaves that to the plugin. */
+  /** "scroll" adds a scroll bar to pages of any height; with "fill", the plugin does its own scrolling. */
   layout?: "fill" | "scroll";
   width?: number;
   height?: number;
@@ -37,11 +37,11 @@ export interface PluginSlotRecord {
 
 export interface PluginDiagnostics {
   level?: "error" | "warn" | "info" | "debug" | "trace";
-  /** The plugin's own log, as "@data/" and a path below its data folder. */
+  /** The plugin's own log file, as "@data/" and a path relative to its data folder. */
   logPath?: string;
 }
 
-/** Places in the window that a plugin can add to. */
+/** Positions in the window where a plugin can add buttons and menu entries. */
 export const pluginAnchors = [
   "composerLeft",
   "composerRight",
@@ -56,32 +56,32 @@ export type PluginAnchor = (typeof pluginAnchors)[number];
 /** A button or menu entry of a plugin. */
 export interface PluginContribution {
   id: string;
-  /** What the plugin is told when it is clicked. */
+  /** Sent to the plugin when the user clicks on it. */
   action: string;
-  /** A name of the icon font, without its "fa-". */
+  /** Name in the icon font, without "fa-". */
   icon?: string;
   label?: string;
   hint?: string;
-  /** For a message's menu: the kind of messages, as "message:text". */
+  /** For menus of messages: the type of message, such as "message:text". */
   target?: string;
 }
 
-/** How a plugin does; kept while the client runs. */
+/** The current state of a plugin. Not stored between runs of the client. */
 export interface PluginHealth {
-  /** A plugin may report other states than these. */
+  /** Plugins may also report states of their own. */
   state: "inactive" | "active" | "running" | "error" | "disabled" | "blocked" | (string & {});
-  /** Why the plugin may not run, or what it said itself. */
+  /** Why the plugin may not run, or the reason that the plugin reported. */
   reason: string;
-  /** The last failure: "exit " and an exit code, or a text. */
+  /** The last failure: "exit " and the exit code, or an error message. */
   lastError: string;
-  /** The last line that a failed process wrote. */
+  /** The last line that a failed process printed. */
   lastOutput?: string;
   bgAlive: boolean;
-  /** The plugin's own; the manager shows `missing` (texts) and `hint` (a text). */
+  /** Defined by the plugin. The manager shows `missing` (a list of texts) and `hint` (a text). */
   details: unknown;
 }
 
-/** A plugin in the manager's list. */
+/** A row in the plugin manager. */
 export interface PluginManagerRow {
   id: string;
   name: string;
@@ -97,55 +97,55 @@ export interface PluginManagerRow {
   health: PluginHealth | { state: string; reason: string };
 }
 
-/** All that is known of a plugin's state, for whoever looks for a fault. */
+/** Everything known about the state of a plugin, for troubleshooting. */
 export interface PluginDiagnosticsReport {
   id: string;
   version: string | null;
   health: PluginHealth | null;
-  /** The last lines of its process. */
+  /** The last lines that the plugin's process printed. */
   bgOutput: string[] | null;
-  /** The end of its own log. */
+  /** The end of the plugin's own log file. */
   pluginLog: string | null;
-  /** Its own report, or why there is none; nothing when it was not asked. */
+  /** The report that the plugin returned, or why it returned none. Empty if it wasn't asked. */
   collect: unknown;
 }
 
-/** What is on the screen: the current dialog, as "UIN-12" or "UID-7", and whether a message can be written in it. */
+/** The open dialog, such as "UIN-12" or "UID-7", and whether the user can write a message in it. */
 export interface DialogContext {
   dialogId: string | null;
   composerAvailable: boolean;
 }
 
-/** A message on the screen, as plugins see it. */
+/** A displayed message, in the form that plugins get. */
 export interface PluginMessage {
   msgIdx: number;
   msgType: number;
-  /** Its author. */
+  /** The author's user number. */
   uin: number;
   own: boolean;
   text: string;
 }
 
-/** A message of the stream that a plugin has subscribed to. */
+/** A message in the stream to which a plugin has subscribed. */
 export interface PluginMessageItem extends PluginMessage {
   state: "new" | "edited" | "removed";
-  /** It was loaded rather than received just now. */
+  /** Whether the message was loaded from the history, not just received. */
   history: boolean;
 }
 
-/** What a plugin writes under a message. */
+/** A note that a plugin adds below a message. */
 export interface MessageNote {
   label?: string;
   text?: string;
-  /** The note stands in place of the message's own text. */
+  /** Shows the note instead of the message's text. */
   hideOriginal?: boolean;
 }
 
-/** What the window is told to run a plugin's screens. */
+/** What the window needs to run a plugin's screens. */
 export interface PluginActivation {
   id: string;
   codePath: string;
-  /** Its texts are in the user's language. */
+  /** With texts in the user's language. */
   manifest: PluginManifest;
   messageStream: boolean;
 }

@@ -6,11 +6,14 @@ interface Waiter {
   timer: ReturnType<typeof setTimeout> | undefined;
 }
 
-/** Requests of one party of the plugin system that wait for their answer. */
+/** The pending requests of one party of the plugin system. */
 export class PluginRequests {
   readonly #waiting = new Map<string, Waiter>();
 
-  /** Sends a request and gives its answer. Fails with the answer's error, or with `complaint` when none comes in time. */
+  /**
+   * Sends a request and resolves with its response. Rejects with the response's error, or with `complaint` after the
+   * timeout.
+   */
   ask(reqId: string, send: () => void, complaint: string, patience?: number): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const giveUp = (): void => this.#end(reqId)?.reject(new Error(complaint));
@@ -25,7 +28,7 @@ export class PluginRequests {
     });
   }
 
-  /** Hands an answer to the request that waits for it. False when none does. */
+  /** Settles the request to which a response belongs. Returns false if no such request is pending. */
   settle({ reqId, payload, error }: PluginEnvelope): boolean {
     const waiter = reqId === undefined ? undefined : this.#end(reqId);
     if (error) waiter?.reject(new Error(error));
@@ -33,7 +36,7 @@ export class PluginRequests {
     return waiter !== undefined;
   }
 
-  /** Nobody is left to answer. */
+  /** Rejects all pending requests, for example when the other side has ended. */
   failAll(complaint: string): void {
     for (const reqId of [...this.#waiting.keys()]) this.settle({ type: "ack", reqId, error: complaint });
   }

@@ -1,4 +1,4 @@
-/** What a user may do, by the number of the right in the rights text that the server sends. */
+/** User rights, by their number in the list of rights that the server sends. */
 export const RS = {
   QLogin: 1,
   QBBSPost: 2,

@@ -1,7 +1,7 @@
 import { clientCommands } from "./clientCommands.ts";
 import { serverCommands } from "./serverCommands.ts";
 
-/** Commands that carry passwords, tokens or the key of the session. Their bodies are never logged or shown, only their code and length. */
+/** Commands that contain passwords, tokens or session keys. Only their code and length may be logged or shown. */
 const secretCommands: ReadonlySet<string> = new Set([
   serverCommands.sc_login,
   serverCommands.sc_token_created,
@@ -25,7 +25,7 @@ export function isSecretCMD(code: string): boolean {
   return secretCommands.has(code);
 }
 
-/** The body of any other command as it may be logged or shown: without what opens the server's relay. */
+/** Returns the body of a command without the password of the server's relay, so that it can be logged or shown. */
 export function withoutCredential(body: string): string {
   return body.replace(/"Credential"\s*:\s*"(?:[^"\\]|\\.)*"/g, '"Credential":"<hidden>"');
 }

@@ -1,4 +1,4 @@
-/** Commands that the chat server sends to a client. "9999" is the host's own word for a lost connection. */
+/** Commands that the chat server sends to a client. The host itself uses "9999" to report a lost connection. */
 export const serverCommands = {
   sc_hello: "8000",
   sc_error: "8001",

@@ -1,2 +1,2 @@
-/** A working server has answered any request by then. In milliseconds. */
+/** After this time a request to the chat server counts as unanswered. */
 export const serverTimeoutMs = 15_000;

@@ -1,6 +1,6 @@
 /**
- * Codes between the chat server and its web-services node, and the words of the administration console.
- * The desktop client sends none of them; they belong to the vocabulary that every Orvane program shares.
+ * Codes between the chat server and its web-services node, and commands of the administration console. The desktop
+ * client uses none of them; they complete the vocabulary that all Orvane programs share.
  */
 export const serviceCommands = {
   sn_config: "1",
@@ -71,7 +71,7 @@ export const serviceCommands = {
   adm_ldap_user_info: "ldap_user_info",
 } as const;
 
-/** Help page of each section of the administration console; "#{lang}" stands for the language of the help. */
+/** Help page of each section of the administration console. "#{lang}" is replaced with the language. */
 export const accordance = {
   "navServerInfo/ServerInfo": "/serverhelp/#{lang}/serverinfo.html",
   "navServerInfo/OnlineUsers": "/serverhelp/#{lang}/onlineusers.html",
@@ -129,7 +129,7 @@ export const accordance = {
   orvane_versions: "/serverhelp/#{lang}/orvaneversions.html",
 } as const;
 
-/** Page that answers a refused access, with the help on error 279 in three languages. */
+/** The page shown when access is denied, with links to the help on error 279 in three languages. */
 export const denied = `<!DOCTYPE html><html><head><meta charset="utf-8"></head><body style="font-family:'Courier New',monospace">Access denied<br>${[
   "ua",
   "ru",

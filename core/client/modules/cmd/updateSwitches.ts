@@ -1,10 +1,13 @@
-/** Command-line switches of the client's own update. The start reads them before it has time for the whole vocabulary. */
+/**
+ * Command-line switches of the client's updater. A module of its own, because loading all of `CMD` would delay the
+ * start.
+ */
 export const updateSwitches = {
   updateConsoleCMD: "--updateClient",
   afterCopyArg: "--afterCopy",
-  /** Names the version that the update replaces, as "--replaces=2026.11.15". */
+  /** The version that the update replaces, as "--replaces=2026.11.15". */
   replaces: "--replaces",
   normalStart: "--start",
-  /** The start before this one has brought no newer client. */
+  /** Set if the previous start did not install a newer client. */
   notUpdated: "--notUpdated",
 } as const;

@@ -1,13 +1,13 @@
-/** What the usage statistics count, in the order in which the server is told. */
+/** Counters of the usage statistics, in the order in which the server expects them. */
 export const usageCounters = [
-  // Calls: how many, how long
+  // Calls: number, duration
   ...["n_voice", "n_video", "l_voice", "l_video"],
-  // What messages hold
+  // Message contents
   ...["n_msg_img", "n_msg_smile", "n_msg_conf_link", "n_msg_local_net_link", "n_msg_user_link"],
   ...["n_msg_font", "n_msg_action", "n_msg_myfiles", "n_msg_publicfiles"],
   // Conferences
   ...["n_conf_msg", "n_conf_create", "n_conf_enter", "n_conf_invites"],
-  // Messages by kind
+  // Messages by type
   ...["n_priv_msg", "n_pers_msg", "n_alert_msg", "n_brdcst_msg", "n_bbs"],
   // Files
   ...["n_file", "n_file_offline", "n_file_exp", "n_file_drag", "n_file_ctrlc", "n_file_direct", "n_file_serv"],

@@ -1,6 +1,6 @@
 import type { WebServices } from "./channelRecords.ts";
 
-/** The web services of a server that has not told where they are. */
+/** Used for servers that haven't sent the paths of their web services. */
 export const defaultWebServices: Readonly<WebServices> = {
   AliasAdmin: "admin",
   AliasAPI: "API",
