@@ -1,4 +1,4 @@
-/** The page's first script: it ends with the login screen, and brings the others. */
+/** The page's first script. It contains everything up to the login screen, and loads the other scripts. */
 import "./firstTexts.ts";
 import "./modules/ovtools/ovService/members.ts";
 import { bootReached } from "./modules/ovtools/other/bootProgress.ts";
@@ -8,7 +8,7 @@ import { ovConst } from "./source/service/ovConst.ts";
 import "./source/ui/doubleClicks.ts";
 import { startUnits } from "./source/units.ts";
 
-// For whoever looks into the page with the developer tools.
+// For use in the developer tools.
 Object.assign(globalThis, { ovComponents, ovConst, ovService });
 
 startUnits();

@@ -1,4 +1,6 @@
-/** The first screen waits for its texts, so they are on their way before the rest of the first script runs. */
+/**
+ * Requests the texts of the first screen before the rest of the first script runs, because that screen waits for them.
+ */
 import { requestFirstTexts } from "./modules/ovtools/ovService/textSources.ts";
 
 requestFirstTexts();

@@ -1,7 +1,7 @@
 /**
- * The map of where somebody was, a page of its own in a frame of the conversation. It draws what `MapPoints` tell it, and
- * says "geo_ready" and "geo_anyClick". Its address says what lies below the points: `tiles` is the address of pictures with
- * {z}, {x} and {y}; without one the map has a plain ground.
+ * The map of a user's positions, a separate page in a frame of the conversation. It draws the `MapPoints` that it
+ * receives, and sends "geo_ready" and "geo_anyClick". The URL's `tiles` parameter is the address of the map images,
+ * with {z}, {x} and {y}; without it, the map has a plain background.
  */
 import { circleMarker, control, GridLayer, latLngBounds, layerGroup, map, polyline, tileLayer } from "leaflet";
 
@@ -10,48 +10,50 @@ export interface MapPoints {
   coords: { coords: [latitude: number, longitude: number]; title: string }[];
 }
 
-/** More titles would hide each other; they show when the pointer comes near. */
-const mostTitles = 8;
-/** A telephone may tell of each minute of a month: of so many places one sees as much as of all. */
-const mostPlaces = 2000;
+/** With more points, the titles would overlap, so they are only shown on hover. */
+const maxTitles = 8;
+/**
+ * Phones may report a position every minute for a month. More points than this slow the map down and show nothing new.
+ */
+const maxPoints = 2000;
 
 const settings = new URLSearchParams(location.hash.slice(1));
 document.body.className = settings.get("theme") ?? "light";
 
-/** Squares that move with the map. */
-const Ground = GridLayer.extend({
+/** The plain background: a grid that moves with the map. */
+const PlainBackground = GridLayer.extend({
   createTile() {
-    const square = document.createElement("div");
-    square.className = "ground";
-    return square;
+    const tile = document.createElement("div");
+    tile.className = "ground";
+    return tile;
   },
 }) as new () => GridLayer;
 
 const view = map(document.body, { attributionControl: false, zoomControl: true }).setView([30, 10], 1);
 const tiles = settings.get("tiles") ?? "";
-/** There is no value for any other name, and for an address with one the map would not come up at all. */
-const hasOtherNames = /\{(?!([xyzsr]|-y)\})/.test(tiles);
-(tiles && !hasOtherNames ? tileLayer(tiles, { maxZoom: 19 }) : new Ground()).addTo(view);
+/** Leaflet has no values for other placeholders, and would throw an error instead of showing the map. */
+const hasUnknownPlaceholder = /\{(?!([xyzsr]|-y)\})/.test(tiles);
+(tiles && !hasUnknownPlaceholder ? tileLayer(tiles, { maxZoom: 19 }) : new PlainBackground()).addTo(view);
 control.scale({ imperial: false }).addTo(view);
 const drawn = layerGroup().addTo(view);
 
 function draw(all: MapPoints["coords"]): void {
   drawn.clearLayers();
   if (!all.length) return;
-  const step = Math.ceil(all.length / mostPlaces);
+  const step = Math.ceil(all.length / maxPoints);
   const points = all.filter((_, index) => (all.length - 1 - index) % step === 0);
-  const places = points.map(({ coords }) => coords);
-  drawn.addLayer(polyline(places, { className: "track" }));
+  const positions = points.map(({ coords }) => coords);
+  drawn.addLayer(polyline(positions, { className: "track" }));
   for (const [index, { coords, title }] of points.entries()) {
     const isLast = index === points.length - 1;
-    const isTitled = isLast || points.length <= mostTitles;
+    const isTitled = isLast || points.length <= maxTitles;
     const marker = circleMarker(coords, { radius: isLast ? 9 : 6, className: isLast ? "last place" : "place" });
-    // As text: the title comes from outside.
+    // Set as text, because the title comes from another client.
     const label = document.createElement("span");
     label.textContent = title;
     drawn.addLayer(marker.bindTooltip(label, { permanent: isTitled, direction: "top", offset: [0, -8] }));
   }
-  view.fitBounds(latLngBounds(places).pad(0.2), { maxZoom: 16, animate: false });
+  view.fitBounds(latLngBounds(positions).pad(0.2), { maxZoom: 16, animate: false });
 }
 
 addEventListener("message", ({ source, data }: MessageEvent<MapPoints>) => {

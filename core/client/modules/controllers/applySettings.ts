@@ -5,20 +5,20 @@ const fontSizes: Record<string, string> = { 0: "85%", 1: "100%", 2: "110%", 3: "
 const messageTexts = ["messageText", "messageUserName", "messageKanban"].map((name) => `._messagesFontSize .${name}`);
 const fontRule = new CSSStyleSheet();
 
-/** Makes the page look as the settings say. */
+/** Updates the page after the settings have changed. */
 export function applySettings(): void {
   const settings = ovConst.ClientSettings;
   const size = fontSizes[settings.SpecialMessagesFontSize];
   fontRule.replaceSync(size ? `${messageTexts.join()} { font-size: ${size}; }` : "");
   if (!document.adoptedStyleSheets.includes(fontRule)) document.adoptedStyleSheets.push(fontRule);
 
-  // The fields take it from here.
+  // Text fields inherit this value.
   document.body.spellcheck = Boolean(Number(settings.GeneralSpellCheck));
   document.body.classList.toggle("withoutSendButton", !Number(settings.GeneralShowSendButton));
   document.body.classList.toggle("blobMode", settings.GeneralMessageViewStyle === "blob");
   document.body.classList.toggle("separateMessages", Boolean(Number(settings.GeneralSeparateMyMessages)));
 
-  // A page of no length, or of none that can be read, would leave every dialog empty.
+  // With a page size of 0 or NaN, every dialog would stay empty.
   const pageSize = Number(settings.SysEventsHistory_1_Num);
   ovConst.countHistoryMessagesLoad = pageSize > 0 ? pageSize : clientSettingsDefaults.SysEventsHistory_1_Num;
 }

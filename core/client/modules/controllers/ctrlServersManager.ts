@@ -1,6 +1,6 @@
 /**
- * The list of chat servers and the choice of the current one, whose address is what the next login uses. The host fills
- * the list at the start; the login screen and the server manager change it.
+ * The list of chat servers, and the current server, to which the next login connects. The host fills the list at the
+ * start; the login screen and the server manager edit it.
  */
 import { ovConst, type ServerInfo } from "../../source/service/ovConst.ts";
 import type { ServerEntry } from "../cmd/channelRecords.ts";
@@ -11,7 +11,7 @@ import { ovService } from "../ovtools/ovService/ovServices.ts";
 
 declare module "../ovtools/other/ovComponents.ts" {
   interface RootMembers {
-    /** The server list itself, by list id. */
+    /** The server list, by list ID. */
     acConfig: { serversInfo: Record<string, ServerEntry> };
   }
 }
@@ -28,7 +28,10 @@ export class CtrlServersManager {
     return entry ? { ...entry } : null;
   }
 
-  /** Adds an entry, or takes over what a known one brings; answers the listed entry, or false for none at all. */
+  /**
+   * Adds an entry, or updates the existing one with the same ID. Returns the listed entry, or false if `entry` has no
+   * ID.
+   */
   addServerInfo(entry: ServerEntry): ServerEntry | false {
     if (!ovService.isObject(entry) || !entry.ID) {
       console.error(`addServerInfo incorrect data: ${ovService.ObjToString(entry)}`);
@@ -40,7 +43,7 @@ export class CtrlServersManager {
     return entry;
   }
 
-  /** Without a listed id there is no current server. */
+  /** Selects the server for the next login. An unknown or missing ID clears the selection. */
   setCurrentServerByID(id: string | null | undefined): ServerEntry | undefined {
     const entry = id ? this.#servers[id] : undefined;
     Object.assign(ovConst.ServerInfo, {
@@ -60,7 +63,7 @@ export class CtrlServersManager {
     else console.error(`removeServerByID, unknown id: ${id}`);
   }
 
-  /** Copies of the entries, each passed through the function when there is one; false values are left out. */
+  /** Returns copies of all entries, each transformed by `change`. Falsy results are left out. */
   mapServers(): ServerEntry[];
   mapServers<T>(change: (entry: ServerEntry) => T): Exclude<T, null | undefined | false>[];
   mapServers(change: (entry: ServerEntry) => unknown = (entry) => entry): unknown[] {
@@ -69,15 +72,15 @@ export class CtrlServersManager {
       .filter(Boolean);
   }
 
-  /** The list id of the server with this row in the profile. */
+  /** Returns the list ID of a saved server, given its database row. */
   getServerIdByServID(row: number | string | null | undefined): string | null {
-    // Servers that were only found on the network have no row, and no row must not find them.
+    // Servers that were only found on the network have no row either, and must not match.
     if (row === undefined || row === null) return null;
     const entry = Object.values(this.#servers).find(({ ServerID }) => String(ServerID) === String(row));
     return entry?.ID ?? null;
   }
 
-  /** Keeps the login for the next start; ("", false, "") forgets it. */
+  /** Saves the current login for the next start. ("", false, "") removes the saved login. */
   setAutoConnectInfo(password: string, remember: boolean, serverPassword: string): void {
     const { UserInfo, LoginInfo } = ovConst;
     tellHost(CMD.ce_save_autoconnect_server, password, remember, serverPassword, UserInfo.UIN, LoginInfo.login);

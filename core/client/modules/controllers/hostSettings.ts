@@ -6,10 +6,10 @@ import { ovService } from "../ovtools/ovService/ovServices.ts";
 
 type SettingsRecord = HostAnswer<typeof CMD.ce_get_client_settings>;
 
-/** Takes over what the host keeps. Defaults stay for what it lacks, and keys that the page doesn't know are kept. */
+/** Loads the stored settings over the defaults. Settings that the page doesn't know are kept. */
 export function loadHostSettings(record: SettingsRecord): void {
   const parsed = ovService.StringToObj(record.client_settings);
-  // Posts of outside services stay out until the user lets them in.
+  // Embedded posts of social networks stay blocked until the user allows them.
   mergeSettings({ ...ovConst.ClientSettings, EmbedSocialSnippets: 0 });
   if (ovService.isObject(parsed)) mergeSettings(parsed);
 
@@ -18,21 +18,21 @@ export function loadHostSettings(record: SettingsRecord): void {
   ovConst.settingsCRC32 = record.settings_crc32;
 }
 
-/** Takes over these settings; the others stay. */
+/** Updates the given settings. All others stay as they are. */
 export function mergeSettings(changes: Readonly<Record<string, unknown>>): void {
   const settings: Record<string, unknown> = ovConst.ClientSettings;
   for (const [key, value] of Object.entries(changes)) {
-    if (isSetting(key, value)) settings[key] = withNumber(key, value);
+    if (isSetting(key, value)) settings[key] = parseValue(key, value);
   }
 }
 
-/** A setting is a number or a text. One without a value counts only where no default could take its place. */
+/** Only numbers and texts are valid. Null is accepted only for settings without a default. */
 function isSetting(key: string, value: unknown): boolean {
   return value === null ? !(key in clientSettingsDefaults) : typeof value !== "object" && value !== undefined;
 }
 
-/** The value as a number when it begins with a whole one; a setting such as a title or a name is a text in any case. */
-function withNumber(key: string, value: unknown): unknown {
+/** Converts values that begin with an integer to a number, except for settings whose default is a text. */
+function parseValue(key: string, value: unknown): unknown {
   const preset = (clientSettingsDefaults as Record<string, number | string>)[key];
   if (typeof preset === "string" && !/^\d+$/.test(preset)) return String(value);
   const number = Number.parseInt(String(value), 10);

@@ -1,6 +1,6 @@
 /**
- * Joins the page to the desktop host: what the page asks for while it starts, and the events through which its units
- * use the host.
+ * Connects the page to the host: loads the data for the first screen, and handles the events through which other
+ * modules use the host.
  */
 import { keyCodes } from "../../source/service/keyCodes.ts";
 import { ovConst } from "../../source/service/ovConst.ts";
@@ -22,17 +22,17 @@ import { windowTitle } from "./windowTitle.ts";
 declare module "../ovtools/other/ovComponents.ts" {
   interface RootMembers {
     UNIT: { ctrlServersManager: CtrlServersManager };
-    /** What the client last told a server about itself; null until the host was asked. */
+    /** What the client last told a server about itself. Null until the host has returned it. */
     clientSysInfo: (ClientInformation & { serverHWID: string }) | null;
   }
   interface PageEvents {
-    /** The session's own keys work, and closing the window only hides it. */
+    /** Enables the shortcuts of a session. From then on, closing the window only hides it. */
     enableGlobalHotKeys(): void;
     disableGlobalHotKeys(): void;
-    /** Remembers the server that the user works with; without an id, the one that is remembered already. */
+    /** Saves the server that the user works with. Without an ID, the saved one stays. */
     saveCurrentServerID(id?: number | string | null): void;
     saveClientSettings(): void;
-    /** Asks first when the user wants to be asked, unless told otherwise. */
+    /** Asks for confirmation if the settings say so, or if unsent texts could not be stored. */
     quitFromProgram(withoutAsking?: boolean): void;
     getSystemInfo(callback?: (facts: ClientInformation) => void): void;
     setClientTitle(): void;
@@ -41,7 +41,7 @@ declare module "../ovtools/other/ovComponents.ts" {
 }
 
 interface ClientData {
-  /** Gets everything for the first screen, and shows it. Runs whenever the texts of a language have been loaded. */
+  /** Loads the data for the first screen and shows it. Called each time the texts of a language have been loaded. */
   prepareActions(lang: string): Promise<void>;
 }
 
@@ -52,7 +52,8 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   root.$broadcast("prepareHost");
 
   root.$on("enableGlobalHotKeys", () => {
-    // Once for all sessions: bound anew after a lost connection, Esc would hide the program and not what lies over it.
+    // Registered only once. If a reconnect registered it again, Esc would hide the program instead of closing what is
+    // open above it.
     if (!root.hotKeyDispatcher.isRegistered("SYSTEM_EVENTS")) {
       root.hotKeyDispatcher.addPreset("SYSTEM_EVENTS", systemKeys, document);
     }
@@ -67,8 +68,8 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   root.$on("saveClientSettings", saveSettings);
   root.$on("quitFromProgram", (_, [withoutAsking]) => {
     const quit = () => void quitProgram(root, statistics);
-    const isToAsk = ovConst.ClientSettings.GeneralConfirmExit || root.userStorage?.hasWriteFailed;
-    if (isToAsk && !withoutAsking) root.$broadcast("confirmExit", [quit]);
+    const needsConfirmation = ovConst.ClientSettings.GeneralConfirmExit || root.userStorage?.hasWriteFailed;
+    if (needsConfirmation && !withoutAsking) root.$broadcast("confirmExit", [quit]);
     else quit();
   });
   root.$on("getSystemInfo", async (_, [callback]) => {
@@ -78,46 +79,46 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   root.$on("setClientTitle", () => tellHost(CMD.ce_set_title, windowTitle()));
   root.$on("logoutUser", logout);
 
-  const inSession = (act: () => void) => () => !ovConst.LoggedIn || act();
+  const whenLoggedIn = (act: () => void) => () => !ovConst.LoggedIn || act();
   const quit = () => {
     if (ovService.checkRights(CMD.RS.QAllowCloseProgram)) root.$broadcast("quitFromProgram");
   };
-  /** Leads from a page to the conversation, and from there out of sight. */
-  const leave = () => {
-    // Whoever gives up a window that is still to come doesn't mean this one.
+  /** Esc returns from another view to the conversation, and hides the program from there. */
+  const goBack = () => {
+    // While a requested window is still loading, Esc only cancels that window.
     if (isAwaiting()) return endResultWait();
     if (["ChatFrame", "Welcome"].includes(root.visibleFrame())) tellHost(CMD.ce_hide_program);
     else root.leavePage();
   };
   const systemKeys = [
-    { key: keyCodes.x, altKey: true, func: inSession(quit) },
-    { key: keyCodes.esc, func: inSession(leave) },
-    { key: keyCodes.f11, func: inSession(() => tellHost(CMD.ce_toggle_min_max)) },
-    { key: keyCodes.a, altKey: true, func: inSession(() => void root.$broadcast("logoutUser")) },
+    { key: keyCodes.x, altKey: true, func: whenLoggedIn(quit) },
+    { key: keyCodes.esc, func: whenLoggedIn(goBack) },
+    { key: keyCodes.f11, func: whenLoggedIn(() => tellHost(CMD.ce_toggle_min_max)) },
+    { key: keyCodes.a, altKey: true, func: whenLoggedIn(() => void root.$broadcast("logoutUser")) },
   ];
 
-  // However long it takes: the next change would overwrite the settings that the page doesn't know.
-  const fromHost = <T>(answer: Promise<T>) =>
+  // No timeout: if the page started with default settings, the next change would overwrite the stored ones.
+  const orUndefined = <T>(answer: Promise<T>) =>
     answer.catch(({ message }: Error) => void console.warn(`The start goes on without an answer: ${message}`));
-  const ask = () => ({
-    servers: fromHost(askHost(CMD.ce_get_server_list)),
-    settings: fromHost(askHost(CMD.ce_get_client_settings)),
+  const requestData = () => ({
+    servers: orUndefined(askHost(CMD.ce_get_server_list)),
+    settings: orUndefined(askHost(CMD.ce_get_client_settings)),
   });
-  // The host answers while the texts are on their way.
-  let atStart: ReturnType<typeof ask> | undefined = ask();
-  const login = fromHost(askHost(CMD.ce_load_autoconnect_server));
+  // Requested at once, so that the host answers while the texts are loading.
+  let startRequests: ReturnType<typeof requestData> | undefined = requestData();
+  const login = orUndefined(askHost(CMD.ce_load_autoconnect_server));
   return {
     async prepareActions(lang) {
       bootReached("texts");
       tellHost(CMD.ce_set_language, lang);
-      const asked = atStart ?? ask();
-      // Who changes the language later may have typed another login, and have it under way.
-      if (atStart) takeLogin(await login);
-      atStart = undefined;
+      const requests = startRequests ?? requestData();
+      // Only at the start: after a change of language, the user may already have typed another login.
+      if (startRequests) loadLogin(await login);
+      startRequests = undefined;
       bootReached("login");
-      for (const entry of Object.values((await asked.servers) ?? {})) servers.addServerInfo(entry);
+      for (const entry of Object.values((await requests.servers) ?? {})) servers.addServerInfo(entry);
       bootReached("servers");
-      loadSettings(await asked.settings);
+      loadSettings(await requests.settings);
       bootReached("settings");
       root.$broadcast("showLogin", [lang]);
       bootFinished();
@@ -125,9 +126,9 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
     },
   };
 
-  function takeLogin(stored: HostAnswer<typeof CMD.ce_load_autoconnect_server> | undefined): void {
+  function loadLogin(stored: HostAnswer<typeof CMD.ce_load_autoconnect_server> | undefined): void {
     if (ovService.storage.get(ovConst.storageFields.AutoRld)) {
-      // The user has logged out: this start waits for a login by hand.
+      // The user has logged out, so this start doesn't log in automatically.
       ovService.ClearSessionSettings(true);
       return;
     }
@@ -143,9 +144,9 @@ export function initClientData(root: RootScope, statistics?: OvStatistics): Clie
   function loadSettings(record: HostAnswer<typeof CMD.ce_get_client_settings> | undefined): void {
     if (record) loadHostSettings(record);
     const { ServID } = ovConst.ClientSettings;
-    // Who changes the language may have chosen another server than the last one.
+    // The user may have selected another server before changing the language.
     if (!ovConst.ServerInfo.ID) servers.setCurrentServerByID(servers.getServerIdByServID(ServID));
-    // Nobody else can say where the remembered login belongs.
+    // Without its server, the saved login can't be used.
     if (!ovConst.ServerInfo.ID) ovConst.LoginInfo.rm = false;
   }
 

@@ -1,6 +1,6 @@
 /**
- * The bridge over which server commands travel as texts: the page sends a code, CR and data; the host answers some of
- * them in the same form. What the server sends by itself comes on another channel.
+ * Sends server commands to the host as text: a code, CR and data. The host answers some of them in the same format.
+ * Messages that the server sends unasked use another channel.
  */
 import { ovConst } from "../../source/service/ovConst.ts";
 import type { HostBridge } from "../cmd/bridge.ts";
@@ -9,9 +9,9 @@ import type { RootScope } from "../ovtools/other/ovComponents.ts";
 import { ovService } from "../ovtools/ovService/ovServices.ts";
 
 interface PingHandlers {
-  /** The loop was stopped for a reason, or the host reported a server error. */
+  /** Called when the pings were stopped for a reason, or when the host reported a server error. */
   onError?(reason: unknown): void;
-  /** The loop was stopped without a reason. */
+  /** Called when the pings were stopped without a reason. */
   onStop?(): void;
 }
 
@@ -31,7 +31,7 @@ export class OvConnect {
     host.on("scPostParser", (text) => this.#dispatch(text));
   }
 
-  /** Sends a command; a record as data travels as JSON. */
+  /** Sends a command. Objects in `Data` are sent as JSON. */
   SendDataToServer(request: string | { CMD: string; Data: unknown }): void {
     if (!request) {
       console.warn("SendDataToServer: _data is empty or undefined");
@@ -45,7 +45,7 @@ export class OvConnect {
     }
   }
 
-  /** Takes the host's direct answers of a code; there is one taker for each. */
+  /** Sets the callback for the host's direct responses to a command code. There is one callback per code. */
   SetCallBackFunctionByCMD(code: string, callback: ReplyCallback, needRemove = false): void {
     this.#replyCallbacks.set(code, { callback, needRemove });
   }
@@ -55,8 +55,8 @@ export class OvConnect {
   }
 
   /**
-   * Keeps the session alive. The answer to a ping is how the page hears that the host has no connection any more.
-   * Returns the timer, or null while there is no session.
+   * Pings the host at regular intervals, which also tells the page when the host has lost the connection. Returns the
+   * timer, or null if there is no session.
    */
   StartPingTimer(intervalMs: number, handlers: PingHandlers = {}): ReturnType<typeof setInterval> | null {
     this.#handlers = handlers;
@@ -98,7 +98,7 @@ export class OvConnect {
       this.#handlers.onError?.(data);
     }
     this.#replyCallbacks.get(code)?.callback(data);
-    // The callback may have put another one in its place.
+    // The callback may have registered another one for the same code.
     if (this.#replyCallbacks.get(code)?.needRemove) this.#replyCallbacks.delete(code);
   }
 }

@@ -1,7 +1,7 @@
 import { ovConst } from "../../source/service/ovConst.ts";
 import { ovService } from "../ovtools/ovService/ovServices.ts";
 
-/** The title of the main window: the user's own template while logged in. */
+/** Returns the title of the main window. After the login it follows the template in the user's settings. */
 export function windowTitle(): string {
   const { ClientSettings, ClientSettingsData, ServerInfo, UserInfo } = ovConst;
   const version = ClientSettingsData?.ClientVersion ?? "";
@@ -21,6 +21,6 @@ export function windowTitle(): string {
     (title, [place, value]) => title.replaceAll(place, () => String(value ?? "")),
     String(ClientSettings.AdditionalProgramCaption),
   );
-  // A window without a title would be called after the page's file.
+  // With an empty title, the window would show the name of the page's file.
   return title.trim() ? title : usual;
 }
