@@ -14,7 +14,7 @@ import { personalContactsController } from "./components/contacts/personalContac
 import { dialogsController } from "./components/dialogs/dialogsController.ts";
 import { addHistorySearch } from "./components/historySearch/scope.ts";
 import { addMediaConferences } from "./components/mediaConf/confButtons.ts";
-import { registerLateViews } from "./components/openView.ts";
+import { registerLazyViews } from "./components/openView.ts";
 import { serverManagerController } from "./components/serverManager/serverManagerController.ts";
 import { updateChecks } from "./components/update/updateChecks.ts";
 import { welcomeController } from "./components/welcome/welcomeController.ts";
@@ -51,5 +51,5 @@ export function startSessionUnits(root: RootScope): void {
   welcomeController(root);
   updateChecks(root);
   ovPluginClient(root, renderer);
-  registerLateViews(root);
+  registerLazyViews(root);
 }

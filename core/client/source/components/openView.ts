@@ -20,7 +20,7 @@ const placed = { ...panels, ...frames, ...tools };
 const views = { ...placed, ...windows };
 const { left, center, right } = ovConst.containers;
 
-/** Whether there is such a view, here and on the server, and the user may open it. */
+/** Whether the client and the server support the view and the user has the right to open it. */
 export function canOpen(root: RootScope, name: ViewName): boolean {
   const { rights, service }: ViewRow = views[name];
   if (service && !ovConst.pathAliases[service]) return false;
@@ -34,7 +34,7 @@ export interface FrameButton {
   isAllowed: boolean;
 }
 
-/** The frames that the main menu or the list above the dialogs opens. */
+/** The frames with a button in the main menu or above the dialogs. */
 export function viewButtons(root: RootScope, bar: "menu" | "dialogs"): FrameButton[] {
   return (Object.keys(frames) as FrameName[]).flatMap((frame) => {
     const { button } = frames[frame];
@@ -43,7 +43,7 @@ export function viewButtons(root: RootScope, bar: "menu" | "dialogs"): FrameButt
   });
 }
 
-/** The windows that have a button beside the tools. */
+/** The windows with a button below those of the tools. */
 export function windowButtons(root: RootScope): { name: WindowName; button: ViewButton }[] {
   return (Object.keys(windows) as WindowName[]).flatMap((name) => {
     const { button } = windows[name];
@@ -55,7 +55,7 @@ export function labelOf({ label }: ViewButton): string {
   return typeof label === "number" ? ovService.Lang(label) : label;
 }
 
-// The events of all views have the same form.
+// The `show…` and `hide…` events of all views have the same parameters, hence the casts.
 
 export function showView(root: RootScope, name: PlacedName, params?: unknown): void {
   const container = name in tools ? right : name in panels ? left : center;
@@ -66,12 +66,12 @@ export function hideView(root: RootScope, name: PlacedName): void {
   root.$broadcast(`hide${name}` as "hideWelcome");
 }
 
-/** Lets the views come whose script is loaded when they are first shown. */
-export function registerLateViews(root: RootScope): void {
+/** Registers the views whose script is loaded when they are first shown. */
+export function registerLazyViews(root: RootScope): void {
   for (const [name, row] of Object.entries(placed))
-    registerLateView(root, name as "Welcome", row as ViewRow<"Welcome">);
+    registerLazyView(root, name as "Welcome", row as ViewRow<"Welcome">);
   for (const [name, row] of Object.entries(windows))
-    registerLateWindow(root, name as "QrCode", row as ViewRow<"QrCode">);
+    registerLazyWindow(root, name as "QrCode", row as ViewRow<"QrCode">);
   root.$on("enableGlobalHotKeys", preloadViews);
 }
 
@@ -84,36 +84,36 @@ function preloadViews(): void {
   const scripts = Object.values<ViewRow>(views).flatMap(({ load, preload }) => (preload && load) || []);
   const next = () => {
     const load = scripts.shift();
-    // A script that fails to load is tried again when its view is shown.
+    // A failed load is retried when the view is shown.
     if (load) void load().then(later, later);
   };
   const later = () => void requestIdleCallback(next);
   later();
 }
 
-function registerLateView<V extends PlacedName>(root: RootScope, name: V, { load, hears }: ViewRow<V>): void {
+function registerLazyView<V extends PlacedName>(root: RootScope, name: V, { load, loadEvents }: ViewRow<V>): void {
   if (!load) return;
-  const excuse = document.createElement("div");
-  excuse.className = "ov-panel";
-  let place: HTMLElement | undefined;
+  const failureView = document.createElement("div");
+  failureView.className = "ov-panel";
+  let parent: HTMLElement | undefined;
   let isShown = false;
-  /** The last wish to see the view, until it is hidden. */
-  let wish: object | undefined;
+  /** The latest request to show the view, until it is hidden. Earlier ones are ignored when the script has loaded. */
+  let lastRequest: object | undefined;
   const withView = lazyLoad(
     async () => (await load()).createView(root),
     () => {
-      render(emptyState("chain-broken", text("view.failed"), text("view.startAgain")), excuse);
-      place?.append(excuse);
+      render(emptyState("chain-broken", text("view.failed"), text("view.startAgain")), failureView);
+      parent?.append(failureView);
     },
   );
   registerView<V>(root, name, {
     show(element, params) {
-      const mine = {};
-      wish = mine;
-      place = element;
-      excuse.remove();
+      const request = {};
+      lastRequest = request;
+      parent = element;
+      failureView.remove();
       withView((view) => {
-        if (wish !== mine) return;
+        if (lastRequest !== request) return;
         isShown = true;
         view.show(element, params as never);
         if (name in frames) endResultWait();
@@ -121,35 +121,35 @@ function registerLateView<V extends PlacedName>(root: RootScope, name: V, { load
       if (!isShown && name in frames) awaitResult();
     },
     hide() {
-      wish = undefined;
+      lastRequest = undefined;
       if (isShown) withView((view) => view.hide?.());
       isShown = false;
     },
   });
-  hear(root, hears, withView);
+  forwardEvents(root, loadEvents, withView);
 }
 
-function registerLateWindow<W extends WindowName>(root: RootScope, name: W, { load, hears }: ViewRow<W>): void {
+function registerLazyWindow<W extends WindowName>(root: RootScope, name: W, { load, loadEvents }: ViewRow<W>): void {
   if (!load) return;
-  let wishes = 0;
+  let requestCount = 0;
   const withWindow = lazyLoad(
     async () => (await load()).createWindow(root),
     () => root.$broadcast("shortErrorMsg", [text("view.failed")]),
   );
   root.$on(`show${name}` as "showQrCode", (_event, [params]) => {
-    const mine = ++wishes;
+    const request = ++requestCount;
     awaitResult();
-    // Whoever double-clicks before it is loaded wants it once.
-    withWindow((view) => mine === wishes && view.show(params));
+    // A double click before the script has loaded opens the window once.
+    withWindow((view) => request === requestCount && view.show(params));
   });
   root.$on(`hide${name}` as "hideQrCode", () => {
-    if (wishes) withWindow((view) => view.hide?.());
+    if (requestCount) withWindow((view) => view.hide?.());
   });
-  hear(root, hears, withWindow);
+  forwardEvents(root, loadEvents, withWindow);
 }
 
-/** Passes the events on that a view must hear before it was ever shown. */
-function hear(
+/** Forwards events that a view must handle even if it was never shown. The first one loads its script. */
+function forwardEvents(
   root: RootScope,
   events: readonly NotificationEvent[] = [],
   withView: (use: (view: Pick<View<PlacedName>, "events">) => void) => void,
@@ -157,9 +157,9 @@ function hear(
   for (const name of events) {
     root.$on(name, (_event, args: unknown[]) =>
       withView(({ events }) => {
-        const take = events?.[name] as ((...args: unknown[]) => void) | undefined;
-        if (take) take(...args);
-        else console.error(`A view hears "${name}", but takes no such event`);
+        const handle = events?.[name] as ((...args: unknown[]) => void) | undefined;
+        if (handle) handle(...args);
+        else console.error(`A view has "${name}" in its loadEvents, but no handler for it`);
       }),
     );
   }

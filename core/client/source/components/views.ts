@@ -1,10 +1,10 @@
 /**
- * Every view of the window, a row each: what opens it, who may, and its script.
+ * All views of the window: what opens each, which rights it needs, and its script.
  *
- * To add a view: its name in service/views.ts, a row here, and a folder beside this file whose index.ts exports
- * `createView` (for a window over the page `createWindow`). The script is loaded when the view is first shown, or when one
- * of the events that it `hears` comes first. What each login shows has no `load`: its unit registers itself, in
- * sessionUnits.ts. Nothing offers a view that has neither: this client lacks it.
+ * To add a view, add its name to service/views.ts, a row here, and a folder beside this file whose index.ts exports
+ * `createView` (`createWindow` for a window over the page). The script is loaded when the view is first shown, or at
+ * the first of its `loadEvents`. Views that every login shows have no `load`: sessionUnits.ts registers them. A view
+ * with neither isn't supported by this client and gets no button.
  */
 
 import { CMD } from "../../modules/cmd/cmd.ts";
@@ -25,15 +25,14 @@ import type {
 
 export interface ViewButton {
   icon: string;
-  /** The number of a text, or a name that is the same in every language. */
+  /** The number of a translated text, or a name that is the same in every language. */
   label: TextNumber | string;
 }
 
-/** What the rows of all views can say. */
 export interface ViewRow<V extends ViewName = ViewName> {
-  /** Any of them opens it. */
+  /** Any one of these rights is enough. */
   rights?: readonly number[];
-  /** The service of the server whose page it shows. */
+  /** The server's service whose page the view shows. */
   service?: "AdminEnable" | "ForumEnable" | "KanbanEnable";
   button?: ViewButton;
   load?: () => Promise<ViewScript<V>>;
@@ -42,8 +41,8 @@ export interface ViewRow<V extends ViewName = ViewName> {
    * that are lost. The date picker is too heavy for this: evaluating it takes longer than all these scripts together.
    */
   preload?: true;
-  /** Events that load it even before it was ever shown. */
-  hears?: readonly NotificationEvent[];
+  /** Events that load the script even if the view was never shown. */
+  loadEvents?: readonly NotificationEvent[];
 }
 export type ViewScript<V extends ViewName> = V extends PlacedName
   ? { createView(root: RootScope): View<V> }
@@ -52,23 +51,23 @@ export type ViewScript<V extends ViewName> = V extends PlacedName
     : never;
 
 interface FrameRow<F extends FrameName> extends ViewRow<F> {
-  /** Where its button stands: in the main menu, or above the dialogs. */
+  /** The bar with its button: the main menu, or the one above the dialogs. */
   button?: ViewButton & { in: "menu" | "dialogs" };
-  /** It opens over the current frame, which comes back when it closes. */
+  /** Opens over the current frame, which returns when this one closes. */
   over?: true;
-  /** The tools stand beside it; the other frames have the window's whole width. */
+  /** Shows the tools beside it. Other frames take the full width of the window. */
   tools?: true;
 }
 
 interface ToolRow<T extends ToolName> extends ViewRow<T> {
   button: ViewButton;
-  /** Number of the text above it, where that is not the one on its button. */
+  /** Number of its heading, if that differs from the button's label. */
   title?: TextNumber;
-  /** It can stay while the dialogs change; the others belong to the open dialog. */
+  /** Can stay open while the user changes the dialog. Other tools belong to the open dialog. */
   pinnable?: true;
-  /** It has a button only while it has something to tell. */
+  /** Has a button only while it has something to show. */
   isGuest?: true;
-  /** Whether it has anything to do with the open dialog. */
+  /** Whether the tool applies to the open dialog. */
   fits?(root: RootScope): boolean;
 }
 
@@ -78,7 +77,7 @@ const isPerson = (root: RootScope) => root.GetChatType() === "UIN" && Number(roo
 const hasMedia = (root: RootScope) =>
   isConference(root) && Boolean(root.$broadcast("getConfMediaStatus", [root.GetChatID()])?.State);
 
-/** The left column shows one of them. */
+/** Views of the left column, which shows one at a time. */
 export const panels: { [P in PanelName]: ViewRow<P> } = {
   Dialogs: {},
   MainMenu: { load: () => import("./mainMenu/index.ts") },
@@ -86,11 +85,11 @@ export const panels: { [P in PanelName]: ViewRow<P> } = {
     rights: [RS.QAllowFindUsersTool],
     load: () => import("./search/index.ts"),
     preload: true,
-    hears: ["openCurrent"],
+    loadEvents: ["openCurrent"],
   },
 };
 
-/** The middle of the window. Buttons stand in the order of the rows. */
+/** Views in the middle of the window. Buttons have the order of the rows. */
 export const frames: { [F in FrameName]: FrameRow<F> } = {
   ChatFrame: { tools: true },
   Welcome: { tools: true },
@@ -114,7 +113,7 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
     rights: [RS.QAllowOptionsChange],
     over: true,
     load: () => import("./settings/index.ts"),
-    hears: ["changeUserProfile"],
+    loadEvents: ["changeUserProfile"],
   },
   Terminal: {
     button: { in: "menu", icon: "terminal", label: "Terminal" },
@@ -145,14 +144,14 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
     rights: [RS.QKanbanAccess],
     service: "KanbanEnable",
     load: async () => ({ createView: (await import("./serviceFrames/index.ts")).kanban }),
-    hears: ["openKanbanUrl"],
+    loadEvents: ["openKanbanUrl"],
   },
   Forum: {
     button: { in: "dialogs", icon: "bookmark", label: 661 },
     rights: [RS.QForumAccess],
     service: "ForumEnable",
     load: async () => ({ createView: (await import("./serviceFrames/index.ts")).forum }),
-    hears: ["openForumUrl"],
+    loadEvents: ["openForumUrl"],
   },
   BBS: {
     button: { in: "dialogs", icon: "calendar", label: 556 },
@@ -166,7 +165,10 @@ export const frames: { [F in FrameName]: FrameRow<F> } = {
   },
 };
 
-/** The right side shows one of them; their buttons stand at the window's edge, in the order of the rows. */
+/**
+ * Views on the right side, which shows one at a time. Their buttons at the edge of the window have the order of the
+ * rows.
+ */
 export const tools: { [T in ToolName]: ToolRow<T> } = {
   CommonContacts: {
     button: { icon: "sitemap", label: 10 },
@@ -213,7 +215,7 @@ export const tools: { [T in ToolName]: ToolRow<T> } = {
   },
 };
 
-/** Windows over the page. Their buttons, if they have one, stand below those of the tools. */
+/** Windows over the page. If they have a button, it is below those of the tools. */
 export const windows: { [W in WindowName]: ViewRow<W> } = {
   ServerManager: {},
   ConfManager: { rights: [RS.QAllowBrowseTextConfList], load: () => import("./confManager/index.ts"), preload: true },
@@ -223,7 +225,10 @@ export const windows: { [W in WindowName]: ViewRow<W> } = {
     preload: true,
   },
   ChatBackground: { load: () => import("./chatBackground/index.ts") },
-  Broadcast: { load: () => import("./broadcast/index.ts"), hears: ["onReceiveBroadcast", "closeReceiveBroadcast"] },
-  Update: { load: () => import("./update/index.ts"), hears: ["DownloadClientUpdate"] },
+  Broadcast: {
+    load: () => import("./broadcast/index.ts"),
+    loadEvents: ["onReceiveBroadcast", "closeReceiveBroadcast"],
+  },
+  Update: { load: () => import("./update/index.ts"), loadEvents: ["DownloadClientUpdate"] },
   QrCode: { button: { icon: "qrcode", label: 718 }, load: () => import("./qrCode/index.ts"), preload: true },
 };
