@@ -24,60 +24,66 @@ import { whenPointerIdle } from "../../ui/userActivity.ts";
 type Notice = ServerMessages[typeof CMD.sc_bbs_body][number];
 
 const { QBBSPost } = CMD.RS;
-/** So many notices are drawn at first, and again so many whenever their reader comes near to the end. */
+/** Notices drawn at first, and added when the user scrolls within `loadMarginPx` of the end. */
 const pageSize = 50;
-const edge = 600;
-/** A notice that is not on the board so long after the server has read it is lost. */
-const patience = 10_000;
-/** What stands on the board, without the sign that old clients wrote for a line end, and some servers write. */
-const wordsOf = (text: string): string => toCrlf(text.replaceAll("\u041e\u00ac", ""));
+const loadMarginPx = 600;
+/** If the notice isn't on the board this long after the server has read it, publishing has failed. */
+const publishTimeoutMs = 10_000;
+/**
+ * Returns the text of a notice. Old clients and some servers write two extra characters at each line end, which are
+ * removed.
+ */
+const textOf = (text: string): string => toCrlf(text.replaceAll("\u041e\u00ac", ""));
 
-/** The server was told to publish a notice. */
+/** A notice that was sent to the server and isn't on the board yet. */
 interface Publishing {
   session: string;
-  /** Waits for it since the server has read that, and the board was still without it. */
-  lastLook?: ReturnType<typeof setTimeout>;
+  /** Loads the board once more after the timeout. Runs if the board lacked the notice at first. */
+  retryTimer?: ReturnType<typeof setTimeout>;
 }
 
-/** The board on which everybody reads what concerns all, until it expires. */
+/** The notice board, which everyone can read. Notices disappear when they expire. */
 export function createView(root: RootScope): View<"BBS"> {
   const draft = new PersistedText(root, "BBS");
-  let place: HTMLElement | undefined;
+  let page: HTMLElement | undefined;
   let notices: Notice[] | undefined;
-  let drawn = pageSize;
+  let drawnCount = pageSize;
   let isWriting = false;
   let isSticky = false;
   let expires: Date | undefined;
-  /** A notice on its way: its text stays in the field until the board has it, be it after a new start. */
+  /**
+   * Text of the notice that is being published. It is persisted and stays in the field until the board has it, even
+   * after a restart.
+   */
   const sent = new PersistedText(root, "BBSSent");
-  /** Until it is decided, whoever presses Enter once more means the same notice. */
+  /** While this is set, pressing Enter again doesn't publish the notice twice. */
   let publishing: Publishing | undefined;
 
   const mayPost = () => ovService.checkRights(QBBSPost);
   const draw = scheduleDraw(drawNow);
 
-  /** `overdue`: what is given up if the board is still without it. */
+  /** Loads the notices. Publishing fails if `overdue` is the pending notice and the board still lacks it. */
   function load(overdue?: Publishing): void {
     root.SendCMDToServer([
       CMD.cs_get_bbs,
       ovConst.SessionID,
       (list) => {
-        // The sticky ones first, and the newest first among each.
+        // Sticky notices first, then the newest first.
         const order = (notice: Notice) => `${Number(notice.Top)}${ovService.sortableDate(notice.dtCreated)}`;
         notices = list
           .map((notice) => [order(notice), notice] as const)
           .sort(([a], [b]) => (a < b ? 1 : a > b ? -1 : 0))
           .map(([, notice]) => notice);
-        const isSent = ({ UIN, Msg }: Notice) => ovService.IM(UIN) && wordsOf(Msg) === wordsOf(sent.text);
+        const isSent = ({ UIN, Msg }: Notice) => ovService.IM(UIN) && textOf(Msg) === textOf(sent.text);
         if (sent.text && list.some(isSent)) {
           draft.removeSent(sent.text);
           if (!draft.text) close();
           sent.keep("");
-          allowNext();
+          endPublishing();
         } else if (publishing && publishing !== overdue && publishing.session === ovConst.SessionID) {
-          publishing.lastLook ??= setTimeout(load, patience, publishing);
+          publishing.retryTimer ??= setTimeout(load, publishTimeoutMs, publishing);
         } else {
-          giveUp();
+          failPublishing();
         }
         draw();
       },
@@ -92,14 +98,14 @@ export function createView(root: RootScope): View<"BBS"> {
     isWriting = true;
     expires = isInFuture(expires, 23, 59);
     drawNow();
-    place?.querySelector("textarea")?.focus();
+    page?.querySelector("textarea")?.focus();
   }
 
   function close(): void {
-    const hasFocus = place?.contains(document.activeElement);
+    const hasFocus = page?.contains(document.activeElement);
     isWriting = false;
     drawNow();
-    if (hasFocus) place?.querySelector<HTMLElement>("#newNotice")?.focus();
+    if (hasFocus) page?.querySelector<HTMLElement>("#newNotice")?.focus();
   }
 
   function publish(): void {
@@ -112,41 +118,41 @@ export function createView(root: RootScope): View<"BBS"> {
     const Expired = ovService.formatDate(isInFuture(expires, 23, 59), "dd.mm.yyyy.hh.nn.ss.zzz", true);
     const notice = { Expired, Sticky: isSticky, Msg: toCrlf(text) };
     root.SendCMDToServer([CMD.cs_add_new_bbs, ovConst.SessionID, JSON.stringify(notice)]);
-    // On a line that stalls the notice may arrive at any time: only this answer tells that it has been read.
+    // The response proves that the server has read the notice, however slow the connection is.
     load();
     draw();
   }
 
-  /** Its author may have gone on to something else. */
-  function giveUp(): void {
+  /** Reports the failure in a toast, since the user may have left the board. */
+  function failPublishing(): void {
     if (publishing) toast(text("board.notSent"), "error", notificationDurationMs);
-    allowNext();
+    endPublishing();
   }
 
-  function allowNext(): void {
+  function endPublishing(): void {
     if (publishing) endResultWait();
-    clearTimeout(publishing?.lastLook);
+    clearTimeout(publishing?.retryTimer);
     publishing = undefined;
     draw();
   }
 
   function drawNow(): void {
-    if (place?.hidden !== false) return;
+    if (page?.hidden !== false) return;
     const newNotice = html`<button type="button" id="newNotice" class="ov-primary" @click=${write}>${ovService.Lang(557)}</button>`;
-    drawFramePage(place, {
+    drawFramePage(page, {
       title: ovService.Lang(556),
       tools: mayPost() && !isWriting ? newNotice : nothing,
       close: () => root.leavePage(),
       body: html`${isWriting ? form() : nothing}
-        ${notices?.slice(0, drawn).map(card)}
+        ${notices?.slice(0, drawnCount).map(card)}
         ${notices?.length || isWriting ? nothing : notices ? emptyState("calendar-o", ovService.Lang(657)) : loadingState()}`,
     });
   }
 
-  function scrolled({ target }: Event): void {
+  function onScroll({ target }: Event): void {
     const { scrollHeight, clientHeight, scrollTop } = target as Element;
-    if (drawn >= (notices?.length ?? 0) || scrollHeight - clientHeight - scrollTop > edge) return;
-    drawn += pageSize;
+    if (drawnCount >= (notices?.length ?? 0) || scrollHeight - clientHeight - scrollTop > loadMarginPx) return;
+    drawnCount += pageSize;
     draw();
   }
 
@@ -185,7 +191,7 @@ export function createView(root: RootScope): View<"BBS"> {
   }
 
   function card({ UIN, DisplayName, Msg, dtCreated, Top }: Notice): TemplateResult {
-    const text = drawPlainText(wordsOf(Msg));
+    const text = drawPlainText(textOf(Msg));
     const time = dtCreated && ovService.formatDate(ovService.utcTime(dtCreated), "hh:nn dd.mm.yyyy");
     return html`<article class="ov-card ov-notice-card" ?data-top=${Top}>
       <header>
@@ -206,23 +212,23 @@ export function createView(root: RootScope): View<"BBS"> {
   }
 
   function refresh(): void {
-    if (place?.hidden === false || publishing) load();
+    if (page?.hidden === false || publishing) load();
   }
 
   root.$on("refreshBBS", () => whenPointerIdle(refresh));
-  root.$on("serverRefused", allowNext);
-  // After a break the board may have other notices.
+  root.$on("serverRefused", endPublishing);
+  // The board may have changed while the client was disconnected.
   root.registerRightsCheck("setRightsBBS", refresh);
 
   return {
     show(element) {
-      place = element;
-      place.addEventListener("scroll", scrolled, { capture: true });
-      drawn = pageSize;
+      page = element;
+      page.addEventListener("scroll", onScroll, { capture: true });
+      drawnCount = pageSize;
       void Promise.all([draft.load("after"), sent.load()]).then(() => load());
       drawNow();
       const keys = [{ key: ovConst.keyCodes.n, altKey: true, func: write }];
-      // News on the board show it again.
+      // `show` is called again for the visible board when it changes.
       if (!root.hotKeyDispatcher.isRegistered("BBS")) root.hotKeyDispatcher.addPreset("BBS", keys, document);
     },
     hide: () => void root.hotKeyDispatcher.removePreset("BBS"),

@@ -20,66 +20,70 @@ import { PageWindow } from "../../ui/pageWindow.ts";
 import { rowKeys } from "../../ui/rowKeys.ts";
 import { words } from "../../ui/texts.ts";
 
-/** In pixels, as the style sheet has it. */
+/** In pixels, as in the style sheet. */
 const fileRowHeight = 40;
 
 type Broadcast = ServerMessages[typeof CMD.sc_broadcast][number];
 
-/** What the user has done with a broadcast that he has seen. */
+/** What the user has done with a broadcast that they have seen. */
 interface Answer {
   ReplyText: string;
   read?: boolean;
 }
 
 const kinds = { regular: 0, needRead: 1, needAnswer: 2 } as const;
-const signs: Readonly<Record<number, string>> = { 0: "eye", 1: "check-square-o", 2: "comments-o" };
-/** A disk that takes longer must not keep a broadcast from its reader. */
-const longestRead = 3000;
-/** Thousands may come at once, and to show them anew takes longer with each. */
-const pause = 100;
+const kindIcons: Readonly<Record<number, string>> = { 0: "eye", 1: "check-square-o", 2: "comments-o" };
+/** Shows the broadcasts without stored replies if the disk takes longer. */
+const readTimeoutMs = 3000;
+/** Throttles opening: thousands of broadcasts may arrive at once, and each redraw takes longer than the last. */
+const openDelayMs = 100;
 
 /**
- * Broadcasts from others. The window stays until each was seen, and read or answered where its sender wants that; the host
- * keeps the program open and in front meanwhile.
+ * Shows received broadcasts. The window stays open until each was seen, and confirmed or answered if the sender asks
+ * for it. Meanwhile the host keeps the program open and in front.
  */
 export function createWindow(root: RootScope): WindowView<"Broadcast"> {
   const broadcasts = new Map<number, Broadcast>();
   const answers = new Map<number, Answer>();
-  /** The session that has brought each. */
+  /** The session in which the server sent each broadcast. */
   const sessions = new Map<number, string>();
-  /** The server brings a broadcast until it has the answer, and what was typed comes back with it. */
-  const typed = new PersistedRecord<Record<string, string>>(root, "BroadcastReplies");
+  /**
+   * Replies that were typed but not sent. The server sends a broadcast again until it is answered, and the reply is
+   * restored with it.
+   */
+  const typedReplies = new PersistedRecord<Record<string, string>>(root, "BroadcastReplies");
   const manager = new DownloadUploadManager(root, { name: "Broadcast", changed: draw });
   const fileList = new LongList(fileRowHeight, fileRow, (file) => file);
   manager.listen(root);
   let current: Broadcast | undefined;
   let box: PageWindow | undefined;
   let isOpening = false;
-  /** The main window as it was before the first of them brought it forward. */
+  /** The state of the main window before a broadcast brought it to the front. */
   let windowState: typeof ovConst.mainWindowSate | undefined;
 
-  function receive(news: readonly Broadcast[]): void {
-    if (!news.length) return;
+  function receive(received: readonly Broadcast[]): void {
+    if (!received.length) return;
     windowState ??= { ...ovConst.mainWindowSate };
-    for (const broadcast of news) {
+    for (const broadcast of received) {
       broadcasts.set(broadcast.ID, broadcast);
       sessions.set(broadcast.ID, ovConst.SessionID);
     }
     root.$broadcast("playSound", ["Broadcast"]);
-    void within(longestRead, typed.load()).then(open);
+    void within(readTimeoutMs, typedReplies.load()).then(open);
   }
 
   async function open(): Promise<void> {
     if (isOpening) return;
     isOpening = true;
-    await new Promise((later) => setTimeout(later, pause));
+    await new Promise((later) => setTimeout(later, openDelayMs));
     isOpening = false;
     const [first] = broadcasts.values();
     if (!first) return;
     const width = Math.min(innerWidth - 40, 900);
-    // Esc puts away what only informs.
-    const leaveNews = () => [...broadcasts.values()].every(({ msg_type }) => msg_type === kinds.regular) && leave();
-    box ??= new PageWindow({ id: "BroadcastWindow", width, leave: leaveNews, isUnasked: true });
+    // Esc closes the window only if no broadcast needs a confirmation or an answer.
+    const leaveIfOptional = () =>
+      [...broadcasts.values()].every(({ msg_type }) => msg_type === kinds.regular) && leave();
+    box ??= new PageWindow({ id: "BroadcastWindow", width, leave: leaveIfOptional, isUnasked: true });
     select(current ?? first);
   }
 
@@ -90,14 +94,14 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     draw();
   }
 
-  /** Those that were not looked at again yet are only on the disk. */
+  /** Replies to broadcasts that weren't selected since the start are only in the stored record. */
   function replyTo(ID: number): string {
-    return answers.get(ID)?.ReplyText ?? typed.value?.[ID] ?? "";
+    return answers.get(ID)?.ReplyText ?? typedReplies.value?.[ID] ?? "";
   }
 
   function isDone({ ID, msg_type }: Broadcast): boolean {
     const answer = answers.get(ID);
-    // What a new session doesn't bring again was answered on another device.
+    // Each session brings the unanswered broadcasts again. The others were answered on another device.
     if (ovConst.SessionID && sessions.get(ID) !== ovConst.SessionID) return true;
     if (msg_type === kinds.needRead) return answer?.read === true;
     if (msg_type === kinds.needAnswer) return Boolean(answer?.ReplyText.trim());
@@ -108,18 +112,18 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     const open = [...broadcasts.values()].find((broadcast) => !isDone(broadcast));
     if (open) {
       select(open);
-      // The question gives the keyboard back to where it was.
+      // Focus the field first: the error message returns the focus to it when closed.
       document.querySelector<HTMLElement>("#BroadcastWindow :is(textarea, #broadcastRead input)")?.focus();
       root.$broadcast("ErrorMsg", [-1, ovService.Lang(612)]);
       return;
     }
-    // Nobody would hear of it: the server brings them again with the next login.
+    // Without a connection the answers would be lost, and the server would send the broadcasts again at the next login.
     if (!ovConst.LoggedIn) {
       root.$broadcast("shortErrorMsg", [ovService.Lang(517)]);
       return;
     }
     const { SessionID } = ovConst;
-    // The others were answered on another device, or are about to come again.
+    // Those of an earlier session were answered on another device, or will be sent again.
     const read = [...broadcasts.values()].filter(({ ID }) => sessions.get(ID) === SessionID);
     if (read.length) {
       const replies = Object.fromEntries(read.map(({ ID }) => [ID, answers.get(ID)]));
@@ -171,7 +175,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
                 .value=${live(answer.ReplyText)}
                 @input=${({ target }: Event) => {
                   answer.ReplyText = (target as HTMLTextAreaElement).value;
-                  typed.keep(Object.fromEntries([...broadcasts.keys()].map((ID) => [ID, replyTo(ID)])));
+                  typedReplies.keep(Object.fromEntries([...broadcasts.keys()].map((ID) => [ID, replyTo(ID)])));
                 }}
               ></textarea>`
             : nothing
@@ -198,7 +202,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
           @click=${() => select(broadcast)}
         >
           ${itemContent({
-            picture: icon(`${isDone(broadcast) ? "check" : (signs[broadcast.msg_type] ?? "eye")} fa-fw`),
+            picture: icon(`${isDone(broadcast) ? "check" : (kindIcons[broadcast.msg_type] ?? "eye")} fa-fw`),
             title: broadcast.DisplayName,
             line: timeOf(broadcast),
           })}
@@ -231,7 +235,7 @@ export function createWindow(root: RootScope): WindowView<"Broadcast"> {
     show: open,
     events: {
       onReceiveBroadcast: receive,
-      // He has read them on another device.
+      // The user has read them on another device.
       closeReceiveBroadcast() {
         if (windowState) tellHost(CMD.ce_set_window_state, windowState);
         close();
