@@ -1,6 +1,6 @@
 /**
- * What is there of private calls before the first one: the ways to place a call, and the events that load their unit.
- * The buttons follow the lock on the media, so that a call, a conference and a webinar shut each other out.
+ * The part of private calls that is loaded at start: the buttons that place a call, and the events that load the call
+ * unit. The buttons are disabled while a call, a conference or a webinar uses the media session.
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { ovMediaSession } from "../../../modules/ovtools/media/mediaSession.ts";
@@ -14,9 +14,9 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     startAudioCall(uin: number): void;
     startVideoCall(uin: number): void;
-    /** Shows the user's screen to the partner. */
+    /** Shares the user's screen with the partner. */
     startShareCall(uin: number): void;
-    /** Hangs up: the user wants it, or the connection to the server is gone. */
+    /** Hangs up, at the user's request or because the connection to the server is lost. */
     stopCurrentCall(): void;
   }
 }
@@ -40,34 +40,34 @@ const signals = [
 ] as const;
 export type CallUnit = EventHandlers<(typeof placing | typeof signals)[number] | "sc_media_call">;
 
-/** A call with the same person begins anew after a moment: the server and the other client have to finish the last one. */
-const pause = 2000;
+/** Delay before the next call: the server and the other client have to finish the last one first. */
+const redialDelayMs = 2000;
 
-/** What the head of the conversation shows of the call. */
+/** State of the call for the buttons at the head of the conversation. */
 const shown = { isRunning: false, isChecking: false, isPausing: false, time: "" };
 
-export function showCall(news: Partial<typeof shown>): void {
-  Object.assign(shown, news);
+export function showCall(changes: Partial<typeof shown>): void {
+  Object.assign(shown, changes);
   headButtons.changed();
 }
 
 export function addPrivateCalls(root: RootScope): void {
   const withCalls = lazyLoad<CallUnit>(async () => (await import("./index.ts")).createCalls(root));
-  let isWanted = false;
-  // Once the unit is on its way it hears everything, in order; before, there is no call that the rest could concern.
-  const hear = <N extends keyof CallUnit>(name: N, wakes: boolean) =>
+  let isRequested = false;
+  // Once the unit is loading, it gets all events in order. Before that there is no call that they could concern.
+  const forward = <N extends keyof CallUnit>(name: N, loadsUnit: boolean) =>
     root.$on(name, (_event, args) => {
-      isWanted ||= wakes;
-      if (isWanted) withCalls((unit) => (unit[name] as (...values: unknown[]) => void)(...args));
+      isRequested ||= loadsUnit;
+      if (isRequested) withCalls((unit) => (unit[name] as (...values: unknown[]) => void)(...args));
     });
-  hear("sc_media_call", true);
-  for (const name of placing) hear(name, true);
-  for (const name of signals) hear(name, false);
+  forward("sc_media_call", true);
+  for (const name of placing) forward(name, true);
+  for (const name of signals) forward(name, false);
 
   ovMediaSession.onChange((now, before) => {
     if (!now && before?.kind === ovMediaSession.KIND.PRIVATE) {
       showCall({ isPausing: true });
-      setTimeout(() => showCall({ isPausing: false }), pause);
+      setTimeout(() => showCall({ isPausing: false }), redialDelayMs);
     }
     headButtons.changed();
   });

@@ -18,12 +18,15 @@ interface CardContent {
   uin: number;
   name: string;
   title: string;
-  /** Stands in place of the name. */
+  /** Shown instead of the name. */
   heading?: string;
   buttons: CardButton[];
 }
 
-/** A call that rings, or whoever else wants an answer soon. It stands above everything, and leaves the keyboard alone. */
+/**
+ * Shows a card for a ringing call or another request that needs a quick answer. It stays above everything and doesn't
+ * take the focus.
+ */
 export function showCallCard(
   { id, uin, name, title, heading = name, buttons }: CardContent,
   signal: AbortSignal,

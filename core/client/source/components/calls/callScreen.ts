@@ -1,4 +1,4 @@
-/** What is seen and recorded of a running call: its panel of controls, its pictures, its time. */
+/** What the user sees of a running call (controls, pictures, timer), and its recording. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { chosenDevices, loadDevicesList, setSpeaker } from "../../../modules/ovtools/media/callMedia.ts";
 import { type RunningRecording, recordCall, recordOwnVoice } from "../../../modules/ovtools/media/callRecorder.ts";
@@ -25,18 +25,18 @@ export interface ShownCall {
   uin: number;
   name: string;
   MID: string;
-  /** The user has placed it. */
+  /** Whether the user placed the call. */
   isMine: boolean;
 }
 
 interface CallScreenHooks {
   hangUp(): void;
-  /** The user begins to speak, or stops. */
+  /** Called when the user starts or stops speaking. */
   speaks(isSpeaking: boolean): void;
 }
 
 export class CallScreen {
-  /** Play the partner, and the own camera. */
+  /** Play the partner's media and show the user's own camera. */
   readonly elements: { callee: HTMLMediaElement; mirror?: HTMLVideoElement };
   readonly #call: ShownCall;
   readonly #type: number;
@@ -58,7 +58,7 @@ export class CallScreen {
     this.elements.mirror = mirror;
   }
 
-  /** The two hear each other. */
+  /** Called once the call is connected. */
   show(engine: MediaCall): void {
     const { signal } = this.#ended;
     const { RS } = CMD;
@@ -102,17 +102,17 @@ export class CallScreen {
       void this.#recording?.stop();
     });
     if (recordsAll) this.#record(engine);
-    const isSilent = () => void (signal.aborted || toast(text("call.noMicrophone"), "error"));
-    const isUnseen = () => void (signal.aborted || toast(text("conf.noCamera"), "error"));
-    if (!engine.media.stream.getAudioTracks().length) isSilent();
-    engine.media.addEventListener("silent", isSilent);
-    engine.media.addEventListener("unseen", isUnseen);
-    for (const news of ["microphone", "camera", "silent", "unseen"]) {
-      engine.media.addEventListener(news, () => panel.set(sent()));
+    const warnNoMicrophone = () => void (signal.aborted || toast(text("call.noMicrophone"), "error"));
+    const warnNoCamera = () => void (signal.aborted || toast(text("conf.noCamera"), "error"));
+    if (!engine.media.stream.getAudioTracks().length) warnNoMicrophone();
+    engine.media.addEventListener("silent", warnNoMicrophone);
+    engine.media.addEventListener("unseen", warnNoCamera);
+    for (const event of ["microphone", "camera", "silent", "unseen"]) {
+      engine.media.addEventListener(event, () => panel.set(sent()));
     }
     if (this.elements.mirror && !hasCamera) {
       this.elements.mirror.hidden = true;
-      isUnseen();
+      warnNoCamera();
     }
 
     engine.media.addEventListener("microphone", () => {
@@ -139,8 +139,8 @@ export class CallScreen {
     return isMine && this.#type !== VIDEO ? text("call.seesScreen", name) : "";
   }
 
-  /** Nobody hears the user until it is restored. */
-  lineBroke(isBroken: boolean): void {
+  /** Shows whether the connection is lost. The partner can't hear the user until it is restored. */
+  showConnectionLost(isBroken: boolean): void {
     if (isBroken) announce(text("call.lost"));
     this.#panel?.set({ title: isBroken ? text("call.lost") : this.#title });
   }
@@ -153,7 +153,7 @@ export class CallScreen {
     this.#ended.abort();
   }
 
-  /** Whoever sees something has a window for it; the others have their controls over the conversation. */
+  /** Opens a window if there are pictures to see. Otherwise the controls float over the conversation. */
   #place(panel: CPanel, handlers: PanelHandlers): void {
     const { signal } = this.#ended;
     const { callee, mirror } = this.elements;
@@ -221,7 +221,7 @@ export class CallScreen {
 
   #notRecorded(reason: string): void {
     console.error(`The call is not recorded: ${reason}`);
-    // It can be tried again, with another folder.
+    // Resets the button, so that the user can try again with another folder.
     this.#stopRecording();
     toast(text("call.notRecorded", reason), "error");
   }

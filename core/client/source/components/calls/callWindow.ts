@@ -3,23 +3,26 @@ import type { CPanel, PanelLayout } from "../../../modules/ovtools/media/cPanel.
 import { MediaWindow } from "../../../modules/ovtools/media/mediaWindow.ts";
 import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 
-/** The panel's layouts, for a page with room and for one without. */
+/** Layouts of the panel for a wide and for a narrow page. */
 export interface WindowLayouts {
   wide: PanelLayout;
   compact: PanelLayout;
 }
 
 interface CallWindowOptions {
-  /** The partner's picture, and the own one in its corner. */
+  /** The partner's picture, then the user's own, which is shown in the corner. */
   pictures: readonly HTMLElement[];
   panel: CPanel;
   layouts: WindowLayouts;
 }
 
-/** Least width of the window; the page's width at which the layout changes, so far apart that it never flutters. */
+/**
+ * In pixels: the minimum width of the window, and the page widths at which the layout changes. These differ, so that
+ * the layout doesn't flicker between the two.
+ */
 const widths = { wide: 440, compact: 280, getsCompact: 480, getsWide: 520 };
 
-/** The window in which the pictures of a private call are seen. Answers what its panel can do with it. */
+/** Opens the window with the pictures of a private call. Returns the actions for its panel. */
 export function openCallWindow({ pictures, panel, layouts }: CallWindowOptions, signal: AbortSignal) {
   let isCompact: boolean | undefined;
   const box = new MediaWindow({

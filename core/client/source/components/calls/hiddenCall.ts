@@ -5,14 +5,17 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { dialogName } from "../../service/dialogIds.ts";
 import { text } from "../../ui/texts.ts";
 
-/** To close the window ends no call, and whoever thinks so is heard and seen without knowing it. */
+/**
+ * Shows a notification when the window is closed during a call. Closing it doesn't end the call, so users could be
+ * heard and seen without knowing.
+ */
 export function notifyHiddenCall(root: RootScope): void {
   let notice = "";
   root.$on("mainWindowHidden", () => {
     const running = ovMediaSession.current();
     if (running?.phase !== ovMediaSession.PHASE.ACTIVE) return;
     const dialog = `${running.kind === ovMediaSession.KIND.PRIVATE ? "UIN" : "UID"}-${running.id}`;
-    // Named as the dialog's row is: the notice of a message there has the dialog's own name, and stays.
+    // The ID of the dialog's row. Message notifications use the dialog's own ID, so hiding this one leaves them open.
     notice = `d${dialog}`;
     tellHost(CMD.ce_show_notify, dialogName(root, dialog), text("call.goesOn"), notice, true);
   });

@@ -1,6 +1,6 @@
 /**
- * Private calls: carries the signals between the connection of the call and the server, rings, and sees to it that of a call
- * that has ended nothing is left. Whatever belongs to one call lies in its record, and goes with it.
+ * Private calls: passes signals between the peer connection and the server, rings, and cleans up after each call. All
+ * state of a call is in its `PrivateCall` record.
  */
 import { type ClientCommandCode, CMD } from "../../../modules/cmd/cmd.ts";
 import { serverTimeoutMs } from "../../../modules/cmd/serverTimeout.ts";
@@ -28,11 +28,14 @@ import { captureScreen, pickScreen } from "./screenPicker.ts";
 const { VOICE, VIDEO, SHARING } = CMD.callType;
 const { callStates } = CMD;
 
-/** Milliseconds: until the server has confirmed a call, until it is answered, and between the acceptance and the offer. */
-const patience = { confirmation: serverTimeoutMs, answer: 60_000, ready: 50 };
+/**
+ * Until the server confirms a call, until the partner answers it, and from accepting a call to telling the caller to
+ * send the offer.
+ */
+const timeoutsMs = { confirmation: serverTimeoutMs, answer: 60_000, ready: 50 };
 
-/** Why a call ends, with the state for the one who placed it and for the other. */
-const ends = {
+/** Reasons for the end of a call, each with the state for an outgoing and for an incoming call. */
+const endStates = {
   stopCall: [callStates.outgoing_call_my_close, callStates.incoming_call_my_close],
   reject: [callStates.outgoing_call_rejected, callStates.incoming_call_rejected],
   close: [callStates.outgoing_call_remote_close, callStates.incoming_call_remote_close],
@@ -44,13 +47,13 @@ const ends = {
   elsewhere: [callStates.free, callStates.free],
 } as const;
 
-/** Numbers of errors that the two clients tell each other: the devices can't be used, the connection failed. */
-const noAccess = 278;
-const broken = 98;
+/** Error numbers for the other client: devices not available, connection failed. */
+const noAccessError = 278;
+const connectionError = 98;
 
-/** What the two clients tell each other of their microphones. */
-const speaks = "0019";
-const isSilent = "0020";
+/** Codes that tell the other client whether the user is speaking. */
+const speakingCode = "0019";
+const silentCode = "0020";
 
 interface PrivateCall {
   readonly uin: number;
@@ -58,42 +61,42 @@ interface PrivateCall {
   readonly type: number;
   readonly token: number;
   readonly isMine: boolean;
-  /** The server's name for the call. */
+  /** The server's ID for the call. */
   MID: string;
-  /** What this side shares. */
+  /** The screen that the user shares. */
   readonly shared?: MediaStream | undefined;
-  /** Ends whatever rings: sounds and cards. */
+  /** Aborted when the ringing ends: stops the sound and removes the card. */
   readonly ringing: AbortController;
-  /** What happens when nothing happens. */
+  /** Timeout of the current step. */
   timer?: ReturnType<typeof setTimeout>;
-  /** The user has chosen how to take it. */
+  /** Whether the user has accepted the call. */
   isAnswered?: boolean;
   engine?: MediaCall;
   screen?: CallScreen;
 }
 
 type Step = { UIN: number; MID: string };
-/** Stands in its place until the server has given one. */
-const unnamed = "-1";
+/** Placeholder until the server has sent the ID of the call. */
+const noMid = "-1";
 
 export function createCalls(root: RootScope): CallUnit {
   const states = new CallStates();
   const guard = new MediaAccessGuard({ requestSystemAccess: (device) => askHost(CMD.ce_grant_access_media, device) });
-  /** Whose last call the server has not confirmed yet: it would cross with a new one. */
+  /** Partners whose call was ended before the server confirmed it. A new call to them would be mistaken for it. */
   const closing = new Set<number>();
   let call: PrivateCall | undefined;
-  /** A second press, while the first one is being seen to, is none. */
+  /** Ignores further clicks while a call is being prepared. */
   let isPlacing = false;
 
   const send = (code: ClientCommandCode, ...args: (string | number)[]) =>
     root.SendCMDToServer([code, ovConst.SessionID, ...args]);
   const clientType = () => root.clientSysInfo?.Client ?? "web";
 
-  /** The call that a signal belongs to. Strangers, other calls and what comes too late have none. */
+  /** Returns the call that a signal belongs to, if it is the current one and in one of the allowed states. */
   const callOf = ({ UIN, MID }: Step, ...allowed: number[]) =>
     call?.uin === UIN && call.MID === MID && allowed.includes(states.currentState()) ? call : undefined;
 
-  /** Takes the lock on the media; without it there is no call. */
+  /** Acquires the media session. Returns nothing if it is in use. */
   function begin(about: Pick<PrivateCall, "uin" | "name" | "type" | "isMine" | "MID" | "shared">) {
     const token = ovMediaSession.acquire(ovMediaSession.KIND.PRIVATE, about.uin);
     if (!token) return undefined;
@@ -129,35 +132,35 @@ export function createCalls(root: RootScope): CallUnit {
         screenID: screenId,
       });
       if (!canContinue) return toast(text("call.denied"), "error");
-      // Before it rings: whoever changes his mind now has called nobody.
+      // Before the partner's client rings: the user may still cancel the choice of a screen.
       const shared = screenId === undefined ? undefined : await captureScreen(screenId);
       if (type === SHARING && !shared) return;
-      const placed = begin({ uin, name: root.getDisplayName(uin), type, isMine: true, MID: unnamed, shared });
+      const placed = begin({ uin, name: root.getDisplayName(uin), type, isMine: true, MID: noMid, shared });
       if (!placed) {
         stopTracks(shared);
         return toast(ovService.Lang(1128));
       }
-      // The browser has a button of its own for it.
+      // The browser has its own button to stop sharing.
       for (const track of shared?.getTracks() ?? []) track.addEventListener("ended", () => call === placed && hangUp());
       send(CMD.cs_media_call, uin, type, clientType(), ...(screenId === undefined ? [] : [screenId]));
       showCall({ isRunning: true, time: "" });
-      wait(placed, patience.confirmation, () => {
-        console.warn(`[ovCallManager] no sc_media_call_start_ok for ${uin} in ${patience.confirmation}ms`);
+      wait(placed, timeoutsMs.confirmation, () => {
+        console.warn(`[ovCallManager] no sc_media_call_start_ok for ${uin} in ${timeoutsMs.confirmation}ms`);
         toast(text("call.noAnswer", placed.name), "error");
         end("cancel");
       });
     } finally {
       isPlacing = false;
       showCall({ isChecking: false });
-      // The button that was pressed gives way to another one.
+      // The pressed button was replaced by another one and has lost the focus.
       if ([hadFocus, document.body].includes(document.activeElement)) root.$broadcast("focusToEnterChat");
     }
   }
 
-  /** It rings at the other side. */
+  /** Called when the server confirms that the partner's client is ringing. */
   function confirmed({ UIN, MID }: Step): void {
     if (call?.uin === UIN && call.MID === MID) return;
-    if (closing.has(UIN) || call?.uin !== UIN || call.MID !== unnamed || !call.isMine) {
+    if (closing.has(UIN) || call?.uin !== UIN || call.MID !== noMid || !call.isMine) {
       closing.delete(UIN);
       console.warn(`[ovCallManager] stale sc_media_call_start_ok for ${UIN}, MID ${MID} — closing`);
       send(CMD.cs_media_call_close, UIN, MID);
@@ -177,10 +180,10 @@ export function createCalls(root: RootScope): CallUnit {
       { id: "callWaiting", uin: UIN, name: call.name, title: ovService.Lang(510), buttons: [button] },
       call.ringing.signal,
     );
-    wait(call, patience.answer, () => giveUp(callStates.outgoing_call_cancelled_by_timeout));
+    wait(call, timeoutsMs.answer, () => giveUp(callStates.outgoing_call_cancelled_by_timeout));
   }
 
-  /** Nobody has answered, or the user waits no longer. */
+  /** Called when the partner doesn't answer in time, or the user cancels. */
   function giveUp(state: number): void {
     if (!call) return;
     send(CMD.cs_media_call_reject, call.uin, state, call.MID);
@@ -190,7 +193,8 @@ export function createCalls(root: RootScope): CallUnit {
   function offered(offer: EventArgs<"sc_media_call">[0]): void {
     const { UIN, MID, CallType, Nick } = offer;
     const name = Nick || root.getDisplayName(UIN);
-    // The two call each other: that of the smaller number holds, and both know it without asking.
+    // If both call each other at once, the call of the smaller UIN wins. Both clients decide this without further
+    // signals.
     const crossed = call?.isMine && !call.engine && call.uin === UIN ? call : undefined;
     if (crossed && UIN < Number(ovConst.UserInfo.UIN)) {
       send(CMD.cs_media_call_close, UIN, crossed.MID);
@@ -198,7 +202,7 @@ export function createCalls(root: RootScope): CallUnit {
     }
     const incoming = begin({ uin: UIN, name, type: CallType, isMine: false, MID });
     if (!incoming) {
-      // The same offer once more is no second call.
+      // The server has sent the same offer twice.
       if (call?.uin === UIN && call.MID === MID) return;
       send(CMD.cs_media_call_reject, UIN, callStates.server_state_busy, MID);
       if (!crossed) toast(ovService.Lang(1130, name));
@@ -206,10 +210,10 @@ export function createCalls(root: RootScope): CallUnit {
     }
     console.log(`Call from UIN: ${UIN}`);
     ring(incoming, "Receive");
-    // The caller gives up before. If nobody hears of it, it must not ring on.
-    wait(incoming, patience.confirmation + patience.answer, () => end("elsewhere"));
+    // The caller's client times out earlier. If its signal is lost, this stops the ringing.
+    wait(incoming, timeoutsMs.confirmation + timeoutsMs.answer, () => end("elsewhere"));
     tellHost(CMD.ce_show_on_top);
-    const take = (type: number, id: string, icon: string, label: string) =>
+    const answerButton = (type: number, id: string, icon: string, label: string) =>
       ({
         id,
         icon,
@@ -217,13 +221,13 @@ export function createCalls(root: RootScope): CallUnit {
         kind: "accept",
         run: () => void accept(incoming, type, offer),
       }) as const;
-    const ways = {
+    const answerButtons = {
       [VIDEO]: [
-        take(VIDEO, "takeVideo", "video-camera", ovService.Lang(22)),
-        take(VOICE, "takeVoice", "phone", ovService.Lang(21)),
+        answerButton(VIDEO, "takeVideo", "video-camera", ovService.Lang(22)),
+        answerButton(VOICE, "takeVoice", "phone", ovService.Lang(21)),
       ],
-      [SHARING]: [take(SHARING, "takeScreen", "desktop", ovService.Lang(659))],
-    }[CallType] ?? [take(VOICE, "takeVoice", "phone", ovService.Lang(21))];
+      [SHARING]: [answerButton(SHARING, "takeScreen", "desktop", ovService.Lang(659))],
+    }[CallType] ?? [answerButton(VOICE, "takeVoice", "phone", ovService.Lang(21))];
     const refusal = {
       id: "refuseCall",
       icon: "phone",
@@ -232,7 +236,10 @@ export function createCalls(root: RootScope): CallUnit {
       run: refuse,
     } as const;
     const title = `${ovService.Lang(39)}${name}`;
-    showCallCard({ id: "incomingCall", uin: UIN, name, title, buttons: [...ways, refusal] }, incoming.ringing.signal);
+    showCallCard(
+      { id: "incomingCall", uin: UIN, name, title, buttons: [...answerButtons, refusal] },
+      incoming.ringing.signal,
+    );
   }
 
   function refuse(): void {
@@ -244,31 +251,31 @@ export function createCalls(root: RootScope): CallUnit {
   async function accept(taken: PrivateCall, type: number, relay: JoinReply): Promise<void> {
     if (taken.isAnswered) return;
     taken.isAnswered = true;
-    // At once: the devices may take their time, and the user has begun to write meanwhile.
+    // Open the dialog first: checking the devices may take a while, and the user may have begun to write by then.
     if (!hasUnsavedInput()) root.$broadcast("OpenPrivate", [taken.uin]);
-    // Whoever is shown a screen only speaks.
+    // The viewer of a shared screen only sends voice.
     const { canContinue, status } = await guard.checkCallAccess(type === SHARING ? VOICE : type);
     if (call !== taken) return;
     if (!canContinue) {
       if (status === "cancelled") return refuse();
-      send(CMD.cs_media_call_error, taken.uin, taken.MID, type, noAccess, "");
+      send(CMD.cs_media_call_error, taken.uin, taken.MID, type, noAccessError, "");
       toast(text("call.denied"), "error");
       return end("reject");
     }
     connect(taken, type, relay);
     send(CMD.cs_media_call_accept, taken.uin, type, taken.MID, clientType());
-    wait(taken, patience.ready, () => send(CMD.cs_media_ready, taken.uin, taken.MID));
+    wait(taken, timeoutsMs.ready, () => send(CMD.cs_media_ready, taken.uin, taken.MID));
     taken.ringing.abort();
     showCall({ isRunning: true, time: "" });
   }
 
-  /** Makes the connection, which begins with the first signal of the other client. */
+  /** Creates the peer connection, which starts with the first signal of the other client. */
   function connect(current: PrivateCall, type: number, relay: JoinReply): void {
     const { uin, MID, shared } = current;
     const { IceTransportPolicy, VideoResolution, BackgroundBlur, BackgroundBlurStrength } = ovConst.ClientSettings;
     const screen = new CallScreen(current, type, {
       hangUp,
-      speaks: (isSpeaking) => send(CMD.cs_media_change_settings, uin, MID, isSpeaking ? speaks : isSilent),
+      speaks: (isSpeaking) => send(CMD.cs_media_change_settings, uin, MID, isSpeaking ? speakingCode : silentCode),
     });
     const engine = new MediaCall({
       ...screen.elements,
@@ -286,14 +293,14 @@ export function createCalls(root: RootScope): CallUnit {
           current.ringing.abort();
           screen.show(engine);
         },
-        onDisconnected: () => screen.lineBroke(true),
+        onDisconnected: () => screen.showConnectionLost(true),
         onRestoreConnect() {
-          screen.lineBroke(false);
+          screen.showConnectionLost(false);
           toast(text("call.restored"));
         },
         onError(reason) {
           console.error(`[ovCallManager] ${reason}`);
-          send(CMD.cs_media_call_error, uin, MID, type, broken, reason);
+          send(CMD.cs_media_call_error, uin, MID, type, connectionError, reason);
           toast(reason === noConnection ? text("call.noWay") : text("call.failed", reason), "error");
           end("failed");
         },
@@ -302,28 +309,28 @@ export function createCalls(root: RootScope): CallUnit {
     current.engine = engine;
     current.screen = screen;
     ovMediaSession.activate(current.token);
-    // The devices take their time to open, as do the signals.
+    // Not awaited: the devices open while signals are exchanged.
     void engine.media.open();
   }
 
   function hangUp(): void {
     if (!call) return;
     const { uin, MID } = call;
-    // Where the line to the server is dead the partner would wait, and be busy for whoever calls him again.
+    // If the connection to the server is dead, the partner would keep waiting and be busy for other callers.
     sendReliably(root, () => send(CMD.cs_media_call_close, uin, MID));
     end("stopCall", "End");
   }
 
-  /** The one way out of a call: nothing of it is left behind. */
-  function end(reason: keyof typeof ends, sound?: "Reject" | "Busy" | "End"): void {
+  /** Ends the current call and releases everything that belongs to it. Every call ends here. */
+  function end(reason: keyof typeof endStates, sound?: "Reject" | "Busy" | "End"): void {
     const ended = call;
     if (!ended) return;
     call = undefined;
-    // Its confirmation is still to come, and will be answered.
-    if (ended.isMine && ended.MID === unnamed && reason !== "error" && reason !== "close" && reason !== "busy") {
+    // The server's confirmation is still pending. It will be answered with a close.
+    if (ended.isMine && ended.MID === noMid && reason !== "error" && reason !== "close" && reason !== "busy") {
       closing.add(ended.uin);
-      // A server that has said nothing for so long won't.
-      setTimeout(() => closing.delete(ended.uin), patience.answer);
+      // No confirmation is expected after that time.
+      setTimeout(() => closing.delete(ended.uin), timeoutsMs.answer);
     }
     clearTimeout(ended.timer);
     const hadFocus = document.activeElement?.closest("#toolStopCall");
@@ -332,9 +339,9 @@ export function createCalls(root: RootScope): CallUnit {
     console.log(`Exit from MID: ${ended.MID}`);
     ended.engine?.hangUp();
     stopTracks(ended.shared);
-    // On the other device it goes on.
+    // If the call was accepted on another device, it goes on there.
     if (reason !== "elsewhere") send(CMD.cs_media_exit_from_mid, ended.MID);
-    states.setStateEvent(ends[reason][ended.isMine ? 0 : 1]);
+    states.setStateEvent(endStates[reason][ended.isMine ? 0 : 1]);
     ovMediaSession.release(ended.token);
     showCall({ isRunning: false, time: "" });
     if (sound) root.$broadcast("playSound", [sound]);
@@ -349,13 +356,13 @@ export function createCalls(root: RootScope): CallUnit {
     startVideoCall: (uin) => void place(uin, VIDEO),
     startShareCall: (uin) => void place(uin, SHARING),
     stopCurrentCall() {
-      // Whoever logs out while it rings may take the call on another device.
+      // After a logout during the ringing the user may still accept the call on another device.
       if (call && !call.isMine && !call.isAnswered) end("elsewhere");
       else hangUp();
     },
     resetStartOrphans: () => closing.clear(),
-    // Of a call that it doesn't place it says nothing more.
-    serverRefused: () => call?.isMine && call.MID === unnamed && end("error", "End"),
+    // The server sends nothing else if it refuses to place a call.
+    serverRefused: () => call?.isMine && call.MID === noMid && end("error", "End"),
 
     sc_media_call: offered,
     sc_media_call_start_ok: confirmed,
@@ -365,10 +372,10 @@ export function createCalls(root: RootScope): CallUnit {
       clearTimeout(accepted.timer);
       root.$broadcast("stopSound", ["Call"]);
       states.setCustomCallEvent(outgoing_call_accepted);
-      // He may take a film as voice. That he turns on a camera here is not for him to say.
+      // The partner may answer a video call by voice, but can't turn on the user's camera in a voice call.
       connect(accepted, accepted.type === VIDEO && answer.CallType === VOICE ? VOICE : accepted.type, answer);
     },
-    // Who is ready needn't name the call.
+    // This signal may lack the ID of the call.
     sc_media_ready: ({ UIN }) => call && callOf({ UIN, MID: call.MID }, outgoing_call_accepted)?.engine?.recvReady(),
     sc_media_offer(offer) {
       const current = callOf(offer, incoming_call_try, incoming_call_started);
@@ -388,7 +395,7 @@ export function createCalls(root: RootScope): CallUnit {
         ...[outgoing_call_accepted, outgoing_call_started, incoming_call_try, incoming_call_started],
       )?.engine?.recvCandidate(candidate.CANDIDATE),
     sc_media_change_settings: (news) =>
-      callOf(news, outgoing_call_started, incoming_call_started)?.screen?.partnerSpeaks(news.cmd === speaks),
+      callOf(news, outgoing_call_started, incoming_call_started)?.screen?.partnerSpeaks(news.cmd === speakingCode),
     sc_media_call_error({ ErrorNum, ErrorDesc }) {
       if (!call) return;
       console.warn(`Media error code: ${ErrorNum} ${ErrorDesc}`);
@@ -403,11 +410,11 @@ export function createCalls(root: RootScope): CallUnit {
     mediaCallMessage({ Msg, History, UpSync }) {
       const record = History || UpSync ? undefined : readMediaCall(Msg);
       if (!call || !record) return;
-      const isOfIt = ovService.IM(record.UINFrom) === call.isMine;
+      const isSameCaller = ovService.IM(record.UINFrom) === call.isMine;
       const partner = call.isMine ? record.UINTo : record.UINFrom;
-      if (!isOfIt || partner !== call.uin) return;
+      if (!isSameCaller || partner !== call.uin) return;
       const isBusy = record.State === callStates.server_state_busy;
-      // Once it is taken, that is the answer to another device of the caller.
+      // Once the call is connected, "busy" was sent to another device of the caller.
       if (!isBusy) end("close", "End");
       else if (!call.engine) end("busy", "Busy");
     },

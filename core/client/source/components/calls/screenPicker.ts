@@ -3,7 +3,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { words } from "../../ui/texts.ts";
 
-/** Asks which screen to share, if there are several; nothing when the user has changed his mind. */
+/** Asks which screen to share if there are several. Returns nothing if the user cancels. */
 export async function pickScreen(): Promise<string | undefined> {
   const sources = await orvaneHost.invoke("get-desktop-sources", ["screen"]);
   if (sources.length < 2) return sources[0]?.id;
@@ -27,19 +27,19 @@ export async function pickScreen(): Promise<string | undefined> {
   });
 }
 
-/** Electron captures the screen that was chosen in our own list; a browser asks the user itself. */
+/** Electron captures the screen chosen in the client's own list; a browser asks the user itself. */
 export async function captureScreen(id: string): Promise<MediaStream | undefined> {
   const rates = { minFrameRate: 5, maxFrameRate: 10 };
   const mandatory = { chromeMediaSource: "desktop", chromeMediaSourceId: id, minWidth: 160, minHeight: 120, ...rates };
   try {
     if (!navigator.userAgent.includes("Electron")) {
-      // It would offer tabs first, and the program has one page.
+      // Without this hint the browser would offer its tabs first, but the client has only one page.
       const video = { displaySurface: "monitor", frameRate: { max: 10 } };
       return await navigator.mediaDevices.getDisplayMedia({ video });
     }
     return await navigator.mediaDevices.getUserMedia({ video: { mandatory } as MediaTrackConstraints });
   } catch (failure) {
-    // Mostly the user has changed his mind.
+    // Usually the user has cancelled the browser's dialog.
     console.warn(`Error getting screen stream: ${failure}`);
     return undefined;
   }
