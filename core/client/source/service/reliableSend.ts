@@ -3,50 +3,50 @@ import type { RootScope } from "../../modules/ovtools/other/ovComponents.ts";
 import { userKey } from "../../modules/ovtools/other/ovStorage.ts";
 import { ovConst } from "./ovConst.ts";
 
-/** A line is known to be lost by then. */
+/** By then a lost connection has been detected. */
 const ackTimeoutMs = 120_000;
 
-/** The server has answered an order by then, or won't. In milliseconds. */
+/** How long an identical request is taken for an impatient click. The server answers sooner, or not at all. */
 const duplicateWindowMs = 20_000;
-/** What the server refuses so soon after an order is that order: it doesn't say which. In milliseconds. */
+/** How long an error of the server is taken for the refusal of a request: errors don't name the request. */
 const refusalWindowMs = 5000;
-/** What was ordered last, by what it was ordered for. */
-const lastRequests = new Map<string, { order: string; time: number }>();
+/** The latest request for each target. */
+const lastRequests = new Map<string, { request: string; time: number }>();
 
 /**
- * Whether this is what was last ordered for the same thing. On a slow line nothing happens at first, and people click
- * again.
+ * Whether the same request for `target` was sent a moment ago. On a slow connection people click again because nothing
+ * happens at first.
  */
-export function isDuplicateRequest(thing: string, ...parts: (string | number)[]): boolean {
-  const order = parts.join();
-  const before = lastRequests.get(thing);
-  if (order === before?.order && performance.now() - before.time < duplicateWindowMs) return true;
-  lastRequests.set(thing, { order, time: performance.now() });
+export function isDuplicateRequest(target: string, ...parts: (string | number)[]): boolean {
+  const request = parts.join();
+  const latest = lastRequests.get(target);
+  if (request === latest?.request && performance.now() - latest.time < duplicateWindowMs) return true;
+  lastRequests.set(target, { request, time: performance.now() });
   return false;
 }
 
 /**
- * Sends what has no answer of its own, and sends it again after the next login if the connection was lost before the server
- * had it. So it is for what may arrive twice: a state, a reaction, a deletion.
+ * Sends a command that has no response, and resends it after the next login if the connection was lost before the
+ * server read it. Only for idempotent commands, such as a state, a reaction or a deletion.
  */
-export function sendReliably(root: RootScope, say: () => void): void {
+export function sendReliably(root: RootScope, send: () => void): void {
   const user = userKey();
   const acknowledged = new AbortController();
   const resend = () => {
     acknowledged.abort();
-    if (userKey() === user) sendReliably(root, say);
+    if (userKey() === user) sendReliably(root, send);
   };
   root.$on("restoreMessage", resend, { signal: acknowledged.signal });
-  // Not every server answers the question below. A sleep of the computer ends the first wait at once, before anybody knows
-  // that it has cost the connection.
+  // Some servers don't answer the ping below. Two timeouts in a row, because after a sleep of the computer the first
+  // one fires at once, before the lost connection has been detected.
   const stopWaiting = () => ovConst.LoggedIn && acknowledged.abort();
   setTimeout(() => setTimeout(stopWaiting, ackTimeoutMs), ackTimeoutMs);
-  say();
-  // The server reads in order: with this answer it has read what came before.
+  send();
+  // The server reads commands in order, so its pong acknowledges everything before it.
   root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, () => acknowledged.abort()]);
 }
 
-/** For an order that has no answer unless the server refuses it. */
+/** Calls `act` if the server refuses something shortly after. For requests that get a response only when they fail. */
 export function onServerRefusal(root: RootScope, act: () => void): void {
   root.$on("serverRefused", act, { signal: AbortSignal.timeout(refusalWindowMs) });
 }

@@ -4,29 +4,32 @@ import type { UserStorage } from "./userStorage.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** What waits in the input of a dialog has changed, and not by typing. Of what came back alone, how it was sent. */
-    draftChanged(dialog: string, back?: MessageRelation): void;
+    /**
+     * The draft of a dialog was changed by the outbox, not by typing. `relation`: the relation of a single returned
+     * text.
+     */
+    draftChanged(dialog: string, relation?: MessageRelation): void;
   }
 }
 
-/** A new text for a message, by the message's index. */
+/** A pending edit: the new text for the message with this index. */
 export interface DraftEdit {
   index: number;
   text: string;
 }
 
-/** What the user has at draft in one dialog. */
+/** The unsent text and edits of one dialog. */
 interface DialogDraft {
   text: string;
   edits: readonly DraftEdit[];
-  /** What was stored is in it. */
+  /** Whether the stored draft has been merged. Until then nothing is written, which would overwrite it. */
   isLoaded: boolean;
   loading: Promise<void>;
 }
 
 /**
- * What the user has written in each dialog ("UIN-12") and not sent: the text of a new message, and new texts for messages
- * that he was changing. It outlives the page.
+ * The unsent texts of each dialog ("UIN-12"): the one for a new message, and those of messages being edited. They are
+ * persisted in the user's profile.
  */
 export class Drafts {
   readonly #root: RootScope;
@@ -38,7 +41,7 @@ export class Drafts {
     this.#storage = stored;
   }
 
-  /** A draft is read from the profile when it is first asked for; `draftChanged` tells when there was one. */
+  /** Loads the draft lazily: returns what is known now, and `draftChanged` follows if the profile holds more. */
   text(dialog: string): string {
     return this.#draftOf(dialog).text;
   }
@@ -51,7 +54,7 @@ export class Drafts {
     return this.#draftOf(dialog).loading;
   }
 
-  /** The user has written. */
+  /** Called while the user types. */
   setText(dialog: string, text: string): void {
     const draft = this.#draftOf(dialog);
     if (draft.text === text) return;
@@ -59,28 +62,28 @@ export class Drafts {
     if (draft.isLoaded) this.#storage.set(textKey(dialog), text);
   }
 
-  /** The user has written on a change: the new one takes the place of the old one. Without a new one it was given up. */
-  replaceEdit(dialog: string, old: DraftEdit | undefined, change?: DraftEdit): void {
-    if (!old && !change) return;
+  /** Replaces the edit `old` with `edit`. Without `edit`, the user has cancelled the edit. */
+  replaceEdit(dialog: string, old: DraftEdit | undefined, edit?: DraftEdit): void {
+    if (!old && !edit) return;
     const draft = this.#draftOf(dialog);
     const others = draft.edits.filter((other) => other !== old);
-    draft.edits = change ? [change, ...others] : others;
+    draft.edits = edit ? [edit, ...others] : others;
     if (draft.isLoaded) this.#storage.set(editsKey(dialog), draft.edits.length ? draft.edits : "");
   }
 
-  /** Adds a text above what is being written. */
-  prependText(dialog: string, text: string, manner?: MessageRelation): void {
+  /** Puts a text above what the user is writing. */
+  prependText(dialog: string, text: string, relation?: MessageRelation): void {
     this.setText(dialog, joinLines(text, this.text(dialog)));
-    this.#notify(dialog, manner);
+    this.#notify(dialog, relation);
   }
 
-  /** Adds a change that the user did not write just now. */
-  addEdit(dialog: string, change: DraftEdit): void {
-    this.replaceEdit(dialog, undefined, change);
+  /** Adds an edit that the user isn't writing at the moment, such as one that was not delivered. */
+  addEdit(dialog: string, edit: DraftEdit): void {
+    this.replaceEdit(dialog, undefined, edit);
     this.#notify(dialog);
   }
 
-  /** Takes a text out that was put in, if it still stands there. */
+  /** Removes a returned text if the user has left it unchanged. */
   removeText(dialog: string, text: string): void {
     const lines = `\n${this.text(dialog)}\n`;
     const at = lines.indexOf(`\n${text}\n`);
@@ -90,13 +93,13 @@ export class Drafts {
   }
 
   removeEdit(dialog: string, { index, text }: DraftEdit): void {
-    const found = this.edits(dialog).find((change) => change.index === index && change.text === text);
+    const found = this.edits(dialog).find((edit) => edit.index === index && edit.text === text);
     if (!found) return;
     this.replaceEdit(dialog, found);
     this.#notify(dialog);
   }
 
-  /** Another user logs in. */
+  /** Called when another user logs in. */
   clear(): void {
     this.#drafts.clear();
   }
@@ -110,7 +113,7 @@ export class Drafts {
     return draft;
   }
 
-  /** Something may have been written meanwhile. */
+  /** Merges the stored draft with what the user has typed while it was loading. */
   async #load(dialog: string, draft: DialogDraft): Promise<void> {
     const stored = await Promise.all([textKey, editsKey].map((name) => this.#storage.read(name(dialog))));
     if (this.#drafts.get(dialog) !== draft) return;
@@ -118,12 +121,12 @@ export class Drafts {
     const { text: typed, edits: typedEdits } = draft;
     Object.assign(draft, { text: text ?? "", edits: edits ?? [], isLoaded: true } satisfies Partial<DialogDraft>);
     if (typed) this.setText(dialog, joinLines(text ?? "", typed));
-    for (const change of typedEdits) this.replaceEdit(dialog, undefined, change);
+    for (const edit of typedEdits) this.replaceEdit(dialog, undefined, edit);
     if (text || edits) this.#notify(dialog);
   }
 
-  #notify(dialog: string, back: MessageRelation = {}): void {
-    this.#root.$broadcast("draftChanged", [dialog, back]);
+  #notify(dialog: string, relation: MessageRelation = {}): void {
+    this.#root.$broadcast("draftChanged", [dialog, relation]);
   }
 }
 
@@ -131,7 +134,7 @@ export function joinLines(...texts: (string | undefined)[]): string {
   return texts.filter(Boolean).join("\n");
 }
 
-/** Where the code that is being written for a dialog stands. */
+/** The key of the draft in the source code editor of a dialog. */
 export const codeDraftKey = (dialog: string) => `${dialog}-code`;
 
 const textKey = (dialog: string) => `_templ_${dialog}-`;

@@ -1,6 +1,7 @@
 /**
- * What the user has written is at every moment in one place: with the server, or in his hands. A message that he sends is
- * kept on the disk until the server has sent it back. What the server doesn't have returns into the input of its dialog.
+ * Sends messages so that none is lost or doubled. Each one is pending, and on disk, until the server echoes it. After a
+ * reconnect, a restart, a refusal or a timeout the outbox compares the pending messages with the server's history
+ * (`reconcile`): texts that the server lacks return to the draft of their dialog, files are resent.
  */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
@@ -42,18 +43,18 @@ import { UserStorage } from "./userStorage.ts";
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
     /**
-     * Sends a message of any type to a dialog ("UIN-12", "UID-3"), which need not be open. Without a connection it waits
-     * for the next one. Resolves when the disk has it: whoever keeps it until then finds its `origin` after a new start
-     * among those of `sentLast`.
+     * Sends a message of any type to a dialog ("UIN-12", "UID-3"), which need not be open. Without a connection it is
+     * sent after the next login. Resolves when the message is on disk. A caller that keeps its own record until then
+     * can find the message's `origin` in `recentOrigins` after a crash.
      */
     sendMessage(dialog: string, body: OutgoingBody, origin?: string): Promise<void>;
   }
   interface PageEvents {
-    /** A login is through, the first one or after a lost connection: the dialogs are up to date. */
+    /** Called after every login, the first one and each reconnect, when the dialogs are up to date. */
     restoreMessage(): void;
-    /** A message was sent to the dialog that nobody wrote in its input: a file, a place. */
+    /** A message that wasn't typed in the input, such as a file or a location, was sent to the dialog. */
     messageSent(dialog: string): void;
-    /** The server did not take a message that nobody wrote in an input. It stays on the disk until the user has decided. */
+    /** The server has refused a message that wasn't typed. It stays on disk until the user resends or discards it. */
     messageRefused(message: RefusedMessage): void;
   }
 }
@@ -63,49 +64,51 @@ export interface RefusedMessage {
   body: OutgoingBody;
   resend(): void;
   discard(): void;
-  /** It has arrived after all. */
+  /** Aborted when the message turns out to be delivered after all. */
   delivered: AbortSignal;
 }
 
 export interface Outbox {
   readonly drafts: Drafts;
-  /** Sends what was written in a dialog, and takes it out of the input. Without a connection it stays there: false. */
-  sendText(dialog: string, text: string, manner: MessageRelation): boolean;
-  /** Has the server forward a message to dialogs, with a comment or without. `arrived`: all of them have it. */
-  forward(from: string, index: number, dialogs: readonly string[], comment: string, arrived: () => void): void;
-  /** The newest words of the user are not in the dialog yet. */
+  /** Sends the text and clears the draft. Returns false without a connection: the text stays in the draft. */
+  sendText(dialog: string, text: string, relation: MessageRelation): boolean;
+  /** Has the server forward a message, with an optional comment. Calls `onForwarded` when all dialogs have it. */
+  forward(from: string, index: number, dialogs: readonly string[], comment: string, onForwarded: () => void): void;
+  /** Whether a typed message to the dialog is in flight. */
   isSending(dialog: string): boolean;
-  /** The origins of the newest messages that had one. */
+  /** The `origin` of the latest messages that were sent with one. */
   recentOrigins(): Promise<readonly string[]>;
-  /** The user sees what stands in the input of the dialog. */
+  /** Called when the user sees the draft of the dialog. */
   markSeen(dialog: string): void;
-  /** The dialog is gone, and nobody can say what has arrived there: the texts on their way are a draft again. */
+  /**
+   * Called when the user has lost access to a dialog. Its history can't be checked any more, so messages in flight
+   * return to the draft.
+   */
   returnToDraft(dialog: string): void;
 }
 
 type NewMessage = Pick<PendingMessage, "dialog" | "body" | "text" | "reply" | "edit" | "forwarded">;
 
-/** What outlives the page. */
+/** What is stored in the user's profile. */
 interface StoredOutbox {
   sent: readonly PendingMessage[];
-  /** Dialogs to which something came back that the user has not seen yet. */
+  /** Dialogs with a returned text that the user has not seen yet. */
   unseen: readonly string[];
   origins?: readonly string[];
 }
 
 const storageKey = "outbox-";
-/** Nobody needs longer to let go of what he has sent. */
+/** Callers delete their own record once `sendMessage` resolves, so a crash only ever needs the last few. */
 const maxOrigins = 50;
-/** A server that works has sent a message back by then. */
+/** If the server hasn't echoed a message by then, its history is checked. */
 const deliveryTimeoutMs = 20_000;
-/** Nothing that came back arrives later than this. */
+/** How long after sending a returned text can still be delivered late. */
 const lateDeliveryMs = 3_600_000;
 
-/** Whether there is an input that it could return to. */
+/** Whether the message can return to the draft of its dialog. The comment of a forwarded message can't. */
 const isTyped = (message: PendingMessage): message is PendingMessage & { text: string } =>
   message.text !== undefined && !message.forwarded;
 
-/** In the server's time. */
 const serverNow = () => Date.now() - ovConst.serverClock.offsetMs;
 
 export function createOutbox(root: RootScope): Outbox {
@@ -115,25 +118,27 @@ export function createOutbox(root: RootScope): Outbox {
   const pending = new PendingMessages();
   const pendingStrip = createPendingStrip(pending);
   const unsentNotifier = createUnsentNotifier(root);
-  /** The newest message of the user's own in each dialog. */
+  /** The index of the user's newest message in each dialog. */
   const latestOwnIndex = new Map<string, number>();
-  /** Sent in this session, and doubtful nevertheless: the server has refused something since, or is late. */
+  /**
+   * Messages of this session that may not have arrived: the server has refused something since, or the echo is late.
+   */
   const uncertain = new WeakSet<PendingMessage>();
-  /** Who waits for a message to be forwarded to all its dialogs. */
+  /** Called when a message has been forwarded to all its dialogs. */
   const forwardCallbacks = new WeakMap<ForwardRequest, () => void>();
   const resendOffers = new WeakMap<PendingMessage, AbortController>();
-  /** Dialogs whose input keeps what could not be sent without a connection. */
+  /** Dialogs in which the user tried to send a text without a connection. */
   const unsentOffline = new Set<string>();
-  /** The session in which the server is being asked about a dialog. */
+  /** The dialogs whose history is being checked, with the session in which the check began. */
   const reconciling = new Map<string, string>();
-  /** The session whose dialogs are up to date. Before that the page still believes in conferences that are gone. */
+  /** The session whose dialogs are up to date. Before that, the page may still list conferences that have ended. */
   let syncedSession = "";
   let loadedUser = "";
   let loading: Promise<void> | undefined;
   let isLoaded = false;
   let origins: readonly string[] = [];
 
-  // A login has begun. Nobody meets the words of another user.
+  // A login has begun. If it is another user's, everything of the previous user is dropped.
   root.$on("setPrivatDialogsIdx", () => {
     const user = userKey();
     if (user === loadedUser) return;
@@ -148,39 +153,39 @@ export function createOutbox(root: RootScope): Outbox {
   });
 
   async function load(user: string): Promise<void> {
-    const kept = (await storage.read(storageKey)) as StoredOutbox | null;
+    const stored = (await storage.read(storageKey)) as StoredOutbox | null;
     if (user !== loadedUser) return;
-    pending.list = [...(kept?.sent ?? []), ...pending.list];
-    origins = [...(kept?.origins ?? []), ...origins];
-    for (const dialog of kept?.unseen ?? []) unsentNotifier.restore(dialog);
+    pending.list = [...(stored?.sent ?? []), ...pending.list];
+    origins = [...(stored?.origins ?? []), ...origins];
+    for (const dialog of stored?.unseen ?? []) unsentNotifier.restore(dialog);
     isLoaded = true;
     save();
   }
 
-  /** What is stored must be known first, or it would be overwritten. */
+  /** Writes nothing before the stored messages are loaded, which would overwrite them. */
   function save(): void {
     pendingStrip.refresh();
-    const kept: StoredOutbox = { sent: pending.list, unseen: [...unsentNotifier.dialogs], origins };
-    const isEmpty = Object.values(kept).every(({ length }) => !length);
-    if (isLoaded) storage.set(storageKey, isEmpty ? "" : kept);
+    const stored: StoredOutbox = { sent: pending.list, unseen: [...unsentNotifier.dialogs], origins };
+    const isEmpty = Object.values(stored).every(({ length }) => !length);
+    if (isLoaded) storage.set(storageKey, isEmpty ? "" : stored);
   }
 
   function send(unsent: NewMessage): void {
     const message = addPending(unsent);
-    // The host takes both in this order, so the disk has it before the server: whatever ends the program now, the next
-    // start knows of it.
+    // The host handles the write before the command, so the message is on disk before the server gets it. After a crash
+    // at any moment, the next start finds it.
     void storage.flush();
     if (!message.session) return;
     if (isTyped(message) || message.session !== syncedSession || canReach(message.dialog)) {
       sendToServer(root, message);
     } else {
-      // Each file of many would bring an error of the server's.
+      // The server would refuse each of many files with an error of its own.
       uncertain.add(message);
       void reconcile(message.dialog);
     }
   }
 
-  /** Whoever is not in a conference can neither send there nor learn what has arrived. */
+  /** Whether messages can be sent to the dialog and its history can be read: in a conference, only by members. */
   const canReach = (dialog: string) => readDialogId(dialog)?.type === "UIN" || isListedDialog(root, dialog);
 
   function addPending(unsent: NewMessage): PendingMessage {
@@ -195,10 +200,10 @@ export function createOutbox(root: RootScope): Outbox {
     save();
     if (message.text !== undefined || message.forwarded) pendingStrip.track(message);
     setTimeout(() => {
-      const waiting = pending.inFlight(dialog);
-      if (!waiting.includes(message)) return;
-      // What was written after it comes back with it, and not above it.
-      for (const other of waiting) uncertain.add(other);
+      const inFlight = pending.inFlight(dialog);
+      if (!inFlight.includes(message)) return;
+      // Later messages are checked as well, so that returned texts keep their order.
+      for (const other of inFlight) uncertain.add(other);
       void reconcile(dialog);
     }, deliveryTimeoutMs);
     return message;
@@ -210,8 +215,8 @@ export function createOutbox(root: RootScope): Outbox {
     send({ dialog, body, text, forwarded });
   }
 
-  /** A message of the user's own has arrived, which he has sent here or with another client. */
-  function arrived(message: ChatMessageRecord): void {
+  /** If the message is the user's own, acknowledges the pending one. Messages from their other clients match none. */
+  function onIncomingMessage(message: ChatMessageRecord): void {
     if (!ovService.IM(authorOf(message))) return;
     const dialog = dialogOf(message);
     latestOwnIndex.set(dialog, message.Idx);
@@ -220,58 +225,63 @@ export function createOutbox(root: RootScope): Outbox {
       onDelivered(confirmed);
       save();
     } else if (message.MsgType === CMD.msgType.FORWARD) {
-      // Of those that were forwarded here twice, only the history tells which one this is.
+      // If the message was forwarded here twice, only the history tells which of the two this is.
       reconcileInFlight();
     }
   }
 
-  /** The server has it, so it is nowhere else. */
+  /**
+   * Removes every copy that the client still has of a delivered message: the returned text or the offer to resend it.
+   */
   function onDelivered(message: PendingMessage): void {
     resendOffers.get(message)?.abort();
     const { dialog, isBack, edit, text = contentOf(message.body), forwarded } = message;
     if (forwarded && !pending.list.some((other) => other.forwarded === forwarded)) forwardCallbacks.get(forwarded)?.();
-    // It came later than anybody could wait for.
+    // The text had been returned to the draft before it was delivered.
     if (isBack && edit) drafts.removeEdit(dialog, { index: edit, text });
     else if (isBack) drafts.removeText(dialog, text);
   }
 
-  /** Those of a dialog of which only the server can say whether they have arrived. */
-  function unresolved(dialog: string, session: string): PendingMessage[] {
+  /** The messages of a dialog for which only the server's history can tell whether they were delivered. */
+  function findUnresolved(dialog: string, session: string): PendingMessage[] {
     return pending.list.filter((message) => {
-      const isOfEarlier = message.session !== "" && message.session !== session;
-      return message.dialog === dialog && (isOfEarlier || (uncertain.has(message) && !isGivenUp(message)));
+      const isOfEarlierSession = message.session !== "" && message.session !== session;
+      return message.dialog === dialog && (isOfEarlierSession || (uncertain.has(message) && !isGivenUp(message)));
     });
   }
 
-  /** Asks the server which messages of the dialog have arrived. As long as it doesn't say, nothing is decided. */
+  /**
+   * Compares the pending messages of a dialog with the server's history, and returns or resends those that it lacks. If
+   * the server doesn't answer, they stay pending.
+   */
   async function reconcile(dialog: string): Promise<void> {
     const session = ovConst.SessionID;
-    const asked = unresolved(dialog, session);
-    if (!asked.length || !session || session !== syncedSession || reconciling.get(dialog) === session) return;
+    const unresolved = findUnresolved(dialog, session);
+    if (!unresolved.length || !session || session !== syncedSession || reconciling.get(dialog) === session) return;
     if (!canReach(dialog)) {
-      // What was typed is handed back when the conference goes.
-      const others = asked.filter((message) => !isTyped(message) && !isGivenUp(message));
+      // Typed messages return to the draft when the conference is removed (`returnToDraft`).
+      const others = unresolved.filter((message) => !isTyped(message) && !isGivenUp(message));
       for (const message of others) message.session = session;
       if (others.length) returnLost(dialog, others, []);
       return;
     }
     reconciling.set(dialog, session);
-    // With the refusal the server may have ended the dialog: there is nobody to ask about.
+    // The server may have closed the dialog when it refused the message. Then there is no history to check.
     const isRefused =
-      !isListedDialog(root, dialog) && asked.every((message) => message.session === session || isGivenUp(message));
-    const history = isRefused ? [] : await fetchOwnMessages(root, dialog, asked);
+      !isListedDialog(root, dialog) && unresolved.every((message) => message.session === session || isGivenUp(message));
+    const history = isRefused ? [] : await fetchOwnMessages(root, dialog, unresolved);
     await drafts.whenLoaded(dialog);
     if (ovConst.SessionID !== session) return;
     reconciling.delete(dialog);
     if (history) {
       const before = pending.list;
-      const lost = pending.reconcile(dialog, asked, history);
+      const lost = pending.reconcile(dialog, unresolved, history);
       for (const message of before) if (!pending.list.includes(message)) onDelivered(message);
       returnLost(dialog, lost, history);
-      for (const message of asked) message.session = session;
+      for (const message of unresolved) message.session = session;
     }
-    // What the server did not say, or has refused meanwhile.
-    if (unresolved(dialog, session).length) void reconcile(dialog);
+    // The server didn't answer, or has refused something in the meantime.
+    if (findUnresolved(dialog, session).length) void reconcile(dialog);
   }
 
   function returnLost(dialog: string, lost: readonly PendingMessage[], history: readonly ChatMessageRecord[]): void {
@@ -281,24 +291,27 @@ export function createOutbox(root: RootScope): Outbox {
     for (const message of typed) {
       const { edit, text } = message;
       message.isBack = true;
-      const isThere = history.some(({ Idx, Mod }) => Idx === edit && Mod !== CMD.msgMods.DELETED);
-      // The change of a message that is gone is a text like any other.
-      if (edit && isThere) drafts.addEdit(dialog, { index: edit, text });
+      const targetExists = history.some(({ Idx, Mod }) => Idx === edit && Mod !== CMD.msgMods.DELETED);
+      // If the edited message is gone, the edit returns as a new text.
+      if (edit && targetExists) drafts.addEdit(dialog, { index: edit, text });
       else texts.push(message);
     }
     if (texts.length) {
-      const manner = texts.length === 1 ? { reply: texts[0]?.reply } : {};
-      drafts.prependText(dialog, joinLines(...texts.map(({ text }) => text)), manner);
+      const relation = texts.length === 1 ? { reply: texts[0]?.reply } : {};
+      drafts.prependText(dialog, joinLines(...texts.map(({ text }) => text)), relation);
     }
     if (typed.length) unsentNotifier.textReturned(dialog);
-    // Whoever closed the dialog meanwhile needs it again.
+    // The user has closed the dialog in the meantime. It is listed again, so that they find the returned text.
     const isClosed = typed.some(({ session }) => session !== ovConst.SessionID) && !isListedDialog(root, dialog);
     if (isClosed) root.$broadcast("AddPrivate", [readDialogId(dialog)?.id ?? 0]);
     save();
     void storage.flush();
   }
 
-  /** What nobody typed is sent once more. What the server refuses is for its user to decide. */
+  /**
+   * Resends a message that got lost with an earlier session. One that the server has refused in this session is left to
+   * the user.
+   */
   function resendOrOffer(message: PendingMessage): void {
     const { dialog, session, forwarded } = message;
     if (session !== ovConst.SessionID) {
@@ -310,39 +323,42 @@ export function createOutbox(root: RootScope): Outbox {
     unsentNotifier.messageRefused(dialog);
   }
 
-  /** The comment returns if nobody has it. Otherwise whoever lacks it can be sent it with the message. */
+  /**
+   * If no dialog got the message, its comment returns to the draft. Otherwise the user is offered to resend it to those
+   * that lack it.
+   */
   function onForwardRefused(message: PendingMessage, forwarded: ForwardRequest): void {
-    const lacking = pending.list.filter((other) => other.forwarded === forwarded);
-    if (lacking.length < forwarded.targets) {
+    const undelivered = pending.list.filter((other) => other.forwarded === forwarded);
+    if (undelivered.length < forwarded.targets) {
       offerResend(message);
       return;
     }
-    pending.remove(...lacking);
+    pending.remove(...undelivered);
     if (message.text) drafts.prependText(forwarded.from, message.text);
   }
 
   function offerResend(message: PendingMessage): void {
     const { dialog, body } = message;
-    const end = new AbortController();
+    const delivered = new AbortController();
     message.isRefused = true;
-    resendOffers.set(message, end);
-    const drop = () => {
+    resendOffers.set(message, delivered);
+    const discard = () => {
       pending.remove(message);
       save();
     };
-    const again = () => {
+    const resend = () => {
       if (!pending.list.includes(message)) return;
       if (message.session === ovConst.SessionID) {
         resendMessage(message);
         return;
       }
-      // It may have arrived on its old line: the server is asked first.
+      // It may have been delivered in its earlier session, so the history is checked before it is sent again.
       pending.remove(message);
       pending.add({ ...message, isRefused: false });
       save();
       void reconcile(dialog);
     };
-    root.$broadcast("messageRefused", [{ dialog, body, resend: again, discard: drop, delivered: end.signal }]);
+    root.$broadcast("messageRefused", [{ dialog, body, resend, discard, delivered: delivered.signal }]);
   }
 
   function reconcileAll(): void {
@@ -354,31 +370,33 @@ export function createOutbox(root: RootScope): Outbox {
     reconcileAll();
   }
 
-  /** Whoever goes on to another dialog takes it for sent. */
+  /**
+   * Notifies the user of texts that they tried to send without a connection, once they have moved on to another dialog.
+   */
   function notifyUnsentOffline(): void {
-    const left = [...unsentOffline].filter((dialog) => !isDialogShown(root, dialog));
-    for (const dialog of left) {
+    const dialogs = [...unsentOffline].filter((dialog) => !isDialogShown(root, dialog));
+    for (const dialog of dialogs) {
       unsentOffline.delete(dialog);
       if (drafts.text(dialog) || drafts.edits(dialog).length) unsentNotifier.textReturned(dialog);
     }
-    if (left.length) save();
+    if (dialogs.length) save();
   }
 
-  root.$on("OnPrivateMessage", (_event, [message]) => arrived(message));
-  root.$on("OnConfMessage", (_event, [message]) => arrived(message));
+  root.$on("OnPrivateMessage", (_event, [message]) => onIncomingMessage(message));
+  root.$on("OnConfMessage", (_event, [message]) => onIncomingMessage(message));
   root.$on("restoreMessage", async () => {
     syncedSession = ovConst.SessionID;
     await loading;
     notifyUnsentOffline();
     pending.dropReturnedBefore(serverNow() - lateDeliveryMs);
     for (const message of pending.inFlight()) if (!message.session) resendMessage(message);
-    // An earlier page has left them.
+    // These were refused before the page was loaded anew.
     for (const message of pending.list) if (message.isRefused && !resendOffers.has(message)) offerResend(message);
     reconcileAll();
   });
   root.$on("fillChatFrame", () => ovConst.LoggedIn && notifyUnsentOffline());
   root.$on("serverRefused", reconcileInFlight);
-  // Whoever is back in a conference can learn what has arrived there.
+  // The history of a conference can be checked again once the user has rejoined it.
   root.$on("addNewConfData", (_event, [{ UID }]) => void reconcile(`UID-${UID}`));
   root.sendMessage = async (dialog, body, origin) => {
     if (!readDialogId(dialog)) return;
@@ -391,28 +409,32 @@ export function createOutbox(root: RootScope): Outbox {
 
   return {
     drafts,
-    sendText(dialog, text, manner) {
+    sendText(dialog, text, relation) {
       if (!ovConst.LoggedIn) {
         unsentOffline.add(dialog);
         return false;
       }
       unsentOffline.delete(dialog);
-      // What came back goes on its way again with this text, or was taken out of it.
+      // The returned texts are part of this one, or the user has deleted them.
       pending.remove(
-        ...pending.list.filter((other) => other.isBack && other.dialog === dialog && other.edit === manner.edit),
+        ...pending.list.filter((other) => other.isBack && other.dialog === dialog && other.edit === relation.edit),
       );
-      if (!manner.edit) drafts.setText(dialog, "");
-      const answered = manner.reply ? findLoadedMessage(root, dialog, manner.reply) : undefined;
-      const body = manner.edit ? createTextBody(text) : answered ? createReplyBody(answered, text) : createBody(text);
-      send({ dialog, body, text, ...manner });
+      if (!relation.edit) drafts.setText(dialog, "");
+      const repliedTo = relation.reply ? findLoadedMessage(root, dialog, relation.reply) : undefined;
+      const body = relation.edit
+        ? createTextBody(text)
+        : repliedTo
+          ? createReplyBody(repliedTo, text)
+          : createBody(text);
+      send({ dialog, body, text, ...relation });
       return true;
     },
-    forward(from, index, dialogs, comment, arrived) {
+    forward(from, index, dialogs, comment, onForwarded) {
       const message = findLoadedMessage(root, from, index);
       const original = message ? originalIndex(message) : index;
       const forwarded = { from, index, original, targets: dialogs.length };
       const body = { Msg: toCrlf(comment), MsgType: CMD.msgType.FORWARD };
-      forwardCallbacks.set(forwarded, arrived);
+      forwardCallbacks.set(forwarded, onForwarded);
       const messages = dialogs.map((dialog) => addPending({ dialog, body, forwarded, text: comment || undefined }));
       void storage.flush();
       if (ovConst.LoggedIn) sendForwardRequest(root, forwarded, messages);
@@ -434,7 +456,7 @@ export function createOutbox(root: RootScope): Outbox {
       for (const message of written) {
         const { edit, text = contentOf(message.body) } = message;
         message.isBack = true;
-        // Whoever comes back finds his message still there.
+        // Stays an edit, because the message still exists if the user rejoins the conference.
         if (edit) drafts.addEdit(dialog, { index: edit, text });
         else texts.push(text);
       }

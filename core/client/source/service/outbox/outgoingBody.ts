@@ -1,4 +1,4 @@
-/** What is sent: the body and type of a message, made of the text that somebody wrote. */
+/** Builds the body and type of outgoing messages from what the user has typed. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import {
   readBundle,
@@ -25,17 +25,16 @@ export function createBody(text: string): OutgoingBody {
   return isAddress ? { Msg: JSON.stringify({ Link: text, Desc: text }), MsgType: ANY_LINK } : createTextBody(text);
 }
 
-/** An address is a text like any other. */
+/** Unlike `createBody`, keeps a link as plain text. */
 export function createTextBody(text: string): OutgoingBody {
   return { Msg: toCrlf(text), MsgType: TEXT };
 }
 
-/** Lines end on their way as on Windows. */
+/** The protocol uses CRLF line ends. */
 export function toCrlf(text: string): string {
   return text.replace(/\r?\n/g, "\r\n");
 }
 
-/** Quotes the message that is answered. */
 export function createReplyBody(message: ChatMessageRecord, text: string): OutgoingBody {
   const Original = quoteMessage(message);
   return { Msg: JSON.stringify({ Original, Reply: { Msg: toCrlf(text), MsgType: TEXT } }), MsgType: REPLY };
@@ -44,14 +43,15 @@ export function createReplyBody(message: ChatMessageRecord, text: string): Outgo
 function quoteMessage(message: ChatMessageRecord): object {
   const isConference = message.UID !== undefined;
   const { Idx, Msg, MsgType } = message;
-  // The time of a private message is kept as local time alone.
+  // Private messages carry their local time only.
   const dtUTC = isConference ? message.dtUTC : ovService.utcTime(message.dt, true);
   const forwarded = MsgType === FORWARD ? ovService.parseForwardContainer(Msg) : null;
   const quoted = forwarded
     ? { ...forwarded.Original, UIN: forwarded.AuthorUIN }
     : { Msg, MsgType, UIN: authorOf(message) };
   const quotedReply = quoted.MsgType === REPLY ? readReply(quoted.Msg) : null;
-  // In a conference, other clients may show what the quoted answer answers. Further back, each would be twice as long as the last.
+  // In a conference, other clients may show one nested quote. With deeper ones, each reply would be twice as long as
+  // the last.
   const keepsNestedQuote = (isConference || forwarded) && quotedReply?.Original?.MsgType !== REPLY;
   const replyText = keepsNestedQuote ? undefined : quotedReply?.Reply?.Msg;
   return {
@@ -63,7 +63,7 @@ function quoteMessage(message: ChatMessageRecord): object {
   };
 }
 
-/** The index of a message where its author wrote it. */
+/** The index that a message has in the dialog in which it was written. */
 export function originalIndex({ Idx, Msg, MsgType }: ChatMessageRecord): number {
   return (MsgType === FORWARD && ovService.parseForwardContainer(Msg)?.Original.Idx) || Idx;
 }
@@ -71,13 +71,16 @@ export function originalIndex({ Idx, Msg, MsgType }: ChatMessageRecord): number 
 const wholeBody = (body: string) => body;
 const fileHash = (body: string) => readFileBody(body)?.Hash || undefined;
 
-/** What somebody wrote to make a message, or the name of the file in it: the server may write its record anew. */
+/**
+ * What identifies a message when the server sends it back: the typed text, or the hash of the file. The server may
+ * rewrite the rest of the body.
+ */
 const contentReaders = {
   [TEXT]: wholeBody,
   [FORWARD]: wholeBody,
   [REPLY]: (body: string) => readReply(body)?.Reply?.Msg,
   [ANY_LINK]: (body: string) => readLink(body)?.Link,
-  // The server makes it of the address of a video.
+  // The server turns links to videos into this type.
   [YOUTUBE_LINK]: (body: string) => readYouTubeLink(body)?.Link,
   [TEXT_MODIFY]: (body: string) => readTextModify(body)?.MsgNew,
   [SOURCE_CODE]: (body: string) => readSourceCode(body)?.Msg,
@@ -89,7 +92,7 @@ const contentReaders = {
   [VIDEO]: fileHash,
 };
 
-/** By its content the outbox knows a message again: whoever sends a new type of them gives it a row above. */
+/** The outbox recognises a message by its content, so a new type of message needs a row above. */
 type SendableType = keyof typeof contentReaders;
 
 export function contentOf({ Msg, MsgType }: Pick<ChatMessageRecord, "Msg" | "MsgType">): string {

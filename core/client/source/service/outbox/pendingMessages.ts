@@ -1,53 +1,56 @@
-/** What the user has sent and the server has not yet sent back, and how the two are found to be the same. */
+/**
+ * The messages that the server has not acknowledged yet, and how its echo is matched to them. The protocol has no
+ * message IDs of the client's own, so messages are matched by content, index and time.
+ */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { readTextModify } from "../../../modules/ovtools/ovRenderer/messageBodies.ts";
 import type { ChatMessageRecord } from "../../../modules/ovtools/ovRenderer/messageRecord.ts";
 import { wireDate } from "../../../modules/ovtools/ovService/base/dates.ts";
 import { contentOf, type OutgoingBody, originalIndex } from "./outgoingBody.ts";
 
-/** How a text was sent: as a message of its own, as an answer to one, or in the place of one. */
+/** The message that a text replies to, or the one that it edits. */
 export interface MessageRelation {
   reply?: number | undefined;
   edit?: number | undefined;
 }
 
-/** The message of another dialog that the server copies into this one. */
+/** A message that the server copies from another dialog. */
 export interface ForwardRequest {
-  /** Where it stands: "UIN-12", "UID-3". */
+  /** The dialog of the message: "UIN-12", "UID-3". */
   from: string;
   index: number;
-  /** What was forwarded to the user may keep the index that it had at its author's. */
+  /** The index in the dialog in which it was written: a message that was itself forwarded may keep that. */
   original: number;
-  /** To how many dialogs it goes. */
+  /** The number of dialogs that it is forwarded to. */
   targets: number;
 }
 
 export interface PendingMessage extends MessageRelation {
   /** "UIN-12", "UID-3". */
   dialog: string;
-  /** Of a change, the new text of the message that it names. */
+  /** Of an edit, the new text. */
   body: OutgoingBody;
-  /** What was typed for it. A file or a place was not typed: it can't come back into the hands that sent it. */
+  /** What the user has typed. Undefined for a file or a location, which can't return to a draft. */
   text?: string | undefined;
-  /** What was typed is the comment to it. */
+  /** Set for a forwarded message, whose `text` is the comment. */
   forwarded?: ForwardRequest | undefined;
-  /** The session in which it was sent, or in which the server was last asked about it; empty while it waits for one. */
+  /** The session in which it was sent or last checked. Empty while it waits for a connection. */
   session: string;
-  /** In the server's time, in milliseconds. */
+  /** When it was sent, in milliseconds of the server's clock. */
   time: number;
-  /** The newest message of the dialog at that moment: its own index is higher. */
+  /** The newest index of the dialog when it was sent: its own will be higher. */
   after: number;
-  /** Messages that it can't be, since they were found to be others. */
+  /** Indexes of messages that were matched to other pending ones. */
   others?: number[];
-  /** Its text stands in the input again. It may still arrive, on a line that was given up. */
+  /** The text has returned to the draft. It may still be delivered late. */
   isBack?: boolean;
-  /** Nobody typed it, and the server has not taken it: the user is offered to send it again. */
+  /** The server has refused a message that wasn't typed, and the user is offered to resend it. */
   isRefused?: boolean;
 }
 
 /**
- * How far the server's time of a message may lie from that of its sending. Both are known to the second. Nobody writes with
- * two clients at once, but soon after one of them has lost its line he may go on with the other.
+ * How far the server's time of a message may differ from when it was sent. Both are rounded to seconds. The window is
+ * narrow because a user who loses the connection may soon write the same in another client.
  */
 const minClockDifferenceMs = -3000;
 const maxClockDifferenceMs = 5000;
@@ -66,24 +69,24 @@ export class PendingMessages {
     this.list = this.list.filter((other) => !sent.includes(other));
   }
 
-  /** What came back before this time stays where it is. */
+  /** Forgets the returned messages that were sent before this time. Their texts stay in the draft. */
   dropReturnedBefore(time: number): void {
     this.list = this.list.filter((sent) => !sent.isBack || sent.time > time);
   }
 
-  /** Another user logs in. */
+  /** Called when another user logs in. */
   clear(): void {
     this.list = [];
   }
 
-  /** Those that are awaited. */
+  /** The messages that have neither been acknowledged, returned nor refused. */
   inFlight(dialog?: string): PendingMessage[] {
     return this.list.filter((sent) => !isGivenUp(sent) && (dialog === undefined || sent.dialog === dialog));
   }
 
   /**
-   * A message of the user's own has arrived: it confirms one of the sent ones at most, which is taken off. Equal texts are
-   * told apart by their number alone, so it doesn't matter which of them it is.
+   * Removes and returns the pending message that an incoming one of the user's own acknowledges. Of several with the
+   * same text any will do, because only their index tells them apart.
    */
   acknowledge(dialog: string, message: ChatMessageRecord, session: string): PendingMessage | undefined {
     return (
@@ -96,60 +99,70 @@ export class PendingMessages {
     );
   }
 
-  /** The same message was forwarded here twice: the comment tells which one has arrived. That is a message of its own. */
+  /**
+   * Whether the same message was forwarded to the dialog twice. Then only the comment, which arrives as a message of
+   * its own, tells which of the two was delivered.
+   */
   #isForwardedTwice({ dialog, body, forwarded }: PendingMessage): boolean {
     const isCopy = (other: PendingMessage) =>
       other.dialog === dialog && other.forwarded?.original === forwarded?.original;
     return forwarded !== undefined && body.Msg !== "" && this.list.filter(isCopy).length > 1;
   }
 
-  /** Takes off what stands in the server's history. Answers those still awaited that don't: they did not arrive. */
-  reconcile(dialog: string, asked: readonly PendingMessage[], history: readonly ChatMessageRecord[]): PendingMessage[] {
+  /**
+   * Removes what the server's history contains. Returns the messages of `unresolved` that it lacks: they were not
+   * delivered.
+   */
+  reconcile(
+    dialog: string,
+    unresolved: readonly PendingMessage[],
+    history: readonly ChatMessageRecord[],
+  ): PendingMessage[] {
     const isOlder = ({ after }: PendingMessage, { Idx }: ChatMessageRecord) => Idx <= after;
     const hasComment = (sent: PendingMessage) =>
       !this.#isForwardedTwice(sent) || history.some((message) => isSameText(contentOf(message), sent.body.Msg));
     for (const message of history) {
-      const fits = (sent: PendingMessage) =>
+      const isMatch = (sent: PendingMessage) =>
         !isOlder(sent, message) && isSameMessage(sent, message) && hasComment(sent);
-      this.#takeBestMatch(dialog, message, fits);
+      this.#takeBestMatch(dialog, message, isMatch);
     }
-    // What was deleted or changed meanwhile is known by its time and type.
+    // Messages that were deleted or edited in the meantime are recognised by their time and type.
     for (const message of history) {
       this.#takeCensoredMatch(dialog, message);
       const isChanged = message.Mod === DELETED || (message.Mod === MODIFIED && message.MsgType !== TEXT_MODIFY);
-      const fits = (sent: PendingMessage) =>
-        asked.includes(sent) &&
+      const isMatch = (sent: PendingMessage) =>
+        unresolved.includes(sent) &&
         !isGivenUp(sent) &&
         !sent.edit &&
         !isOlder(sent, message) &&
         isSameTypeAndTime(sent, message);
-      if (isChanged) this.#takeBestMatch(dialog, message, fits);
+      if (isChanged) this.#takeBestMatch(dialog, message, isMatch);
     }
-    for (const sent of asked) {
+    for (const sent of unresolved) {
       const target = sent.edit && history.find(({ Idx }) => Idx === sent.edit);
       if (target && target.Mod !== DELETED && isSameText(target.Msg, sent.body.Msg)) this.remove(sent);
     }
-    return this.inFlight(dialog).filter((sent) => asked.includes(sent));
+    return this.inFlight(dialog).filter((sent) => unresolved.includes(sent));
   }
 
-  /** Where it may be several, it is none: a text that is there twice does less harm than one that is gone. */
+  /** Takes a match only if there is exactly one. If in doubt, a duplicate text is better than a lost one. */
   #takeCensoredMatch(dialog: string, message: ChatMessageRecord): PendingMessage | undefined {
     const { Idx } = message;
-    const fits = (sent: PendingMessage) =>
+    const isMatch = (sent: PendingMessage) =>
       sent.dialog === dialog && sent.after < Idx && !sent.others?.includes(Idx) && isCensoredCopy(sent, message);
-    return this.list.filter(fits).length === 1 ? this.#takeBestMatch(dialog, message, fits) : undefined;
+    return this.list.filter(isMatch).length === 1 ? this.#takeBestMatch(dialog, message, isMatch) : undefined;
   }
 
   #takeBestMatch(
     dialog: string,
     message: ChatMessageRecord,
-    fits: (sent: PendingMessage) => boolean,
+    isMatch: (sent: PendingMessage) => boolean,
     session?: string,
   ): PendingMessage | undefined {
     const { Idx } = message;
     const inDialog = this.list.filter((sent) => sent.dialog === dialog && !sent.others?.includes(Idx));
-    const fitting = inDialog.filter(fits).sort((a, b) => matchOrder(a, session) - matchOrder(b, session));
-    const [found] = fitting;
+    const matches = inDialog.filter(isMatch).sort((a, b) => matchOrder(a, session) - matchOrder(b, session));
+    const [found] = matches;
     if (!found) return undefined;
     this.remove(found);
     for (const sent of inDialog) if (sent !== found) sent.others = [...(sent.others ?? []), Idx];
@@ -157,10 +170,10 @@ export class PendingMessages {
   }
 }
 
-/** It is in the user's hands, and may still arrive. */
+/** Returned to the user or refused, but may still be delivered late. */
 export const isGivenUp = ({ isBack, isRefused }: PendingMessage): boolean => Boolean(isBack || isRefused);
 
-/** The likeliest first: what was sent on this line, then what was sent before, then what was already given up. */
+/** Prefers messages of the current session, then those of earlier ones, then those already given up. */
 function matchOrder(sent: PendingMessage, current?: string): number {
   return isGivenUp(sent) ? 2 : sent.session === current || current === undefined ? 0 : 1;
 }
@@ -188,13 +201,13 @@ function isSameTime({ time }: PendingMessage, { dt }: ChatMessageRecord): boolea
   return passed > minClockDifferenceMs && passed < maxClockDifferenceMs;
 }
 
-/** A server may strike words out of what somebody writes. */
+/** Whether the message may be a typed one from which the server has removed forbidden words. */
 function isCensoredCopy(sent: PendingMessage, message: ChatMessageRecord): boolean {
   const isWritten = sent.text !== undefined && !sent.forwarded;
   return isWritten && isSameTime(sent, message) && isSameMessage(sent, message, isCensoredText);
 }
 
-/** The words that were left stand in the text in their order, and are not just a few of them. */
+/** Whether the remaining words appear in the text in the same order, and make up at least half of it. */
 function isCensoredText(rest: string, text: string): boolean {
   let at = 0;
   const words = rest.match(/[\p{L}\p{N}]+/gu) ?? [];
@@ -206,7 +219,7 @@ function isCensoredText(rest: string, text: string): boolean {
   return isInOrder && rest.length * 2 >= text.length;
 }
 
-/** Line ends change on the way, and so may blanks. */
+/** Ignores differences in whitespace: the server may change line ends and spaces. */
 function isSameText(a: string, b: string): boolean {
   return a.split(/\s+/).join(" ").trim() === b.split(/\s+/).join(" ").trim();
 }

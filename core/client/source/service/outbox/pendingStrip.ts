@@ -4,14 +4,13 @@ import { text } from "../../ui/texts.ts";
 import { strips } from "../contributionPoints.ts";
 import type { PendingMessage, PendingMessages } from "./pendingMessages.ts";
 
-/** On a line that works a message is back sooner, in milliseconds. */
+/** A working connection delivers a message sooner. */
 const slowDeliveryMs = 1500;
-/** The latest say enough. */
 const maxShownTexts = 3;
 
 /**
- * It can take a minute until a dead line is known as such. What was written meanwhile stands neither in the input nor among
- * the messages, so its dialog shows it below them.
+ * Shows messages in flight below the conversation when the server is slow. It can take a minute to detect a lost
+ * connection, and until then the text is neither in the input nor among the messages.
  */
 export function createPendingStrip(sent: PendingMessages): { track(message: PendingMessage): void; refresh(): void } {
   let overdue: readonly PendingMessage[] = [];
@@ -43,7 +42,7 @@ export function createPendingStrip(sent: PendingMessages): { track(message: Pend
         slowDeliveryMs,
       );
     },
-    /** Some may have arrived or come back. */
+    /** Called when pending messages may have been acknowledged or returned. */
     refresh() {
       if (overdue.length) setOverdue(sent.inFlight().filter((message) => overdue.includes(message)));
     },

@@ -5,28 +5,28 @@ import { isDialogShown } from "../userAttention.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** The dialogs to which something unsent came back, and which the user has not opened since. */
+    /** The dialogs with a returned text that the user has not seen yet. */
     unsentChanged(dialogs: ReadonlySet<string>): void;
   }
 }
 
 interface UnsentNotifier {
   readonly dialogs: ReadonlySet<string>;
-  /** From an earlier start. */
+  /** Adds a dialog that was stored before a restart, without a toast. */
   restore(dialog: string): void;
-  /** Something stands in the input of the dialog that was not sent. */
+  /** A text that was not delivered has returned to the draft of the dialog. */
   textReturned(dialog: string): void;
-  /** The server did not take something that can't come back. */
+  /** The server has refused a message that can't return to a draft. */
   messageRefused(dialog: string): void;
-  /** The dialog is open; true when there was something new to see. */
+  /** Called when the dialog is open. Returns whether there was something new to see. */
   markSeen(dialog: string): boolean;
   clear(): void;
 }
 
-/** Several dialogs are told of together. */
+/** Collects several dialogs in one toast. */
 const toastDelayMs = 500;
 
-/** Tells the user what did not reach the server, wherever he is. */
+/** Tells the user which dialogs have texts that were not delivered. */
 export function createUnsentNotifier(root: RootScope): UnsentNotifier {
   let dialogs: ReadonlySet<string> = new Set();
   let unannounced = new Set<string>();
@@ -55,7 +55,7 @@ export function createUnsentNotifier(root: RootScope): UnsentNotifier {
     },
     messageRefused(dialog) {
       const name = dialogName(root, dialog);
-      // A conference that is gone has none.
+      // The name is empty if the conference is gone.
       root.$broadcast("shortErrorMsg", [name ? text("unsent.refused", name) : text("transfer.refused")]);
     },
     markSeen(dialog) {

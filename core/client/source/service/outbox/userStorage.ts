@@ -3,45 +3,44 @@ import { ovConst } from "../ovConst.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
-    /** Made by the outbox. */
+    /** Created by the outbox. */
     userStorage: UserStorage;
   }
 }
 
-/** Not every key is worth a write. */
+/** Throttles writes while the user types. */
 const writeIntervalMs = 300;
 const batchDelayMs = 10;
-/** Before something is tried again. */
+/** The delay before a failed read or write is retried. */
 const retryDelayMs = 1000;
 
-/** Which server was the first one at its address. */
+/** Where the ID of the first server at this address is stored. */
 const firstServerKey = "server-";
 
-/** Values of the user that are written to the profile soon after they changed, those that changed together in one go. */
+/** Persists values of the user in the profile. Writes are throttled, batched and retried until they succeed. */
 export class UserStorage {
-  /** Whether the disk has refused the last write: what has changed is with the page alone. */
+  /** Whether the last write failed: recent changes exist only in the page. */
   hasWriteFailed = false;
   readonly #root: Pick<RootScope, "Storage">;
   readonly #dirty = new Map<string, unknown>();
   readonly #latest = new Map<string, unknown>();
   #timer: ReturnType<typeof setTimeout> | undefined;
-  /** On a clock that nobody sets back: the next write would wait for hours. */
+  /** Monotonic (`performance.now()`). With the wall clock, setting it back would delay the next write for hours. */
   #lastWriteAt = Number.NEGATIVE_INFINITY;
-  /** How many writes the disk has not answered. */
+  /** Writes in flight. */
   #activeWrites = 0;
-  /** Kept when nothing is left to write. */
+  /** Resolved when everything has been written. */
   #flushed: PromiseWithResolvers<void> | undefined;
-  /** What the names of another server's values end with. */
+  /** Added to the keys of a server other than the first one at its address. */
   #keySuffix = "";
   #suffixLoaded: Promise<void> | undefined;
 
   constructor(root: Pick<RootScope, "Storage">) {
     this.#root = root;
-    // The page is about to go.
     globalThis.addEventListener?.("beforeunload", () => void this.flush());
   }
 
-  /** Whoever took a slow answer for none would overwrite what is stored: so this one waits. */
+  /** Retries until the storage answers: a failed read taken for "no value" would overwrite the stored one. */
   async read(name: string): Promise<unknown> {
     this.#suffixLoaded ??= this.#loadSuffix();
     await this.#suffixLoaded;
@@ -49,8 +48,8 @@ export class UserStorage {
   }
 
   /**
-   * A server may be set up anew, or another one answer at its address, which gives the same numbers to other people: what was
-   * written to the first ones stays theirs.
+   * If a server is set up anew, or another one gets its address, it gives the same user numbers to other people. A key
+   * suffix keeps their texts apart.
    */
   async #loadSuffix(): Promise<void> {
     const server = String(ovConst.UserInfo.ServID ?? "");
@@ -71,7 +70,7 @@ export class UserStorage {
     }
   }
 
-  /** An empty text removes the value. */
+  /** An empty string removes the value. */
   set(name: string, value: unknown): void {
     this.#dirty.set(name + this.#keySuffix, value);
     this.#latest.set(name + this.#keySuffix, value);
@@ -82,7 +81,7 @@ export class UserStorage {
     this.#timer ??= setTimeout(() => void this.flush(), time);
   }
 
-  /** Writes at once whatever has changed. Resolves when the disk has it, however often that takes. */
+  /** Writes all changes immediately. Resolves when they are on disk, after as many retries as that takes. */
   flush(): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -114,7 +113,7 @@ export class UserStorage {
     this.#flushed = undefined;
   }
 
-  /** Another user logs in: what is left belongs to the one before. */
+  /** Called when another user logs in. Unwritten changes of the previous user are dropped. */
   clear(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
