@@ -12,11 +12,11 @@ import { setSafeStorage } from "./service/session/tokenStore.ts";
 import { UniversalParser } from "./service/session/web_client_connect.ts";
 import { Get_CMD } from "./service/text.ts";
 
-/** What the host does behind its window. */
+/** The host's services: the session with the chat server, and the commands of the page. */
 export interface HostServices extends CommandHost {
-  /** Takes a command of the page for the chat server. */
+  /** Handles a command of the page for the chat server. */
   toServer(message: unknown, answer: (text: string) => void): void;
-  /** Tells the server that the user leaves. */
+  /** Sends the quit command, so that the server ends the session at once. */
   takeLeave(): void;
 }
 
@@ -25,8 +25,8 @@ interface ServiceActions extends PowerActions {
 }
 
 /**
- * Starts the session with the chat server and everything that answers the page. Start-up loads this file while the window
- * comes up: that takes longer, so nobody waits for it.
+ * Starts the session with the chat server and the handlers of the page's commands. Start-up imports this file while the
+ * window opens, so that loading it doesn't delay the window.
  */
 export function startServices(window: BrowserWindow, actions: ServiceActions): HostServices {
   watchPower(actions);

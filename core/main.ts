@@ -9,7 +9,7 @@ if (Number.parseInt(process.versions.electron ?? "0", 10) >= oldestShell) {
   const { startUp } = await import("./startUp.ts");
   startUp();
 } else {
-  // An update brings new code into an old shell, and that code must not touch the profile.
+  // An update can put new code into an old Electron. That code must not touch the profile.
   app.whenReady().then(askForFullInstallation);
 }
 

@@ -6,7 +6,7 @@ import { OVPathes } from "./service/records.ts";
 
 const startPage = `${OVPathes.Index}/client/index.html`;
 
-/** Opens the program's one window on the page. Without its page the program is of no use: that is told to `giveUp`. */
+/** Opens the program's only window and loads the page. Calls `giveUp` if the page can't be loaded. */
 export function createMainWindow(saved: SavedBounds, show: boolean, giveUp: (failure: unknown) => void): BrowserWindow {
   const place = choosePlace(saved, (rectangle) => screen.getDisplayMatching(rectangle).bounds);
   const window = new BrowserWindow({
@@ -23,12 +23,12 @@ export function createMainWindow(saved: SavedBounds, show: boolean, giveUp: (fai
       contextIsolation: true,
       nodeIntegration: false,
       spellcheck: true,
-      // Messages also arrive while the window is hidden, and their notices must not wait for it.
+      // Messages also arrive while the window is hidden, and their notifications must not be delayed.
       backgroundThrottling: false,
     },
   });
   if (place.x !== undefined) {
-    // On Windows, display scaling and the frame can change what the window was created with.
+    // On Windows, display scaling and the window frame can change the bounds that were passed to the constructor.
     try {
       window.setBounds(place);
     } catch (failure) {
@@ -37,17 +37,17 @@ export function createMainWindow(saved: SavedBounds, show: boolean, giveUp: (fai
   }
   guardPermissions(window);
   window.webContents.on("did-fail-load", (_event, code, text, url) => {
-    // Links into the server's services carry the login behind the question mark.
+    // The query string of links to the server's web services contains login data.
     error(`Can't load ${url.split("?")[0]}: ${text} (${code})`);
   });
   window.loadFile(startPage).catch((failure: NodeJS.ErrnoException) => {
-    // Closing the window or loading the page anew also ends the load.
+    // Closing the window or reloading the page also aborts the load.
     if (!window.isDestroyed() && failure.code !== "ERR_ABORTED") giveUp(failure);
   });
   return window;
 }
 
-/** Screens and windows that the page can share. */
+/** Returns the screens and windows that the page can share. */
 export async function desktopSources(kinds?: ("screen" | "window")[]): Promise<DesktopSource[]> {
   const types = kinds?.length ? kinds : ["screen" as const, "window" as const];
   const sources = await desktopCapturer.getSources({ types, thumbnailSize: { width: 320, height: 180 } });
@@ -59,10 +59,13 @@ export async function desktopSources(kinds?: ("screen" | "window")[]): Promise<D
   }));
 }
 
-/** Devices, capture and the like are for the client's own page; embedded pages of other hosts get nothing. */
+/**
+ * Grants permissions such as camera, microphone and screen capture to the client's own page only, not to embedded
+ * pages.
+ */
 function guardPermissions({ webContents }: BrowserWindow): void {
   const { session } = webContents;
-  /** It never leaves its window. Of an origin on the disk, nothing is told but the scheme. */
+  /** The window never navigates away from the client's page. The origin of a page on disk is just "file:///". */
   const isOwnPage = (url: string): boolean => url === "file:///" || url === webContents.getURL();
   session.setPermissionRequestHandler((_contents, _permission, answer, { requestingUrl }) => {
     answer(isOwnPage(requestingUrl));

@@ -1,4 +1,4 @@
-// The script of the window that shows one picture. It alone reaches the host; the page around it has no script.
+// Preload script of the window that shows one image. The page around it has no script of its own.
 import { ipcRenderer } from "electron";
 import type { PictureControl, ShownPicture } from "./client/modules/cmd/channelRecords.ts";
 
@@ -12,7 +12,7 @@ addEventListener("DOMContentLoaded", () => {
   }
 });
 addEventListener("keydown", ({ key }) => key === "Escape" && control("close"));
-// A file that is dropped here would open instead of the picture.
+// Without this, a dropped file would replace the image.
 for (const event of ["dragenter", "dragover", "drop"]) addEventListener(event, (event) => event.preventDefault());
 
 ipcRenderer.on("previewImg", (_event, { name, url, excuse, content }: ShownPicture) => {

@@ -9,12 +9,12 @@ const dropDelay = 100;
 
 export interface PowerActions {
   send: SendToPage;
-  /** The date may have changed during the sleep. */
+  /** Called after a wake-up: the date may have changed. */
   refreshLogFile(): void;
   close(): void;
 }
 
-/** Takes leave of the server before the computer sleeps, and lets the page come back when it wakes up. */
+/** Quits the session before the computer sleeps, and tells the page to reconnect when it wakes up. */
 export function watchPower({ send, refreshLogFile, close }: PowerActions): void {
   let isAwake = true;
 

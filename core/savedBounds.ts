@@ -4,18 +4,18 @@ import { error, reason } from "./service/quorlConsole.ts";
 
 export const defaultSize = { width: 1000, height: 600 };
 
-/** What is kept of the window's last place and size; either may be missing. */
+/** The window's last position and size, each undefined if it isn't stored. */
 export interface SavedBounds {
   position?: Pair;
   size?: Pair;
 }
 type Pair = readonly [first: number, second: number];
-/** The page stores "WindowSizes" too, after it has laid itself out anew; the last one to write wins. */
+/** The page also writes "WindowSizes" after its layout has changed; the last write wins. */
 type BoundsName = "WindowPosition" | "WindowSizes";
 
 export const loadBounds = (): SavedBounds => ({ position: load("WindowPosition"), size: load("WindowSizes") });
 
-/** A failed save costs no more than the last place: the next move tries again. */
+/** Logs a failed write without a retry: the next move or resize saves the bounds again. */
 export function saveBounds(name: BoundsName, value: number[]): void {
   try {
     DbWork.do.userStorage.set([-1, -1, name], { value: JSON.stringify(value) });
@@ -25,9 +25,9 @@ export function saveBounds(name: BoundsName, value: number[]): void {
 }
 
 /**
- * Where the window opens: at its last place when its upper left corner is still on a display, which may have been unplugged
- * meanwhile, and then in its last size when that fits the display in one direction at least. Without a saved place only the
- * size counts.
+ * Returns the bounds for the new window. The saved position is used only if its upper left corner is still on a
+ * display, because that display may have been unplugged. The saved size is used only if it fits the display in at least
+ * one direction. Without a saved position, the saved size is used as it is.
  */
 export function choosePlace(
   { position, size }: SavedBounds,
@@ -42,7 +42,7 @@ export function choosePlace(
   return { x, y, ...(fits ? saved : {}) };
 }
 
-/** Windows counts an edge of the frame that nobody sees: a window at the left of a display begins before that. */
+/** Windows counts an invisible frame border, so a window at the left edge of a display has a slightly smaller x. */
 const unseenEdge = 8;
 const isWithin = (at: number, start: number, length: number): boolean =>
   at >= start - unseenEdge && at < start + length;
@@ -56,7 +56,7 @@ function load(name: BoundsName): Pair | undefined {
     if (!pair) userStorage.remove(-1, -1, name);
     return pair;
   } catch (failure) {
-    // The client is of use without the last place of its window.
+    // The client works without the saved bounds.
     error(reason(failure));
     return undefined;
   }
@@ -66,8 +66,6 @@ function readPair(text: string): Pair | undefined {
   try {
     const value: unknown = JSON.parse(text);
     if (Array.isArray(value) && value.length === 2 && value.every(Number.isFinite)) return [value[0], value[1]];
-  } catch {
-    // Not JSON: it says nothing of a window either.
-  }
+  } catch {}
   return undefined;
 }

@@ -5,10 +5,11 @@ import { listenFrom } from "./service/net.ts";
 import { log, warn } from "./service/quorlConsole.ts";
 
 /**
- * One host runs per profile. It listens on the loopback network, and the file "logs/pid" of the profile tells where: an id
- * of its own, the port, and the desktop of its window. A second start asks there whether the one with this id answers; then
- * that one shows its window and the second start ends, before it has touched the profile's database. From another desktop
- * it can also have the running one leave, and take its place. macOS needs none of this.
+ * Ensures one running client per profile. The running client listens on the loopback interface and writes its random
+ * ID, its port and its desktop to "logs/pid" in the profile. A second start connects to that port and sends the ID. If
+ * the ID is confirmed, the running client shows its window and the second start exits before it touches the profile's
+ * database. From another desktop, the second start can also ask the running client to quit and take over. Not needed on
+ * macOS.
  */
 const startLocalPort = 32019;
 const answerTime = 5000;
@@ -16,14 +17,14 @@ const answerTime = 5000;
 interface PidFile {
   id: string;
   port: number;
-  /** Where it is seen; nothing for a client of an earlier version. */
+  /** The X display of the running client; undefined if an earlier version wrote the file. */
   desktop: string | undefined;
 }
 
-/** Sent after the id, it ends the running instance. */
+/** Sent after the ID, this asks the running client to quit. */
 export const leave = " leave";
 
-/** Of this start. Its screens count as one; Windows has no name for it that stays the same. */
+/** The X display without its screen number. Empty on Windows, which has no stable name for a desktop. */
 const ownDesktop = (): string => (process.env.DISPLAY ?? "").replace(/\.\d+$/, "");
 
 function readPidFile(path: string): PidFile | undefined {
@@ -39,15 +40,15 @@ function readPidFile(path: string): PidFile | undefined {
   return undefined;
 }
 
-/** Whether the running instance shows itself on another desktop of this computer, such as the one that was left at work. */
+/** Whether the running client's window is on another desktop of this computer, such as one left open at work. */
 export function isOnOtherDesktop(pidPath: string): boolean {
   const desktop = readPidFile(pidPath)?.desktop;
   return Boolean(desktop && ownDesktop()) && desktop !== ownDesktop();
 }
 
 /**
- * Asks the running instance of this profile to show itself. False when there is none: this start may go on. Nothing when
- * somebody has taken the call and doesn't answer.
+ * Asks the running client of this profile to show its window. Resolves to false if there is none, so that this start
+ * can go on, and to undefined if a process accepted the connection but didn't answer in time.
  */
 export function callRunningInstance(pidPath: string, order: "" | typeof leave = ""): Promise<boolean | undefined> {
   const pid = readPidFile(pidPath);
@@ -72,7 +73,10 @@ export function callRunningInstance(pidPath: string, order: "" | typeof leave = 
   return promise;
 }
 
-/** Waits for later starts with the same profile; `show` brings the window forward. Without a free port nobody waits. */
+/**
+ * Listens for later starts with the same profile and calls `show` to bring the window forward. Returns undefined if no
+ * port is free.
+ */
 export async function listenForStarts(
   pidPath: string,
   id: string,
@@ -89,7 +93,7 @@ export async function listenForStarts(
       act?.();
     });
   });
-  // On a computer that many people share, each with a client of his own, these are soon taken.
+  // On a computer that many users share, each with their own client, the first ports may all be in use.
   const isListening =
     (await listenFrom(server, startLocalPort, 10, "127.0.0.1")) || (await listenFrom(server, 0, 0, "127.0.0.1"));
   if (!isListening) return undefined;

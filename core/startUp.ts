@@ -23,56 +23,54 @@ import { formatDate } from "./service/text.ts";
 import { callRunningInstance, isOnOtherDesktop, leave, listenForStarts } from "./singleInstance.ts";
 import { quitWhenClosed, registerShowKey, restorePage, watchWindow } from "./windowEvents.ts";
 
-/** The folder of this file names the profile. An Electron that runs the program from its source tree lies elsewhere. */
+/** The profile is named after the folder of this path. If Electron runs the source tree, its own path doesn't fit. */
 const executable = process.defaultApp ? "Orvane/orvane" : app.getPath("exe");
 
 let mainWindow: BrowserWindow | undefined;
-/** Settled from the moment at which they are there. */
+/** The page's commands wait for this promise. */
 let services: Promise<HostServices>;
 let started: HostServices | undefined;
 let listener: Server | undefined;
 
-/** This start is to install an update instead of showing the window. */
+/** Whether this start installs an update instead of showing the window. */
 const isUpdateStart =
   process.argv.includes(updateSwitches.updateConsoleCMD) && !process.argv.includes(updateSwitches.normalStart);
 
-/** Longer than another start needs before it can be called. */
+/** How long to retry a database in use. Covers another start that has opened it but can't be contacted yet. */
 const startTime = 8000;
-/** So long one that takes the call may be too busy to answer. */
+/** The same if the running client accepts connections but is too busy to answer. */
 const busyTime = 40_000;
 
-/** macOS brings the running program forward by itself. */
 const needsOneInstance = process.platform !== "darwin";
 
-/** Takes the program from the loaded modules to its window. */
 export function startUp(): void {
-  // One broken message or timer must not end a client that people are reachable through.
+  // A single faulty message or timer must not end the client, which has to stay reachable.
   process.on("uncaughtException", (failure) => immediately(`Uncaught Exception: ${reason(failure)}`));
   process.on("unhandledRejection", (failure) => immediately(`Unhandled Rejection at Promise: ${reason(failure)}`));
   if (process.argv.includes("--disable-gpu")) app.disableHardwareAcceleration();
   keepPageDataInProfile();
-  // Addresses of the server's files hold the key of the session, which has no place on the disk.
+  // URLs of the server's files contain the session key, which must not be written to disk.
   app.commandLine.appendSwitch("disable-http-cache");
   if (process.platform === "linux") app.setDesktopName("orvaneclient.desktop");
-  // Without a listener the shell would quit by itself.
+  // Without a listener, Electron quits when the last window closes.
   app.on("window-all-closed", () => {});
   app.on("activate", showWindow);
-  // Whoever ends the program from outside, by a signal or from the dock, must not find its window hidden instead.
+  // If the program is ended by a signal or from the dock, closing the window must quit it, not hide it.
   app.on("before-quit", takeLeave);
   app.whenReady().then(startClient).catch(giveUp);
 }
 
-/** What the page keeps belongs to the profile, like everything else. The shell asks for the folder before it is ready. */
+/** Stores the page's data in the profile instead of Electron's default folder. Must run before Electron is ready. */
 function keepPageDataInProfile(): void {
   const profile = profileFolder(executable);
   const folder = `${profile}/browser`;
   try {
     mkdirSync(folder, { recursive: true });
     app.setPath("userData", folder);
-    // Remembered logins lie in it, and many systems let everybody read the home folders of the others.
+    // The profile contains remembered logins, and on many systems other users can read home folders.
     chmodSync(profile, 0o700);
   } catch (failure) {
-    // A profile that can't be written ends the start later, with a message.
+    // If the profile isn't writable, opening the database fails later and shows a message.
     error(`The page's data can't be kept in the profile: ${reason(failure)}`);
   }
 }
@@ -105,18 +103,20 @@ async function startClient(): Promise<void> {
   try {
     await services;
   } catch (failure) {
-    // Who closes the window at once has ended the program.
+    // Closing the window during the start ends the program. That is no error.
     if (window.isDestroyed()) return;
     throw failure;
   }
 }
 
 /**
- * One client at a time can hold the profile's database. False when another one does, which has then shown its window. Of
- * two starts at the same moment the first may hold the database before it can be called, so the second asks again.
+ * Opens the profile's database, which only one client can use at a time. Returns false if another client is running and
+ * has shown its window. A client that is still starting may hold the database before it listens for other starts, so
+ * both steps are retried.
  */
 async function openDatabase(path: string, pidPath: string): Promise<boolean> {
-  // On Windows only the program that the user has just started may come to the front. This hands its right to the running one.
+  // Windows only lets the program that the user has just started come to the front. This call passes that right on to
+  // the running client.
   if (process.platform === "win32") app.requestSingleInstanceLock();
   const began = Date.now();
   for (;;) {
@@ -137,7 +137,7 @@ async function openDatabase(path: string, pidPath: string): Promise<boolean> {
   }
 }
 
-/** The user can't see the running client, and may be far from where it is seen. */
+/** Asks the user whether the client on their other desktop should quit, so that this one can take over. */
 async function offerToMove(pidPath: string): Promise<void> {
   const { response } = await dialog.showMessageBox({
     type: "question",
@@ -159,7 +159,7 @@ function openWindow(): BrowserWindow {
   else if (!needsOneInstance) showWindow();
   if (mode === "maximized") window.maximize();
   watchWindow(window, sendToPage);
-  // From here on, whoever starts the client again gets a new one: this one takes a moment to end.
+  // This client needs a moment to end. A start during that time must open a new client instead of contacting this one.
   window.on("close", (event) => void (event.defaultPrevented || listener?.close()));
   restorePage(window, takeLeave);
   quitWhenClosed(window, async () => {
@@ -167,7 +167,7 @@ function openWindow(): BrowserWindow {
     DbWork.close();
     await started?.finishRecordings();
   });
-  // Windows tells its shutdown to the window alone.
+  // On Windows only the window is notified of a system shutdown.
   window.on("session-end", close);
   registerShowKey(showWindow);
   if (process.argv.includes("/debugWnd")) {
@@ -180,11 +180,11 @@ function openWindow(): BrowserWindow {
   return window;
 }
 
-/** The page's commands wait for these; the window comes up meanwhile. */
+/** Loads the services while the window opens. */
 async function loadServices(window: BrowserWindow, logs: string): Promise<HostServices> {
-  // The browser is on its way before this process has its hands full.
+  // Lets Electron start the window's process before the imports block this one.
   await turn();
-  // On a busy computer the rest takes long, and whoever starts the client again would only find its database in use.
+  // Listens before the slow imports: until then, another start would only find the database in use.
   if (needsOneInstance) listener = await listenForStarts(`${logs}pid`, crypto.randomUUID(), showWindow, close);
   const [{ startServices }, { installationId, systemName }] = await Promise.all([
     import("./hostServices.ts"),
@@ -226,7 +226,7 @@ function showWindow(): void {
   if (mainWindow) bringForward(mainWindow);
 }
 
-/** Ends the program whatever the page thinks of it: the system shuts down, or a new start takes over. */
+/** Quits without asking the page, for a system shutdown or when another start takes over. */
 function close(): void {
   takeLeave();
   if (mainWindow) mainWindow.close();
@@ -239,7 +239,7 @@ function takeLeave(): void {
   hostState.closeNow = true;
 }
 
-/** A client without its profile or its page can do nothing; it says why, and ends. */
+/** Shows why the client can't run without its profile or its page, and exits. */
 async function giveUp(failure: unknown): Promise<void> {
   error(reason(failure));
   await dialog.showMessageBox({
@@ -251,7 +251,7 @@ async function giveUp(failure: unknown): Promise<void> {
   app.exit(1);
 }
 
-/** Each day has a log file of its own. */
+/** Switches to the log file of the current day. */
 function refreshLogFile(): void {
   DublicateToFile(`${OVPathes.History}${formatDate(new Date(), "yyyy/mm/dd")}/node.log`);
 }

@@ -11,17 +11,18 @@ import { getUpdateFilePath, versionToInt } from "./service/text.ts";
 import { callRunningInstance, listenForStarts } from "./singleInstance.ts";
 
 /**
- * Installs the update that the page has fetched, in two starts of the program: the first puts the new code into its place,
- * the second runs the new code and removes what is left of the old. Then comes an ordinary start.
+ * Installs the update that the page has downloaded, in two starts of the program. The first replaces the code, the
+ * second runs the new code and removes the leftovers. A normal start follows.
  */
 export async function updateClient(profile: string, args = process.argv.slice(1)): Promise<void> {
   immediately("================= UPDATING ===========================");
   immediately("======================================================");
-  // Whoever is impatient and starts the client once more must neither run code that is just being replaced, nor replace it.
+  // If the user starts the client again meanwhile, that start must neither run nor replace the code that is being
+  // replaced.
   const pidPath = `${profile}/logs/pid`;
   if (await callRunningInstance(pidPath)) return app.quit();
   const listener = await listenForStarts(pidPath, RandomHash(20), () => {});
-  // Packed code is moved and removed here like any other file.
+  // Treats ".asar" archives as plain files, so that they can be moved and deleted.
   process.noAsar = true;
   const places: UpdatePlaces = {
     resources: resourcesFolder(),
@@ -30,7 +31,7 @@ export async function updateClient(profile: string, args = process.argv.slice(1)
   };
   const isSecondPhase = args.includes(CMD.afterCopyArg);
   if (isSecondPhase) immediately("Phase 2: clear after start");
-  // Whoever keeps his own files from others leaves them the program, which they may start from the same folder.
+  // The program's folder may be shared, so the new files must be readable for other users even if the umask forbids it.
   const mask = process.umask();
   process.umask(mask & ~0o055);
   const end = await (isSecondPhase ? removeLeftovers(places) : installUpdate(places));
@@ -41,19 +42,22 @@ export async function updateClient(profile: string, args = process.argv.slice(1)
     app.relaunch({ args: [...args.filter((argument) => argument !== ""), CMD.afterCopyArg, replaces] });
   } else if (end === "start" || (await isToRestart(end.problem))) {
     const next = nextStartArguments(args, CMD.normalStart);
-    // The server offers the same update at the next login. Whoever has no newer client by it has to get in without.
+    // The server offers the update again at the next login. If the version hasn't changed, this switch lets the user
+    // log in anyway.
     app.relaunch({ args: isSecondPhase && isNewer(args) ? next : [...next, CMD.notUpdated] });
   }
   app.quit();
 }
 
-/** Not when the package held an old client, nor when the shell still starts the packed code: Windows removes none that runs. */
+/**
+ * Whether the update has raised the version. It hasn't if the package was old, or if Electron still runs the packed
+ * code because Windows couldn't delete it while it was in use.
+ */
 function isNewer(args: string[]): boolean {
   const replaced = args.find((argument) => argument.startsWith(`${CMD.replaces}=`))?.split("=")[1];
   return versionToInt(jPackage.version, true) > versionToInt(replaced, true);
 }
 
-/** On macOS the program lies in a bundle. */
 function resourcesFolder(): string {
   const folder = dirname(app.getPath("exe"));
   return process.platform === "darwin" ? folder.replace("MacOS", "Resources") : join(folder, "resources");

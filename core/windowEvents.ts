@@ -10,7 +10,9 @@ const settleTime = 300;
 const restTime = 1000;
 const showWindowKey = "Super+F12";
 
-/** Tells the page each change of its window, keeps place and size, and decides what closing the window means. */
+/**
+ * Reports window state changes to the page, saves the window's bounds, and decides whether closing hides the window.
+ */
 export function watchWindow(window: BrowserWindow, send: SendToPage): void {
   const report = (notify?: true): void => {
     if (window.isDestroyed()) return;
@@ -31,7 +33,7 @@ export function watchWindow(window: BrowserWindow, send: SendToPage): void {
     if (!hostState.isBrodcast && hostState.closeNow) return;
     event.preventDefault();
     if (hostState.isBrodcast) return;
-    // On macOS a hidden window would leave the screen that it has filled black.
+    // On macOS, hiding a full-screen window would leave a black screen.
     const isAlone = process.platform === "darwin" && window.isFullScreen();
     if (isAlone) window.once("leave-full-screen", hide).setFullScreen(false);
     else hide();
@@ -44,7 +46,7 @@ export function watchWindow(window: BrowserWindow, send: SendToPage): void {
   window.on("show", () => report());
   window.on("focus", () => report(true));
   window.on("blur", () => report(true));
-  // A new page takes itself for the one that the user looks at, also in a window that is hidden or behind others.
+  // A newly loaded page assumes that its window is visible and focused.
   window.webContents.on("did-finish-load", () => report());
 
   const isPlaced = (): boolean =>
@@ -66,8 +68,7 @@ export function watchWindow(window: BrowserWindow, send: SendToPage): void {
 }
 
 /**
- * A page can end without its window, when memory runs out or a picture breaks its decoder. Then nobody would be left to
- * answer the user, not even when he wants to quit, so it is loaded anew.
+ * Reloads the page if its process ends, for example when memory runs out. Without the page the user couldn't even quit.
  */
 export function restorePage(window: BrowserWindow, endSession: () => void): void {
   window.webContents.on("render-process-gone", (_event, { reason }) => {
@@ -78,7 +79,7 @@ export function restorePage(window: BrowserWindow, endSession: () => void): void
   });
 }
 
-/** Brings the window forward from anywhere on the desktop. */
+/** Registers a global shortcut that shows the window. */
 export function registerShowKey(show: () => void): void {
   try {
     log(`${showWindowKey} is ${globalShortcut.register(showWindowKey, show) ? "passed!" : "busy"}`);
@@ -88,8 +89,9 @@ export function registerShowKey(show: () => void): void {
 }
 
 /**
- * Ends the program once its window has closed. Whether closing should only hide it is asked before that: a page that is
- * just logging in may change the answer meanwhile, and must not leave a program without a window behind.
+ * Quits the program once its window has closed. Doesn't check again whether closing should only hide the window: a page
+ * that is logging in may have changed that since the `close` event, which would leave the program running without a
+ * window.
  */
 export function quitWhenClosed(window: BrowserWindow, cleanUp: () => Promise<void>): void {
   window.on("closed", () => {

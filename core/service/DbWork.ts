@@ -12,25 +12,28 @@ if (!sqlite) {
 
 let path = "";
 let connection: DatabaseSync | undefined;
-/** A file server gives up the files whose locks have run out, as in a long sleep. Opened anew, they are as good as before. */
+/**
+ * Set after an I/O error, for example when a file server has dropped its locks during a long sleep. The next statement
+ * then reopens the database.
+ */
 let isGivenUp = false;
 
-/** Names the profile's database, which has to exist: it comes with the profile's template. */
+/** Sets the path of the profile's database. Throws if the file is missing: it is created with the profile, not here. */
 function Init(databasePath: string): void {
   if (!existsSync(databasePath)) throw new Error(`Can't find path: ${databasePath}`);
   path = databasePath;
 }
 
-/** Opens the database and keeps it for this process alone. Throws with advice when it can't be used. */
+/** Opens the database and locks it for this process. Throws an error with advice for the user if that fails. */
 function connect(): void {
   if (!connection) open(2000);
 }
 
-/** A client that is just ending may hold the file for another moment: so long one that starts waits for it. */
+/** `timeout` is how long to wait for a client that is still quitting, in milliseconds. */
 function open(timeout: number): void {
   let opened: DatabaseSync | undefined;
   try {
-    // SQLite opens a protected file too, and each save would fail later.
+    // SQLite also opens a read-only file, and every write would fail later.
     for (const place of [dirname(path), path]) accessSync(place, constants.W_OK);
     opened = new sqlite.DatabaseSync(path, { timeout });
     opened.exec(`
@@ -48,7 +51,7 @@ function open(timeout: number): void {
   isGivenUp = false;
 }
 
-/** SQLite's number of a failure, without the details in its higher bits; else the system's word for it. */
+/** Returns SQLite's primary error code, or the system's error code if there is none. */
 function kindOf(failure: unknown): number | string {
   const { errcode, code = "" } = failure as NodeJS.ErrnoException & { errcode?: number };
   return errcode === undefined ? code : errcode & 255;
@@ -85,7 +88,7 @@ function close(): void {
 
 export type Bindable = string | number | boolean | null | undefined;
 
-/** Runs one statement and gives its rows. What a secret statement binds and reads never reaches the log. */
+/** Runs one SQL statement and returns its rows. With `secret`, neither parameters nor rows are logged. */
 export function run<Row extends object>(sql: string, params: readonly Bindable[] = [], secret = false): Row[] {
   const told = (): string =>
     `Runned SQL: ${oneLine(sql)} > with params: ${secret ? `<${params.length} hidden>` : params.join(" | ")}`;
@@ -108,13 +111,16 @@ export function run<Row extends object>(sql: string, params: readonly Bindable[]
 
 const oneLine = (sql: string): string => sql.replace(/\s+/g, " ").trim();
 
-/** Numbers would be bound as fractions, and a text column would then hold "12.0". */
+/**
+ * SQLite binds JavaScript numbers as floats, and a text column would then store "12.0". A BigInt is bound as an
+ * integer.
+ */
 function toColumn(value: Bindable): SQLInputValue {
   if (typeof value === "boolean") return value ? 1 : 0;
   return Number.isSafeInteger(value) ? BigInt(value as number) : (value ?? null);
 }
 
-/** Does all of the work or, when a part of it fails, nothing. */
+/** Runs `work` in a transaction, or in the current one if there is one. Rolls back if it throws. */
 export function atomic<Result>(work: () => Result): Result {
   if (connection?.isTransaction) return work();
   run("BEGIN IMMEDIATE");
@@ -123,13 +129,13 @@ export function atomic<Result>(work: () => Result): Result {
     run("COMMIT");
     return result;
   } catch (failure) {
-    // A full disk has already ended the transaction.
+    // After some errors, such as a full disk, SQLite has already rolled back.
     if (connection?.isTransaction) run("ROLLBACK");
     throw failure;
   }
 }
 
-/** A table that holds one row for each key. */
+/** Creates the accessors of a table with one row for each key. */
 function keyed<Key extends Bindable[], Row extends { [Column in keyof Row]: Bindable }>(
   table: string,
   keyColumns: { [Index in keyof Key]: string },
@@ -141,10 +147,10 @@ function keyed<Key extends Bindable[], Row extends { [Column in keyof Row]: Bind
   const insert = `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})`;
   const update = `UPDATE ${table} SET ${valueColumns.map((column) => `${column} = ?`).join(", ")} ${where} RETURNING rowid`;
   return {
-    // Earlier versions could leave several rows for a key. The latest one is valid until `set` makes them equal.
+    // Earlier versions could store several rows for a key. The newest one counts; `set` updates them all.
     get: (...key: Key): Row | undefined =>
       run<Row>(`SELECT ${valueColumns.join(", ")} FROM ${table} ${where} ORDER BY rowid DESC LIMIT 1`, key, secret)[0],
-    // Updates in place: SQLite then writes only the pages that differ, also of a long value.
+    // Updates in place, so that SQLite only writes the pages that differ, even for a long value.
     set: (key: Key, row: Row): void =>
       atomic(() => {
         const values = valueColumns.map((column) => row[column]);
@@ -156,14 +162,14 @@ function keyed<Key extends Bindable[], Row extends { [Column in keyof Row]: Bind
 
 type Id = number | string | null | undefined;
 
-/** The folder last used for files of a peer. */
+/** The folder last used for files from a user. */
 const userPath = keyed<[srv: Id, uinOwner: Id, peer: Id], { path: string }>(
   "users_path",
   ["serv_id", "uin_owner", "uin"],
   ["path"],
 );
 
-/** A row of the saved servers; its `rowid` names the server in every other table but `reconnect_token`. */
+/** A saved server. Its `rowid` is the server's ID in every other table except `reconnect_token`. */
 export interface SavedServer {
   rowid: number;
   IP: string;
@@ -188,7 +194,7 @@ const serverColumns = [
   "secure",
 ] as const satisfies (keyof SavedServerValues)[];
 
-/** Above every id in use: what is left of a deleted server must not come back under a new one. */
+/** The next free ID, above every ID in any table: data of a deleted server must not be assigned to a new one. */
 const newServerId = `
   SELECT 1 + max(id) AS id FROM (
     SELECT 0 AS id
@@ -205,11 +211,11 @@ const newServerId = `
 const servers = {
   getList: () => run<SavedServer>("SELECT rowid, * FROM ovservers", [], true),
 
-  /** Whether another row than the given one has this address. */
+  /** Whether a row other than `except` has this address. */
   serverExists: (ip: string, port: Id, except?: Id): boolean =>
     run("SELECT rowid FROM ovservers WHERE IP = ? AND port = ? AND rowid IS NOT ?", [ip, port, except]).length > 0,
 
-  /** Gives the id of the new row. */
+  /** Returns the ID of the new row. */
   addServer: (server: SavedServerValues): number =>
     atomic(() => {
       const id = run<{ id: number }>(newServerId)[0]!.id;
@@ -247,7 +253,7 @@ const tokenPair = keyed<[serverIdentity: Id, uin: Id], Pick<TokenRow, "token" | 
   true,
 );
 const reconnectToken = {
-  /** The rows of all pairs of server identity and user. */
+  /** Returns the tokens of all servers and users. */
   get: () => run<TokenRow>("SELECT serv_id, uin, token, expired, enc FROM reconnect_token", [], true),
   set: tokenPair.set,
   drop: tokenPair.remove,
@@ -256,7 +262,6 @@ const reconnectToken = {
     void run("DELETE FROM reconnect_token WHERE NOT (serv_id IS ? AND uin IS ?)", [serverIdentity, uin]),
 };
 
-/** The settings row. */
 export type SystemRow = Omit<ClientSettings, "client_settings" | "ClientVersion" | "webPath"> & {
   pwd: string | null;
   srvpwd: string | null;
@@ -272,14 +277,14 @@ const system = {
   hardwareID: systemValue<string | null>("hardware_id"),
   downloadFolder: systemValue<string | null>("download_folder"),
   getAllSettings: () => run<SystemRow>("SELECT * FROM system", [], true)[0],
-  /** The settings hold the passwords of a proxy and the like. */
+  /** Secret, because the settings contain passwords, such as that of the proxy. */
   setClientSettings: systemValue<string>("client_settings", true).set,
   setSettingsCRC32: systemValue<Id>("settings_crc32").set,
 
   saveAutoconnect: (remember: Bindable, uin: Id, nick: Bindable): void =>
     void run("UPDATE system SET autoconnect = ?, uin = ?, nick = ?", [remember, uin, nick]),
 
-  /** Stores encrypted passwords, unless the pair of server identity and user has a token, which takes their place. */
+  /** Stores the encrypted passwords, unless there is a token for this server and user, which replaces them. */
   savePwd: (pwd: string, srvpwd: string, serverIdentity: Id, uin: Id): void =>
     void run(
       `UPDATE system SET pwd = ?, srvpwd = ?
@@ -299,8 +304,8 @@ const system = {
 };
 
 /**
- * The profile database: one connection for the whole host. Statements run at once, so what one handler reads and then
- * writes can't be disturbed by another. A failed one is logged and throws.
+ * The profile's database, with one connection for the whole host. Statements run synchronously, so no other handler can
+ * change anything between a read and the following write. A failed statement is logged and throws.
  */
 export const DbWork = {
   Init,
@@ -310,7 +315,7 @@ export const DbWork = {
     servers,
     system,
     reconnectToken,
-    /** Named values of the page, tokens among them, as JSON text; -1 stands for no server and for no user. */
+    /** Named values of the page as JSON text, including tokens. -1 stands for "no server" and "no user". */
     userStorage: keyed<[srv: Id, uin: Id, name: string], { value: string }>(
       "user_storage",
       ["srv", "uin", "name"],
@@ -330,26 +335,29 @@ export const DbWork = {
     ),
     userPath: {
       ...userPath,
-      /** The files themselves can be taken also when this can't be stored. The log has it. */
+      /** Ignores a failed write, which is already logged: the files can be received anyway. */
       set(...row: Parameters<typeof userPath.set>): void {
         try {
           userPath.set(...row);
         } catch {}
       },
-      /** Forgets the folders that people have below this one because all files go there, and not by the user's choice. */
+      /**
+       * Deletes the default folders of users, which are named "UIN - NAME" below `folder`. Folders that the user has
+       * chosen stay.
+       */
       forgetUsual: (folder: string): void =>
         void run("DELETE FROM users_path WHERE instr(replace(path, '\\', '/'), ? || uin || ' - ') = 1", [
           folder.replace(/\/*$/, "/"),
         ]),
     },
-    /** Where a received file lies, by its hash. */
+    /** Paths of received files, by their hash. */
     userFiles: {
       ...keyed<[srv: Id, uinOwner: Id, hash: string], { FullPathWithName: string; sTimeStamp: string }>(
         "files",
         ["serv_id", "uin_owner", "hash"],
         ["FullPathWithName", "sTimeStamp"],
       ),
-      /** Another file has come to this place. */
+      /** Called when another file is written to this path. */
       forgetPlace: (path: string): void => void run("DELETE FROM files WHERE FullPathWithName = ?", [path]),
     },
   },

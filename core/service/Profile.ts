@@ -12,8 +12,8 @@ let template = "";
 let profile = "";
 
 /**
- * Finds the profile of this user and this installation. On its first start it is filled from the template that lies in
- * the program's folder. A program without its template is incomplete and ends here.
+ * Locates the profile of this user and installation. A new profile is filled from the template in the program's folder;
+ * if the template is missing, the program exits.
  */
 export function testProfile(programFolder: string, executable: string): void {
   template = `${programFolder}/ovprofile.dat`;
@@ -27,7 +27,7 @@ export function testProfile(programFolder: string, executable: string): void {
     const entries = openTemplate()
       .getEntries()
       .filter((entry) => !entry.isDirectory);
-    // The database comes last: a profile that has it is complete.
+    // Written last: a profile that has a database is complete.
     for (const entry of entries.filter(({ entryName }) => entryName !== database)) extract(entry);
     extract(entries.find(({ entryName }) => entryName === database));
   } catch (failure) {
@@ -35,10 +35,10 @@ export function testProfile(programFolder: string, executable: string): void {
   }
 }
 
-/** The profile's folder: with "/" as separator, and without one at the end. */
+/** Returns the profile's folder, with "/" as separator and without one at the end. */
 export const getProfilePath = (): string => profile;
 
-/** Puts one file of the template into the profile, over the one that is there. */
+/** Restores one file of the profile from the template. */
 export function extractFile(pathInProfile: string): void {
   try {
     extract(openTemplate().getEntry(pathInProfile) ?? undefined);
@@ -47,7 +47,7 @@ export function extractFile(pathInProfile: string): void {
   }
 }
 
-/** The library is loaded when it is needed: nearly every start finds its profile made. */
+/** Loads the library lazily, because nearly every start finds an existing profile. */
 function openTemplate(): AdmZip {
   const Archive: typeof AdmZip = createRequire(import.meta.url)("adm-zip");
   return new Archive(template);
@@ -56,7 +56,7 @@ function openTemplate(): AdmZip {
 function extract(entry: AdmZip.IZipEntry | undefined): void {
   if (!entry) throw new Error("The template lacks this file");
   const path = `${profile}/${entry.entryName}`;
-  // Another start may be filling the same profile.
+  // Another start may be creating the same profile.
   const part = `${path}.${process.pid}.tmp`;
   mkdirSync(dirname(path), { recursive: true });
   try {
@@ -68,17 +68,20 @@ function extract(entry: AdmZip.IZipEntry | undefined): void {
   }
 }
 
-/** A database that another start has just put there is in use already: replacing it would lose what it holds. */
+/** Never replaces a database that another start has just created: it is already in use. */
 function addDatabase(part: string, path: string): void {
   try {
     linkSync(part, path);
   } catch {
-    // Some file systems know no links.
+    // Some file systems don't support hard links.
     if (!existsSync(path)) moveSync(part, path);
   }
 }
 
-/** The profile bears the name of the installation's folder, so that two installations keep out of each other's way. */
+/**
+ * Returns the profile's folder. It is named after the installation's folder, so that each installation has its own
+ * profile.
+ */
 export function profileFolder(
   executable: string,
   platform: string = process.platform,

@@ -7,7 +7,7 @@ import type { Entry, ZipFile } from "yauzl";
 const maxEntries = 20_000;
 const maxSize = 1_000_000_000;
 
-/** A file of the archive would land outside of the folder. */
+/** Thrown if an entry would be written outside the target folder. */
 export class EscapingEntry extends Error {
   readonly entry: string;
 
@@ -17,10 +17,10 @@ export class EscapingEntry extends Error {
   }
 }
 
-/** What reads them is loaded with the first archive: most sessions open none. */
+/** Loads the library lazily, because most sessions open no archive. */
 const reader = () => import("yauzl");
 
-/** A ZIP file on the disk. */
+/** A ZIP file on disk. */
 export class Archive {
   readonly #file: ZipFile;
 
@@ -28,15 +28,15 @@ export class Archive {
     this.#file = file;
   }
 
-  /** Fails when the file can't be read or is no archive. */
+  /** Rejects if the file can't be read or isn't a ZIP file. */
   static async open(file: string): Promise<Archive> {
     const { openPromise } = await reader();
     return new Archive(await openPromise(file, { autoClose: false, decodeStrings: false }));
   }
 
   /**
-   * Unpacks everything into a new folder. Names and sizes are checked before anything is written; a file that grows past
-   * the size that the archive tells ends the unpacking.
+   * Extracts everything into a new folder. All names and sizes are checked before anything is written. An entry that
+   * turns out to be larger than declared aborts the extraction.
    */
   async extract(folder: string): Promise<void> {
     const { getFileNameLowLevel } = await reader();
@@ -63,8 +63,7 @@ export class Archive {
   }
 }
 
-/** Whether a path climbs out of a folder somewhere on its way. */
 export const hasParentSegment = (file: string): boolean => file.split(/[/\\]/).includes("..");
 
-/** A drive's letter makes a path absolute on Windows. */
+/** On Windows, a path that begins with a drive letter is absolute. */
 const leavesFolder = (name: string): boolean => /^([/\\]|[a-z]:)/i.test(name) || hasParentSegment(name);

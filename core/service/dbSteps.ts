@@ -1,13 +1,13 @@
 import { homedir } from "node:os";
 import { HOME_DIR } from "./records.ts";
 
-/** A statement, a statement with its parameters, or a column that is added unless the table has it. */
+/** An SQL statement, one with parameters, or a column that is added if the table lacks it. */
 export type StepPart = string | [sql: string, ...params: string[]] | { table: string; column: string };
 
 /**
- * What brings the profile database from the version before to each version. A step runs whole or not at all, and then
- * sets the version. Every part also stands what a client that broke off half-way has left behind. Steps that were
- * released never change: a new need gets a new version.
+ * Migrations of the profile's database, by the version that each one produces. A migration runs in a transaction, which
+ * also sets the version. Each part must also work on a database that an earlier client has left half migrated. Released
+ * migrations never change: add a new version instead.
  */
 export const updateVersion: Record<number, StepPart[]> = {
   2: [
@@ -62,7 +62,7 @@ export const updateVersion: Record<number, StepPart[]> = {
     `CREATE TABLE IF NOT EXISTS users_profile (serv_id INT NOT NULL, uin INT NOT NULL, change_id INT64 NOT NULL,
        profile VARCHAR)`,
   ],
-  // Cached lists in a form that the page no longer reads.
+  // Cached lists in a format that the page no longer reads.
   15: ["DELETE FROM user_storage WHERE name IN ('dialog_list-', 'smallusersinfo-')", "DELETE FROM users_profile"],
   16: [
     `CREATE TABLE IF NOT EXISTS reconnect_token (serv_id VARCHAR NOT NULL, uin INT NOT NULL, token VARCHAR,

@@ -3,12 +3,12 @@ import { type StepPart, updateVersion } from "./dbSteps.ts";
 import { extractFile } from "./Profile.ts";
 import { log } from "./quorlConsole.ts";
 
-/** The version of the profile database that this client needs. */
+/** The version of the profile's database that this client needs. */
 export const versionNeeded = Math.max(...Object.keys(updateVersion).map(Number));
 
 /**
- * Brings the profile database up to this client's version, one whole step after another. Throws when a step fails: the
- * database then stays at the version before it, and the next start goes on from there.
+ * Migrates the profile's database to this client's version. Throws if a migration fails. The database then stays at the
+ * version before it, and the next start continues there.
  */
 export function updateDB(): void {
   const version = run<{ verdb: number }>("SELECT verdb FROM system")[0]?.verdb;
@@ -30,9 +30,9 @@ export function updateDB(): void {
 }
 
 /**
- * Accepts updates from the servers that an earlier client has logged in to, once for each profile. Later logins prove
- * nothing: any computer of the network can let the user in. SQLite's own version number tells that it is done, because an
- * earlier client refuses a profile with a higher `verdb`.
+ * Runs once for each profile: allows updates from the servers on which the user has logged in with an earlier client.
+ * Later logins don't count as proof, because any computer on the network can accept a login. SQLite's `user_version`
+ * records that this is done: earlier clients refuse a profile with a higher `verdb`.
  */
 function acceptKnownServers(): void {
   if (run<{ user_version: number }>("PRAGMA user_version")[0]?.user_version) return;
@@ -43,7 +43,7 @@ function acceptKnownServers(): void {
   });
 }
 
-/** Earlier clients counted a step as done even when a part of it had failed, so each start adds what is missing. */
+/** Earlier clients recorded a migration as done even if a part had failed, so each start adds what is missing. */
 const additions = Object.values(updateVersion)
   .flat()
   .filter((part) => (typeof part === "string" ? part.includes("IF NOT EXISTS") : "table" in part));

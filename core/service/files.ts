@@ -8,12 +8,14 @@ import { error, info, logLevel, messageOf, reason } from "./quorlConsole.ts";
 import { ExtractPath } from "./text.ts";
 
 const largestText = 50_000_000;
-/** So many files are looked up at once. All of a large folder would hold up everything else for seconds. */
+/**
+ * How many files are looked up in parallel. Looking up a whole large folder at once would block the host for seconds.
+ */
 const together = 100;
 
 /**
- * The text of a file; nothing when it can't be read, which the log tells. In place of a file too large to show comes a
- * text that says so, in the form of a line of the chat logs.
+ * Returns the text of a file, or undefined if it can't be read, which is logged. For a file that is too large to show,
+ * returns a message in the format of a chat log line.
  */
 export async function LoadFile(path: string, charset: "utf8" | "win1251" = "utf8"): Promise<string | undefined> {
   try {
@@ -31,7 +33,7 @@ export async function LoadFile(path: string, charset: "utf8" | "win1251" = "utf8
   }
 }
 
-/** Replaces a file's whole content, so that a reader finds the old or the new one. Tells whether that went well. */
+/** Replaces a file atomically. Returns whether that succeeded. */
 export async function WriteFile(path: string, data: string | Uint8Array): Promise<boolean> {
   try {
     await writeFile(`${path}.tmp`, data);
@@ -44,13 +46,13 @@ export async function WriteFile(path: string, data: string | Uint8Array): Promis
   }
 }
 
-/** A folder as a user types it: "~/Files" and "Files" both lie in his home folder. */
+/** Resolves a folder that the user has typed. Relative paths and "~" refer to the home folder. */
 export const typedFolder = (path: string): string =>
   isAbsolute(path) ? path : join(homedir(), path.replace(/^~(?=[\\/]|$)/, ""));
 
 /**
- * Creates a folder with those above it, unless it is there. Node can do that by itself, but says of a disk that can only be
- * read that the folder is missing.
+ * Creates a folder and its missing parents. Node's `recursive` option would report a read-only disk as a missing
+ * folder.
  */
 export async function makeFolder(path: string): Promise<void> {
   const above = dirname(path);
@@ -65,7 +67,9 @@ export async function makeFolder(path: string): Promise<void> {
   });
 }
 
-/** Creates the folder of a path that ends with "/" or names a file. Gives "./" when it can't be created. */
+/**
+ * Creates the folder of a path that ends with "/" or names a file. Returns the folder, or "./" if it can't be created.
+ */
 export function checkDir(path: string): string {
   const folder = ExtractPath(path);
   try {
@@ -78,9 +82,8 @@ export function checkDir(path: string): string {
 }
 
 /**
- * Everything below a folder, each folder directly followed by its content, in the form that the given function makes of
- * an entry's name, status and folder (which ends with "/"). What can't be read is left out, and a link to a folder is not
- * followed: it may lead back.
+ * Lists everything below a folder, each folder directly followed by its content. `makeItem` gets an entry's name, its
+ * status and its folder, which ends with "/". Skips unreadable entries and links to folders, which could form a loop.
  */
 export async function FileWalker<Item>(
   folder: string,

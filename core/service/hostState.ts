@@ -1,9 +1,9 @@
-/** What every part of the host may read of its run, and a few of them change. */
+/** State of the running host that its modules share. */
 export const hostState = {
-  /** Whether closing the main window quits the program; else it hides the window. */
+  /** Whether closing the main window quits the program. If not, the window is only hidden. */
   closeNow: true,
-  /** A broadcast that demands attention is shown: the window can be neither closed nor minimised. */
+  /** Whether a broadcast that demands attention is shown. The window can't be closed or minimised then. */
   isBrodcast: false,
-  /** Id of this installation; the chat server knows it as the hardware id. */
+  /** The ID of this installation, which the chat server calls the hardware ID. */
   myHWND: "",
 };

@@ -6,26 +6,25 @@ import { RandomHash } from "./crypto.ts";
 import { move } from "./move.ts";
 import { immediately, messageOf } from "./quorlConsole.ts";
 
-/** Where an update finds what it needs. */
 export interface UpdatePlaces {
-  /** The shell's folder that holds the program's code. */
+  /** Electron's folder with the program's code. */
   resources: string;
-  /** The package that was fetched. */
+  /** The downloaded package. */
   archive: string;
-  /** Where it is unpacked. */
+  /** The folder into which the package is extracted. */
   temp: string;
 }
 
-/** The next start either clears up after the update or is an ordinary one; a problem goes to the user first. */
+/** What to do next: start again to remove the leftovers, start normally, or show the problem to the user. */
 export type UpdateEnd = "clear" | "start" | { problem: string };
 
-/** The names under which the shell finds the code; the packed one comes before the folder. */
+/** The names under which Electron looks for the program's code. Packed code takes precedence over the folder. */
 const codeFolder = "app";
 const packedCode = ["app.asar", "app.asar.unpacked"];
 
 /**
- * Puts the code of a package in the place of the present one. It is swapped in as a whole: whatever goes wrong before, the
- * program starts as it was.
+ * Replaces the program's code with that of the package. The new code is moved into place by renaming its folder, so if
+ * anything fails before, the old program still starts.
  */
 export async function installUpdate(places: UpdatePlaces): Promise<UpdateEnd> {
   const { archive, temp, resources } = places;
@@ -61,15 +60,16 @@ export async function installUpdate(places: UpdatePlaces): Promise<UpdateEnd> {
   return "clear";
 }
 
-/** Removes what the update and the code before it have left. The next start is an ordinary one, whatever stays. */
+/** Removes the leftovers of the update and the old code. A normal start follows, even if something can't be removed. */
 export async function removeLeftovers(
   { resources, archive, temp }: UpdatePlaces,
   withArchive = false,
 ): Promise<"start"> {
-  // Looked up first: what another user's update takes away after that is still there for him to put back.
+  // Listed before the check below. If another user's update moves the code aside after this, its backup isn't in the
+  // list, and that update can still restore it.
   const present = await readdir(resources).catch(() => []);
   const names = present.filter((name) => packedCode.includes(name) || leftover.test(name));
-  // Without a folder that starts, the packed code is the only program there is.
+  // If the folder holds no working program, the packed code is the only one.
   const old = (await isProgram(join(resources, codeFolder))) ? names.map((name) => join(resources, name)) : [];
   const removals = old.map(async (path) => {
     immediately(`Removing ${path}`);
@@ -82,13 +82,13 @@ export async function removeLeftovers(
   return "start";
 }
 
-/** What lies beside the code during an update. */
+/** Matches the temporary folders beside the code, such as "app.RANDOM.next". */
 const leftover = /^app\.(.+\.)?(next|old)$/;
 const beside = (code: string, kind: "next" | "old"): string => `${code}.${RandomHash(10)}.${kind}`;
 
 /**
- * Copying takes a while and may end anywhere, so it is done beside the present code. Where people share the program's
- * folder, several of them may do that at the same time.
+ * Copies the new code to a temporary folder first, because copying takes a while and may be interrupted. Several users
+ * of a shared program folder may do this at the same time, so the folder has a random name.
  */
 async function swapIn(fresh: string, code: string): Promise<void> {
   const next = beside(code, "next");
@@ -106,7 +106,7 @@ async function swapIn(fresh: string, code: string): Promise<void> {
   }
 }
 
-/** Whether the shell could start what lies there. */
+/** Whether Electron could start the code in this folder. */
 async function isProgram(folder: string): Promise<boolean> {
   try {
     const { main } = JSON.parse(await readFile(join(folder, "package.json"), "utf8"));
@@ -122,7 +122,10 @@ async function refuse(archive: string, problem: string): Promise<UpdateEnd> {
   return { problem };
 }
 
-/** Whoever is still copying into the folder has to notice that: half a program must never pass for a whole one. */
+/**
+ * Renames the folder before deleting it. An update that is still copying into it then fails, instead of taking the
+ * remaining half of a program for a whole one.
+ */
 async function removeAtOnce(path: string): Promise<void> {
   const rest = beside(join(dirname(path), codeFolder), "old");
   await move(path, rest);

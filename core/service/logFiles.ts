@@ -2,17 +2,17 @@ import { open, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { formatDate } from "./text.ts";
 
-/** Read at once: the page shows the end of a log first, and asks on as its reader scrolls up. */
+/** The page shows the end of a log first, and requests earlier chunks of this size as the user scrolls up. */
 const pieceSize = 512 * 1024;
 
 export interface LogPiece {
-  /** Whole lines. */
+  /** Whole lines, unless a single line is longer than a chunk. */
   text: string;
-  /** Where in the file they begin; 0 for its first line. */
+  /** The byte offset of the text in the file. */
   start: number;
 }
 
-/** The program's own logs: a folder for each year, month and day, a file in each. */
+/** The program's own logs, one for each day, such as "2026/12/30/node.log". */
 export class LogFiles {
   readonly #folder: string;
 
@@ -20,18 +20,21 @@ export class LogFiles {
     this.#folder = folder;
   }
 
-  /** "2026/12/30", as local time has it. */
+  /** Returns the folder of a day in local time. */
   folderOf(day: Date): string {
     return join(this.#folder, formatDate(day, "yyyy/mm/dd"));
   }
 
-  /** The first and the last day that have a log, as "yyyy.mm.dd"; both empty when none has. */
+  /** Returns the first and the last day with a log as "yyyy.mm.dd", or two empty texts if there is no log. */
   async span(): Promise<{ minDate: string; maxDate: string }> {
     const [minDate = "", maxDate = ""] = await Promise.all([this.#edge(0), this.#edge(-1)]);
     return { minDate, maxDate };
   }
 
-  /** The piece of a day's log that ends at the given place, or at its end. Nothing for a day without one. */
+  /**
+   * Returns the chunk of a day's log that ends at the byte offset `end`, by default at the end of the file. Returns
+   * null if the day has no log.
+   */
   async read(day: Date, end?: number): Promise<LogPiece | null> {
     const path = join(this.folderOf(day), "node.log");
     const file = await open(path).catch(() => undefined);
@@ -41,7 +44,7 @@ export class LogFiles {
       const start = Math.max(last - pieceSize, 0);
       const bytes = Buffer.alloc(last - start);
       const { bytesRead } = await file.read(bytes, 0, bytes.length, start);
-      // The line that is cut begins the next piece, unless it alone is longer than one.
+      // Leaves a line that is cut at the start to the next chunk, unless that line alone is longer than a chunk.
       const lineEnd = start ? bytes.indexOf("\n") + 1 : 0;
       const cut = lineEnd < bytesRead ? lineEnd : 0;
       return { text: bytes.toString("utf8", cut, bytesRead), start: start + cut };
@@ -66,7 +69,7 @@ export class LogFiles {
   }
 }
 
-/** Folders of other names were not made by the log. */
+/** Returns the folders whose names are numbers. The log creates no others. */
 async function numbered(folder: string): Promise<string[]> {
   const names = await readdir(folder).catch(() => []);
   return names.filter((name) => /^\d+$/.test(name)).sort();

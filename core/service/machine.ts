@@ -9,9 +9,7 @@ import { WriteFile } from "./files.ts";
 import { listInterfaces } from "./net.ts";
 import { log, messageOf } from "./quorlConsole.ts";
 
-/** How a chat server knows this computer, and the client on it. */
-
-/** The system's name as people know it; the server shows it beside the user. */
+/** Returns the name of the operating system, which the server shows beside the user. */
 export function systemName(): string {
   const general = `${type()} ${release()}`;
   if (process.platform !== "linux") return general;
@@ -26,7 +24,10 @@ export function systemName(): string {
 
 const usualName: Partial<Record<string, string>> = { win32: "Ethernet", darwin: "en0" };
 
-/** The machine's MAC address, by which a server can also block it: never that of the loopback, which all share. */
+/**
+ * Returns the machine's MAC address, by which a server can block the machine. Avoids the loopback interface, whose
+ * address is the same everywhere.
+ */
 export function macAddress(
   interfaces: NodeJS.Dict<NetworkInterfaceInfo[]> = listInterfaces(),
   platform: string = process.platform,
@@ -37,7 +38,10 @@ export function macAddress(
   return (real?.mac ?? "").toUpperCase().replaceAll(":", "-");
 }
 
-/** Made once for each profile, and kept. Clients on one machine differ in the random part, which follows a dot. */
+/**
+ * Returns the ID of this installation, which is created once for each profile. The random part after the dot
+ * distinguishes the clients on one machine.
+ */
 export async function installationId(cacheFolder: string): Promise<string> {
   const { hardwareID } = DbWork.do.system;
   const kept = hardwareID.get();
@@ -48,8 +52,8 @@ export async function installationId(cacheFolder: string): Promise<string> {
 }
 
 /**
- * A text that stays the same on this machine. The system's own id is not to be shown on a network, so a digest of it is
- * used. A machine without one gets a random id, kept in the given folder.
+ * Returns an ID that stays the same on this machine. The system's own ID shouldn't be sent over the network, so it is
+ * hashed. If the system has none, a random ID is stored in `folder`.
  */
 async function getHardwareID(folder: string): Promise<string> {
   const own = await systemId().catch(() => "");
@@ -57,7 +61,7 @@ async function getHardwareID(folder: string): Promise<string> {
 }
 
 async function systemId(): Promise<string> {
-  // An import would hold all of the module in memory from the start.
+  // An import would keep the whole module in memory from the start.
   const run = process.getBuiltinModule("node:util").promisify(execFile);
   if (process.platform === "win32") {
     const key = ["query", "HKLM\\SOFTWARE\\Microsoft\\Cryptography", "/v", "MachineGuid", "/reg:64"];

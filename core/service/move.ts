@@ -2,14 +2,14 @@ import { renameSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
 
-/** While a virus scanner looks at a fresh file, Windows moves neither that nor its folder. */
+/** On Windows, a new file or its folder can't be moved while a virus scanner reads it, so moves are retried. */
 const mostTries = 30;
 const pause = 100;
 
 const isHeld = (failure: unknown): boolean =>
   ["EPERM", "EACCES", "EBUSY"].includes((failure as NodeJS.ErrnoException).code ?? "");
 
-/** Moves a file or a folder that was just written into its place; a file that is there is replaced. */
+/** Moves a new file or folder to its final path and replaces an existing file. Retries while it is locked. */
 export async function move(from: string, to: string): Promise<void> {
   for (let tries = 1; ; tries++) {
     try {
@@ -21,7 +21,7 @@ export async function move(from: string, to: string): Promise<void> {
   }
 }
 
-/** The same for small files that somebody waits for. */
+/** Like `move`, but blocks the process. Only for small files. */
 export function moveSync(from: string, to: string): void {
   for (let tries = 1; ; tries++) {
     try {

@@ -6,12 +6,15 @@ import { setTimeout as wait } from "node:timers/promises";
 import { error, info, log, logLevel, messageOf, reason } from "./quorlConsole.ts";
 import { StringToObj } from "./text.ts";
 
-/** Servers listen for requests on the first port and answer to the second. */
+/** Servers listen for search requests on the first port and send their answers to the second. */
 const discoveryPort = 2004;
 const answerPort = 2005;
 const searchTime = 2000;
 
-/** Lets a server listen on a port or, while that is taken, on one of so many after it. False when all of them are. */
+/**
+ * Makes a server listen on a port or, if that is in use, on one of the next `more` ports. Resolves to false if all are
+ * in use.
+ */
 export async function listenFrom(server: Server, port: number, more: number, host: string): Promise<boolean> {
   for (let candidate = port; candidate <= port + more; candidate++) {
     try {
@@ -29,28 +32,28 @@ export interface PortRange {
   last: number;
 }
 
-/** Lets a server listen on any port of a range, to all networks. False when no free one was found. */
+/** Makes a server listen on a free port of a range, on all interfaces. Resolves to false if none was found. */
 export async function listenWithin(server: Server, { first, last }: PortRange): Promise<boolean> {
   const more = Math.min(last - first, 100);
   const start = first + Math.floor(Math.random() * (last - first - more + 1));
   return listenFrom(server, start, more, "0.0.0.0");
 }
 
-/** What a chat server tells of itself when it is looked for. It comes from anyone on the network. */
+/** A chat server's answer to a search. Untrusted: anyone on the network can send one. */
 export type ServerAnswer = Record<string, unknown> & { Port: number };
 
 /**
- * Asks the network of one interface for chat servers and reports each answer with the address it came from. The search
- * takes two seconds, and begins once the port for the answers is free. That the network refuses it, only the log tells.
+ * Searches the network of one interface for chat servers for two seconds. Calls `onAnswer` with each answer and the
+ * address of its sender. Retries if the port for the answers is in use; other network errors are only logged.
  */
 export async function findOrvaneServer(address: string, onAnswer: OnAnswer): Promise<void> {
-  // On a computer of many people the client of another one may be searching just now.
+  // On a shared computer, another user's client may be searching at the same time.
   for (let tries = 1; !(await search(address, onAnswer)) && tries < 20; tries++) await wait(searchTime / 2);
 }
 
 type OnAnswer = (answer: ServerAnswer, sender: string) => void;
 
-/** False when the port for the answers is taken. */
+/** Resolves to false if the port for the answers is in use. */
 function search(address: string, onAnswer: OnAnswer): Promise<boolean> {
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const socket = createSocket("udp4");
@@ -94,14 +97,14 @@ export interface NetworkInterface {
   mac: string;
 }
 
-/** The machine's IPv4 addresses, without those that only the machine itself reaches. */
+/** Returns the machine's IPv4 addresses, without the loopback. */
 export const getNetworkInterfacesList = (): NetworkInterface[] =>
   Object.values(listInterfaces())
     .flatMap((addresses) => addresses ?? [])
     .filter(({ family, internal }) => family === "IPv4" && !internal)
     .map(({ address, mac }) => ({ ip: address, mac }));
 
-/** Some sandboxes keep the network's interfaces from a program, which can log in all the same. */
+/** Returns an empty record if a sandbox denies access to the network interfaces. The login works without them. */
 export function listInterfaces(): NodeJS.Dict<NetworkInterfaceInfo[]> {
   try {
     return networkInterfaces();
@@ -112,8 +115,8 @@ export function listInterfaces(): NodeJS.Dict<NetworkInterfaceInfo[]> {
 }
 
 /**
- * Whether this computer no longer has the address from which it talks here, and would take another one now, as a laptop does
- * that is taken from its cable to the Wi-Fi. Nothing arrives on such a line any more, and nothing tells so.
+ * Whether this computer has lost the local address of the connection and would now use another one, for example after a
+ * switch from cable to Wi-Fi. Such a connection is dead, but the socket reports no error.
  */
 export async function hasMoved({ localAddress, remoteAddress, remotePort }: Socket): Promise<boolean> {
   const own = Object.values(listInterfaces()).flatMap((addresses) => addresses ?? []);

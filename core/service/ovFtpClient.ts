@@ -14,19 +14,19 @@ export interface FtpLogin {
   pwd: string;
 }
 
-/** Takes the bytes of the current file that have gone over the line so far. */
+/** Called with the number of bytes of the current file that have been transferred so far. */
 export type OnBytes = (bytes: number) => void;
 
-/** Servers drop connections on which nothing is said for some minutes. */
+/** Servers close connections that are idle for some minutes. */
 const idleTime = 30_000;
 const abortTime = 2000;
 const longestLogged = 500;
 
-/** Connects and logs in. Fails with the server's own words when it refuses. */
+/** Connects and logs in. Rejects with the server's message if the server refuses. */
 export async function CreateFtpConnection({ host, port, login, pwd }: FtpLogin): Promise<FtpConnection> {
   const { Client } = await import("basic-ftp");
   const client = new Client();
-  // The library itself leaves the password out.
+  // The library hides the password in its log texts.
   client.ftp.log = (text) => log(`FTP ${text.trimEnd().slice(0, longestLogged)}`, logLevel.L_Extended);
   client.availableListCommands = ["LIST"];
   const { prepareTransfer } = client;
@@ -45,7 +45,7 @@ export async function CreateFtpConnection({ host, port, login, pwd }: FtpLogin):
   return new FtpConnection(client);
 }
 
-/** A logged-in connection to an FTP server. It does one thing after the other. */
+/** A logged-in connection to an FTP server. Runs one operation at a time. */
 export class FtpConnection {
   readonly #client: Client;
   readonly #keepAlive: NodeJS.Timeout;
@@ -55,7 +55,7 @@ export class FtpConnection {
 
   constructor(client: Client) {
     this.#client = client;
-    // Only in a pause: during a transfer another command would end the connection.
+    // Sent only while the connection is idle: a command during a transfer would end the connection.
     this.#keepAlive = setInterval(() => {
       if (client.closed) clearInterval(this.#keepAlive);
       else if (!this.#isBusy) this.#then(() => client.sendIgnoringError("NOOP")).catch(() => {});
@@ -66,7 +66,7 @@ export class FtpConnection {
     return !this.#client.closed;
   }
 
-  /** What a folder holds. Refused when there is no such folder. */
+  /** Returns the entries of a folder. Rejects if there is no such folder. */
   fileList(path: string): Promise<FtpEntry[]> {
     return this.#then(async () => {
       await this.#client.send(`CWD ${path}`);
@@ -80,7 +80,7 @@ export class FtpConnection {
     });
   }
 
-  /** Gets a file. The local one appears, or is replaced, when all of it is here. False when it was broken off. */
+  /** Downloads a file and writes it atomically. Resolves to false if the download was aborted. */
   download(remotePath: string, localPath: string, onBytes: OnBytes): Promise<boolean> {
     return this.#transfer(onBytes, async () => {
       try {
@@ -96,7 +96,7 @@ export class FtpConnection {
     });
   }
 
-  /** Sends the first `size` bytes of a file. Fails when it has fewer by now. */
+  /** Uploads the first `size` bytes of a file. Rejects if the file has become shorter. */
   upload(localPath: string, remotePath: string, size: number, onBytes: OnBytes): Promise<void> {
     return this.#transfer(onBytes, async () => {
       if (!size) return void (await this.#client.uploadFrom(Readable.from([]), remotePath));
@@ -110,7 +110,7 @@ export class FtpConnection {
     await this.#then(() => this.#client.send(`MKD ${path}`));
   }
 
-  /** Breaks off a running download; the connection can go on being used. */
+  /** Aborts a running download. The connection stays usable. */
   abort(): void {
     if (!this.#isBusy || this.#aborted) return;
     this.#aborted = this.#breakOff();
@@ -121,7 +121,7 @@ export class FtpConnection {
     this.#client.close();
   }
 
-  /** Takes leave of the server. */
+  /** Sends QUIT unless an operation is running, and closes the connection. */
   async quit(): Promise<void> {
     if (!this.#isBusy && this.checkLogin()) await this.#client.sendIgnoringError("QUIT").catch(() => {});
     this.close();
@@ -133,7 +133,7 @@ export class FtpConnection {
       try {
         return await task();
       } catch (failure) {
-        // The library tells in words of its own that the other side has gone.
+        // If the server closes the connection, the library throws an error without a system error code.
         const { code = "0" } = failure as NodeJS.ErrnoException;
         throw this.#client.closed && code === "0" ? Object.assign(failure as Error, { code: "ECONNRESET" }) : failure;
       } finally {
@@ -157,7 +157,10 @@ export class FtpConnection {
     });
   }
 
-  /** The server answers twice: for the transfer and for the command. Only then the next command gets its own answer. */
+  /**
+   * Sends ABOR and waits for both replies of the server, one for the transfer and one for the command. Otherwise the
+   * next command would get the wrong reply.
+   */
   async #breakOff(): Promise<void> {
     const { socket } = this.#client.ftp;
     const { promise: answered, resolve } = Promise.withResolvers<boolean>();

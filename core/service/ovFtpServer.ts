@@ -3,21 +3,21 @@ import { getNetworkInterfacesList, listenWithin, type PortRange } from "./net.ts
 import { log, logLevel, messageOf, warn } from "./quorlConsole.ts";
 import { type AcceptedPeer, ReceiveSession } from "./tools/receiveSession.ts";
 
-/** Where other people's clients may connect to: for their commands, and for the files. */
+/** The ports on which other users' clients can connect, for commands and for file data. */
 export interface ReceivePorts {
   control: PortRange;
   data: PortRange;
 }
 
-/** Other clients look for this before they send anything. */
+/** Other clients check this greeting before they send anything. */
 const greeting = "220 Welcome to OV FTP Server\r\n";
-/** Whoever was accepted comes within seconds. */
+/** An accepted peer normally connects within seconds. */
 const comingTime = 120_000;
 const mostConnections = 64;
 
 /**
- * Takes the files that other people send straight to this user. It listens only while somebody is expected whose files
- * the user has accepted, and each accepted peer can come once.
+ * Receives files that other users send directly to this one. Listens only while an accepted peer is expected. Each
+ * accepted peer can connect once.
  */
 export class OvFtpServer {
   readonly #ports: () => ReceivePorts;
@@ -30,7 +30,7 @@ export class OvFtpServer {
     this.#ports = ports;
   }
 
-  /** Expects a peer, and tells the port to name to it. */
+  /** Accepts a peer, and returns the port to which it can connect. */
   async addUser(peer: AcceptedPeer): Promise<number> {
     this.#forget(peer.uin);
     const timer = setTimeout(() => this.#end(peer, false), comingTime);
@@ -45,7 +45,10 @@ export class OvFtpServer {
     throw new Error("There is no free port to receive files at");
   }
 
-  /** Forgets a peer and breaks off what it is sending, if that is meant, too. Nobody else is told. */
+  /**
+   * Removes a peer and aborts its transfer, without calling its `closeConnection`. With `unlessHere`, a peer that has
+   * already connected stays. Returns whether the peer was removed.
+   */
   delUser(uin: number, unlessHere = false): boolean {
     const entry = this.#peers.get(uin);
     if (!entry || (unlessHere && entry.session)) return false;
@@ -61,7 +64,7 @@ export class OvFtpServer {
     for (const uin of [...this.#peers.keys()]) this.delUser(uin);
   }
 
-  /** The addresses of this computer that a peer can try, separated by commas. */
+  /** Returns the addresses of this computer that a peer can try, separated by commas. */
   getInterfaces(): string {
     return getNetworkInterfacesList()
       .map(({ ip }) => ip)
@@ -83,7 +86,9 @@ export class OvFtpServer {
     this.#listening = listenWithin(server, this.#ports().control);
   }
 
-  /** What peers send before their login: the question whether this is the right place, or the login itself. */
+  /**
+   * Handles a new connection. Its peer isn't known before it logs in; some only check that this is the right client.
+   */
   #greet(socket: Socket): void {
     this.#sockets.add(socket.on("close", () => this.#sockets.delete(socket)));
     socket.on("error", (failure) => log(`Receiving files: ${messageOf(failure)}`, logLevel.L_Extended));
@@ -103,7 +108,7 @@ export class OvFtpServer {
   }
 
   #end(peer: AcceptedPeer, allOK: boolean): void {
-    // An earlier acceptance of the same peer has nothing to say any more.
+    // The peer may have been accepted again since.
     if (this.#peers.get(peer.uin)?.peer !== peer) return;
     this.delUser(peer.uin);
     peer.closeConnection(allOK);

@@ -1,7 +1,7 @@
 import { closeSync, mkdirSync, openSync, writeSync } from "node:fs";
 import { dirname } from "node:path";
 
-/** Ranks of detail: a line with a rank is written while the current rank is at least as high. */
+/** Log levels. A line is written if its level isn't higher than the current one. */
 export const logLevel = {
   ERROR: 2,
   INFO: 4,
@@ -10,7 +10,7 @@ export const logLevel = {
   L_Full: 7,
 } as const;
 
-/** A rank of `logLevel`; `true` for a line that is written at every rank. */
+/** A level of `logLevel`, or `true` for a line that is written at every level. */
 export type LineLevel = number | true;
 
 let current: number = logLevel.INFO;
@@ -19,7 +19,7 @@ export const SetLogLevel = (level: number): void => {
   current = level;
 };
 
-/** What to write; a function where the text costs something, which most ranks then spare. */
+/** The text, or a function that creates it. The function is only called if the line is written. */
 type Text = string | (() => string);
 
 export const log = (text: Text, level?: LineLevel): void => line("log", text, level);
@@ -28,25 +28,25 @@ export const warn = (text: Text, level?: LineLevel): void => line("warn", text, 
 export const error = (text: Text, level?: LineLevel): void => line("err", text, level);
 export const important = (text: Text, level?: LineLevel): void => line("important", text, level);
 
-/** Written whatever the current rank. */
+/** Writes a line at every log level. */
 export const immediately = (text: string): void => line("now", text, true);
 
-/** Linux refuses to write with it when the user's quota is used up. Node.js has no words for it. */
+/** The error number of an exceeded disk quota on Linux, for which Node.js has no text. */
 const quotaExceeded = -122;
 
-/** The text of something caught. */
+/** Returns the message of a caught error. */
 export function messageOf(failure: unknown): string {
   if (!(failure instanceof Error)) return String(failure);
   return (failure as NodeJS.ErrnoException).errno === quotaExceeded ? "EDQUOT: disk quota exceeded" : failure.message;
 }
 
-/** What to log of something caught: its stack where it has one, else its text. */
+/** Returns the stack of a caught error for the log, or its text if there is none. */
 export const reason = (failure: unknown): string =>
   failure instanceof Error ? (failure.stack ?? failure.message) : String(failure);
 
 let mirror: { path: string; file: number } | undefined;
 
-/** From now on every line also goes to this file, whose folder is created when it is missing. */
+/** Also writes every following line to this file. Creates its folder if necessary. */
 export function DublicateToFile(path: string): void {
   if (mirror?.path === path) return;
   const previous = mirror;
@@ -62,7 +62,7 @@ export function DublicateToFile(path: string): void {
 
 const colours = { log: "white", info: "cyan", warn: "yellow", err: "red", important: "green", now: "magenta" } as const;
 
-/** Local time, without the tables of `Intl`: they would cost every start 8 MB. */
+/** Returns the local time. `Intl` isn't used, because its tables would take 8 MB of memory at every start. */
 function localTime(): string {
   const time = new Date();
   return new Date(time.getTime() - time.getTimezoneOffset() * 60_000)
@@ -72,23 +72,23 @@ function localTime(): string {
     .replace("T", " ");
 }
 
-/** An import of this module would make ready all that it can do, before the window comes up. */
+/** An import would load the whole module before the window opens. */
 const coloured = (kind: keyof typeof colours, entry: string): string =>
   process.getBuiltinModule("node:util").styleText(colours[kind], entry);
 
 function line(kind: keyof typeof colours, text: Text, level: LineLevel = logLevel.INFO): void {
   if (level !== true && level > current) return;
-  // The analyzer of calls reads lines of this form.
+  // `webrtcLogAnalyzer.ts` reads lines in this format.
   const entry = `[${localTime()}] [${kind}]: ${typeof text === "string" ? text : text()}\n`;
   process.stdout.write(process.stdout.isTTY ? coloured(kind, entry) : entry);
   if (!mirror) return;
   try {
     writeSync(mirror.file, entry);
   } catch (failure) {
-    // A full disk must not end the client, and this line can only be told to the terminal.
+    // A full disk must not end the client, and this failure can only be reported in the terminal.
     process.stdout.write(`The log file took no line: ${String(failure)}\n`);
   }
 }
 
-// A terminal that was closed while the client runs must not end it.
+// Closing the terminal must not end the client.
 process.stdout.on("error", () => {});

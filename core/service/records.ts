@@ -2,25 +2,27 @@ import { readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { fileURLToPath } from "node:url";
 
-/** Where files are downloaded to, below the user's home folder, until the user chooses another place. */
+/** The default folder for downloads, below the user's home folder. */
 export const HOME_DIR = "/Documents/Orvane/";
 
 const programFolder = dirname(dirname(fileURLToPath(import.meta.url))).replaceAll("\\", "/");
 
-/** The package record: the client's version is that of its build. */
 export const jPackage: { version: string; buildNumber: number } = JSON.parse(
   readFileSync(`${programFolder}/../package.json`, "utf8"),
 );
 
 /**
- * Keys of an installation: the one that remembered passwords are stored with in the profile, and the one that the mobile
- * client reads login codes with. An installation with keys of its own changes the file.
+ * Keys of an installation: one encrypts the remembered passwords in the profile, the other the login codes for the
+ * mobile client. An installation can replace the file.
  */
 export const keys: { StoredPasswordKey: string; QrPayloadKey: string } = JSON.parse(
   readFileSync(`${programFolder}/keys.json`, "utf8"),
 );
 
-/** What the host knows of itself and of the server it talks to. Always this one object: members change, it stays. */
+/**
+ * Facts about the client and the current server. Other modules hold this object, so change its fields and never replace
+ * it.
+ */
 export const OVServer: OVServerRecord = {
   ProtocolVersion: "2.82",
   ClientVersion: jPackage.version,
@@ -33,16 +35,20 @@ export const OVServer: OVServerRecord = {
 export interface OVServerRecord {
   readonly ProtocolVersion: string;
   readonly ClientVersion: string;
-  /** The oldest chat server that the client talks to. */
+  /** The oldest chat server that the client supports. */
   readonly MinimumVersion: string;
-  /** Characters of local log text in one chunk, and the largest chunk that may be asked for. */
+  /** The default length of a chunk of local log text, in characters. */
   readonly sendBufferSize: number;
+  /** The longest chunk that the page may request. */
   readonly maxUploadData: number;
   readonly Host: string;
 
-  /** Facts of the current server: absent until the first connection, and kept until the next one writes them. */
+  /** Facts about the current server. Undefined until the first connection; each new connection overwrites them. */
   ipNode?: string;
-  /** All hosts at which it can be reached, of which `ipNode` is the one in use. Links may hold any of them. */
+  /**
+   * All hosts under which the server can be reached, including `ipNode`, which is in use. Links may contain any of
+   * them.
+   */
   hosts?: string[];
   PortNode?: number | string;
   HTTPS?: boolean;
@@ -52,7 +58,6 @@ export interface OVServerRecord {
   ServerID?: string;
 }
 
-/** Folders of the program and of the profile. */
 export const OVPathes = {
   Index: programFolder,
   Modules: `${programFolder}/client/modules/`,
@@ -62,7 +67,7 @@ export const OVPathes = {
   History: "./",
 };
 
-/** Fills the profile's folders once the profile is known. */
+/** Sets the paths inside the profile, once the profile is known. */
 export function InitOVPathes(profileFolder: string): void {
   OVPathes.ProfilNode = `${profileFolder}/node/`;
   OVPathes.Uploads = `${profileFolder}/node/uploads/`;

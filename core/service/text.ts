@@ -1,6 +1,6 @@
 import { OVServer } from "./records.ts";
 
-/** Cuts a message of the page into its command and its data, which follow the first CR. */
+/** Splits a message of the page into its command and the data after the first CR. */
 export function Get_CMD(message: string): { CMD: string; DATA: string } {
   const end = message.indexOf("\r");
   if (end < 0) return { CMD: message, DATA: "" };
@@ -8,7 +8,7 @@ export function Get_CMD(message: string): { CMD: string; DATA: string } {
   return { CMD: message.slice(0, end), DATA: data.endsWith("\r\n") ? data.slice(0, -2) : data };
 }
 
-/** Puts the items, in turn, in place of the terms: how numbered texts get their parameters. */
+/** Replaces each `term` with the next item, as in the numbered texts. Terms without an item stay. */
 export function myReplace(source: string, items: unknown, term = "%s"): string {
   if (items === undefined || items === null) return source;
   const rest = Array.isArray(items) ? [...items] : [items];
@@ -16,7 +16,7 @@ export function myReplace(source: string, items: unknown, term = "%s"): string {
   return pieces.reduce((text, piece) => text + (rest.length ? String(rest.shift()) : term) + piece);
 }
 
-/** The record in a JSON text, or given as it is; nothing when there is none. */
+/** Returns a record as it is, or parses it from JSON text. Returns undefined if there is no record. */
 export function StringToObj(value: unknown): Record<string, unknown> | undefined {
   if (isObject(value)) return value;
   try {
@@ -27,14 +27,14 @@ export function StringToObj(value: unknown): Record<string, unknown> | undefined
   }
 }
 
-/** True for a record: not for a list, null, bytes or a date. */
+/** Whether a value is a plain record, not an array, null, bytes or a date. */
 export const isObject = (value: unknown): value is Record<string, unknown> =>
   Object.prototype.toString.call(value) === "[object Object]";
 
-/** The text after the last "/" or "\". */
+/** Returns the text after the last "/" or "\". */
 export const ExtractFileName = (path: string): string => path.slice(lastSeparator(path) + 1);
 
-/** The text before the last "/" or "\"; the whole text without one. */
+/** Returns the text before the last "/" or "\", or the whole text if there is none. */
 export function ExtractPath(path: string): string {
   const at = lastSeparator(path);
   return at < 0 ? path : path.slice(0, at);
@@ -51,13 +51,13 @@ const address = new RegExp(
 );
 const numericHost = new RegExp(String.raw`@\[?${byte}(?:\.${byte}){3}\]?$`);
 
-/** Tells a login that is an e-mail address from a nick or a number. */
+/** Distinguishes an e-mail address as a login from a nick or a number. */
 export const isValidEmailAddress = (text: string): boolean => address.test(text) || numericHost.test(text);
 
 /**
- * Writes a date, or a time of the wire ("dd.mm.yyyy.hh.nn.ss", milliseconds last where it has them), by a mask such as
- * "yyyy-mm-dd hh:nn:ss.zzz". Each token is replaced once. The UTC flag concerns dates only: a wire time is never moved
- * between time zones.
+ * Formats a date, or a time from the server ("dd.mm.yyyy.hh.nn.ss", optionally with milliseconds), by a mask such as
+ * "yyyy-mm-dd hh:nn:ss.zzz". Each token is replaced once. `utc` affects dates only: a time from the server is never
+ * converted between time zones.
  */
 export function formatDate(value: Date | string, mask: string, utc = false): string {
   if (value === "") return "";
@@ -91,7 +91,7 @@ function wireFields(time: string): Fields {
 }
 
 function dateFields(date: Date, utc: boolean): Fields {
-  // The same reading in both zones: a date moved by the zone's offset shows local time in its UTC fields.
+  // Shifts the date by the time zone's offset, so that its UTC fields contain the local time.
   const shown = utc ? date : new Date(date.getTime() - date.getTimezoneOffset() * 60_000);
   return [
     shown.getUTCDate(),
@@ -104,7 +104,7 @@ function dateFields(date: Date, utc: boolean): Fields {
   ];
 }
 
-/** A count of bytes for people: "1.5 KB". */
+/** Formats a number of bytes, such as "1.5 KB". */
 export function format_size(bytes: number): string {
   const units = ["B", "KB", "MB", "GB", "TB", "PB", "EB"];
   let value = bytes;
@@ -116,7 +116,7 @@ export function format_size(bytes: number): string {
   return `${Math.round(value * 100) / 100} ${units[unit]}`;
 }
 
-/** A version as a number to compare: 1.2.3 gives 1002000, with the patch 1002003. */
+/** Converts a version to a number that can be compared: 1.2.3 gives 1002000, or 1002003 with the patch. */
 export function versionToInt(version: unknown, withPatch = false): number {
   if (typeof version !== "string" && typeof version !== "number") return 0;
   const [major = 0, minor = 0, patch = 0] = String(version)
@@ -126,8 +126,8 @@ export function versionToInt(version: unknown, withPatch = false): number {
 }
 
 /**
- * The address of the current server's web service, at the scheme's own port when the server names none. That port is left
- * out, unless the given link writes it: then the link can be compared with the address.
+ * Returns the URL of the current server's web service. The scheme's default port is left out, unless `link` contains
+ * it: then the link can be compared with the URL.
  */
 export function ovServerURL(link = ""): string {
   const usualPort = OVServer.HTTPS ? "443" : "80";
@@ -137,7 +137,7 @@ export function ovServerURL(link = ""): string {
   return port === usualPort && link.indexOf(`:${port}/`) < 1 ? base : `${base}:${port}`;
 }
 
-/** Where the server's web service offers this system's update. */
+/** Returns the path of this system's update on the server's web service. */
 export function getUpdateFilePath(platform: string = process.platform, arch: string = process.arch): string {
   if (platform === "darwin") return "/updates/updatemac.zip";
   if (platform === "linux") return `/updates/updatelinux${arch === "ia32" ? "32" : ""}.zip`;

@@ -5,13 +5,13 @@ import { myReplace } from "./text.ts";
 
 type Texts = Record<string, string>;
 
-/** The texts of the host itself: its numbered errors and the tray menu. English until the page has told a language. */
+/** Texts of the host itself: its numbered errors and the tray menu. English until the page sets a language. */
 let errors = load("hosttextsource/en.errors") ?? {};
 let system = load("hosttextsource/en.system") ?? {};
-/** Errors of the chat server as the log names them; the page has texts of its own. */
+/** Texts of the chat server's errors for the log. The page has its own. */
 let serverErrors: Texts | undefined;
 
-/** Tells whether there are system texts in this language; without them the earlier ones stay. */
+/** Loads the texts of a language. Returns false if it has no system texts; the previous ones then stay. */
 export function loadTexts(language: string): boolean {
   errors = load(`hosttextsource/${language}.errors`) ?? errors;
   const loaded = load(`hosttextsource/${language}.system`);
@@ -19,13 +19,13 @@ export function loadTexts(language: string): boolean {
   return loaded !== undefined;
 }
 
-/** A text of the tray menu. */
+/** Returns a text of the tray menu. */
 export const ovLang = (id: number): string => system[id] ?? "";
 
-/** The text of a numbered error of the host, with its parameters in place. */
+/** Returns the text of a numbered error of the host, with its parameters inserted. */
 export const ovError = (id: number, params: unknown): string => myReplace(errors[id] ?? "", params);
 
-/** Why something failed: in the user's language where the system's own reason is a frequent one. */
+/** Returns why something failed, in the user's language if it is a common system error. */
 export function causeText(failure: unknown): string {
   for (let cause = failure; cause instanceof Error; cause = cause.cause) {
     const text = errors[(cause as NodeJS.ErrnoException).code ?? ""];
@@ -34,7 +34,7 @@ export function causeText(failure: unknown): string {
   return messageOf(failure);
 }
 
-/** What one of the server's errors says, for the log; empty for a number without a text. */
+/** Returns the text of a server error for the log, or an empty text if the number is unknown. */
 export function serverErrorText(id: unknown, params: unknown): string {
   serverErrors ??= load("textsource/errors/client/ru.errors") ?? {};
   return myReplace(serverErrors[Number(id)] ?? "", params);
