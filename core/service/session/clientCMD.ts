@@ -32,15 +32,15 @@ const namedRows = {
 };
 export type BuiltCommand = keyof typeof namedRows;
 
-/** How each command that the page may send is made, by its code or local word. */
+/** How to build the payload of each command that the page may send, by command code or local name. */
 export const ClientToServCMD: ReadonlyMap<string, CommandRow> = new Map<string, CommandRow>([
   ...Object.entries(namedRows).map(([name, row]) => [clientCommands[name as BuiltCommand], row] as const),
   ...Object.entries(localRows),
 ]);
 
 /**
- * The complete line of a command; nothing when there is nothing to send. Throws when an argument that has to be JSON is
- * none.
+ * Returns the complete line of a command, or undefined if nothing is to be sent. Throws if an argument that has to be
+ * JSON isn't.
  */
 export function buildCommand(code: string, args: readonly Argument[], connection: ClientConnect): string | undefined {
   const row = ClientToServCMD.get(code) ?? "";

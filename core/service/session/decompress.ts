@@ -1,17 +1,19 @@
 import { createGunzip, gunzipSync } from "node:zlib";
 import { longestLine } from "./wireLine.ts";
 
-/** Packed data of everyday use is 5 to 20 times as long unpacked. */
+/** Typical payloads are 5 to 20 times as long when decompressed. */
 const mostPacking = 50;
 const alwaysFits = 2 ** 23;
 
-/** A text of the long ones keeps so many bytes, and as soon as all together have what always fits, only its beginning. */
+/**
+ * How many bytes are kept of each string: at first `longText`, and after `alwaysFits` bytes of output only `beginning`.
+ */
 const longText = 2 ** 18;
 const beginning = 2 ** 10;
-/** A page of history with messages of 10 MB each. */
+/** Enough for a page of history with messages of 10 MB each. */
 const mostUnpacked = 2 ** 29;
 
-/** The text of a packed payload; nothing when it is far longer than such data is as a rule. */
+/** Decompresses a payload. Returns undefined if the result is far longer than usual: see `decompressTruncated`. */
 export function decompress(payload: string): string | undefined {
   const maxOutputLength = Math.min(Math.max(payload.length * mostPacking, alwaysFits), longestLine);
   try {
@@ -23,8 +25,8 @@ export function decompress(payload: string): string | undefined {
 }
 
 /**
- * The same for what is too long: with its long texts cut short, so that a joker's message takes away nothing but itself. It is
- * unpacked piece by piece, while other lines go on.
+ * Decompresses a payload that is too long for `decompress`, and truncates its long strings. An oversized message then
+ * doesn't affect the others. Works in chunks, so that other lines are processed meanwhile.
  */
 export async function decompressTruncated(payload: string): Promise<string> {
   const shortener = new TextShortener();
@@ -43,21 +45,21 @@ export async function decompressTruncated(payload: string): Promise<string> {
 const [quote, backslash, unicode] = Buffer.from('"\\u') as unknown as [number, number, number];
 const ellipsis = Buffer.from("…");
 
-/** Cuts the long texts of a JSON text short, which comes in pieces. */
+/** Truncates the long strings of a JSON text that arrives in chunks. */
 class TextShortener {
-  /** Bytes kept so far. */
+  /** The number of bytes kept so far. */
   kept = 0;
   #isInText = false;
   #isCut = false;
-  /** Bytes that are left of the text. */
+  /** How many more bytes of the current string may be kept. */
   #room = 0;
-  /** Bytes that still belong to an escaped character. */
+  /** How many bytes of the current escape sequence are still to come. */
   #escaped = 0;
 
   take(chunk: Buffer): Buffer[] {
     const pieces: Buffer[] = [];
     let start = 0;
-    // A copy, since a slice would hold on to the whole chunk.
+    // Copied, because a slice would keep the whole chunk in memory.
     const keep = (end: number) => {
       if (end > start) pieces.push(Buffer.from(chunk.subarray(start, end)));
       this.kept += end - start;
@@ -75,7 +77,7 @@ class TextShortener {
         if (this.#isCut) start = at;
         this.#isInText = this.#isCut = false;
       } else {
-        // Neither an escaped character nor one of several bytes may be cut in two.
+        // Never cuts inside an escape sequence or a multi-byte character.
         if (this.#room < 0 && !this.#isCut && (byte & 0xc0) !== 0x80) {
           keep(at);
           pieces.push(ellipsis);

@@ -13,28 +13,28 @@ import type { ClientConnect } from "./ovconnect.ts";
 import { resolveTokenLogin } from "./tokenChain.ts";
 import { commandLine } from "./wireLine.ts";
 
-/** What the server tells of itself before anything else. Every member may be missing. */
+/** What the server sends about itself first. Any field may be missing. */
 export interface ServerHandshake {
-  /** The server's own identity, which tokens belong to. */
+  /** The server's own ID, to which tokens belong. */
   ID?: string;
   HWID?: string;
   PortNode?: Numeric;
   HTTPS?: boolean;
   PortFTP?: Numeric;
-  /** The organisation. */
+  /** The organisation for which the server is registered. */
   Registered?: string;
   ServName?: string;
   ServerVer?: string;
-  /** Id of this connection for the server's file service. */
+  /** The ID of this connection for the server's file service. */
   CID?: Numeric;
-  /** The server's clock in UTC, "dd.mm.yyyy.hh.nn.ss.zzz". */
+  /** The server's time in UTC, "dd.mm.yyyy.hh.nn.ss.zzz". */
   CurrentDT?: string;
   Win32NextUpdatePacketVer?: string;
   MacUpdatePacketVer?: string;
   LinuxUpdatePacketVer?: string;
 }
 
-/** "Accessing error to the updates packet": the user has to update by hand. */
+/** "Accessing error to the updates packet": the user has to update manually. */
 const updateRefused = 147;
 
 type UpdateStarter = (server: { PortNode?: Numeric; HTTPS?: boolean }) => void;
@@ -43,18 +43,20 @@ let startUpdate: UpdateStarter | undefined;
 let lastHello: ClientInformation = {};
 let serverHWID = "";
 
-/** Gives the way to start the client's update, for servers that carry a newer client. */
+/** Sets the function that starts the client's update. It is called if a server offers a newer client. */
 export function tryUpdateClient(starter: UpdateStarter): void {
   startUpdate = starter;
 }
 
-/** What the client last told a server about itself. */
+/** Returns what the client last sent to a server about itself. */
 export const clientInformation = (): ClientInformation => lastHello;
 
-/** Hardware id of the last server. */
 export const getServerHWID = (): string => serverHWID;
 
-/** Keeps the server's facts and answers with the client's, once it is settled how this login goes. */
+/**
+ * Stores the server's data and answers with the client's. Sends nothing if there is no way to log in, or if an update
+ * starts.
+ */
 export function receiveHandshake(connection: ClientConnect, hello: ServerHandshake): void {
   connection.ServerInfo = hello;
   serverHWID = hello.HWID ?? "";
@@ -87,8 +89,8 @@ function offersUpdate(hello: ServerHandshake): boolean {
 }
 
 /**
- * What runs from its sources would start as the same again, and a distribution's package manager replaces its programs
- * itself. What has just failed would fail again.
+ * Whether the client can update itself. It can't if it runs from its sources or belongs to a Linux distribution's
+ * packages, and it doesn't retry an update that has just failed.
  */
 export const canUpdate = (): boolean =>
   !process.defaultApp &&
@@ -96,10 +98,13 @@ export const canUpdate = (): boolean =>
   !(process.platform === "linux" && process.execPath.startsWith("/usr/lib/")) &&
   mayReplaceProgram();
 
-/** Not where an administrator has installed it for all users. Windows tells that only to those who try. */
+/**
+ * Whether the user may write in the program's folder, which an administrator may have installed for all users. On
+ * Windows only an attempt tells.
+ */
 function mayReplaceProgram(): boolean {
   const { resourcesPath } = process;
-  // Electron alone has such a folder.
+  // Only Electron has this folder.
   if (!resourcesPath) return true;
   try {
     rmdirSync(mkdtempSync(join(resourcesPath, "update-")));

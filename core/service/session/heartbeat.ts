@@ -1,13 +1,14 @@
 /**
- * Tells whether the server is still there. A cable that is pulled or a server that vanishes closes no socket, and the
- * system needs a quarter of an hour to notice; what is written meanwhile goes nowhere. So when nothing has been heard for a
- * while, the page's next ping becomes one that the server answers. Only a server that has answered one before is given up
- * over its silence; the first ping finds that out, since a busy server may never be quiet until it vanishes.
+ * Detects a dead connection. If a cable is unplugged or the server disappears, the socket stays open, and the system
+ * needs about 15 minutes to notice; everything that is sent meanwhile is lost. So after a while without traffic, the
+ * page's next ping is replaced with one that the server has to answer. A connection is only given up if its server has
+ * answered such a ping before. The first ping of a session finds that out, because a busy server may never be quiet
+ * until it disappears.
  */
 
 const probeAfterMs = 20_000;
 const pongTimeoutMs = 30_000;
-/** A server that was heard so recently is there. */
+/** So soon after the last traffic, the connection needs no check. */
 const justHeardMs = 1000;
 
 export type PingKind = "ping" | "question" | "dead";
@@ -17,7 +18,7 @@ export class Heartbeat {
   private probedAt: number | undefined;
   private hasProbed = false;
   private serverSendsPongs = false;
-  /** Whose questions wait for an answer, in order: answers carry no name. */
+  /** Who sent each unanswered ping, oldest first. Pongs arrive in order and carry no ID. */
   private readonly pingSenders: ("host" | "page")[] = [];
   private readonly onHeard = new Set<() => void>();
 
@@ -33,8 +34,8 @@ export class Heartbeat {
   }
 
   /**
-   * Called before a question that must not wait for the next ping. Resolves when the server says anything; undefined if
-   * there is no need to ask, or if this server doesn't answer pings.
+   * Called before a request that can't wait for the next ping. Resolves on the next traffic from the server. Returns
+   * undefined if no check is needed, or if this server doesn't answer pings.
    */
   hostAsks(now: number): Promise<void> | undefined {
     if (!this.serverSendsPongs || now - this.lastTraffic < justHeardMs) return undefined;
@@ -42,7 +43,10 @@ export class Heartbeat {
     return new Promise((resolve) => this.onHeard.add(resolve));
   }
 
-  /** What the ping that is due now should be. */
+  /**
+   * Returns what to send now: a plain ping, or a "question" that the server has to answer. "dead" means that the last
+   * question wasn't answered in time.
+   */
   nextPing(now: number): PingKind {
     if (this.probedAt !== undefined)
       return this.serverSendsPongs && now - this.probedAt >= pongTimeoutMs ? "dead" : "ping";
@@ -57,7 +61,7 @@ export class Heartbeat {
     this.pingSenders.push("page");
   }
 
-  /** The answer to a question has come: whether it was the page's. */
+  /** Called when a pong arrives. Returns whether it answers a ping of the page. */
   pongReceived(): boolean {
     this.serverSendsPongs = true;
     return this.pingSenders.shift() !== "host";

@@ -8,25 +8,25 @@ import { formatDate } from "../text.ts";
 import { serverErrorText } from "../textTables.ts";
 import type { ClientConnect } from "./ovconnect.ts";
 
-/** What the page asks for. Times are milliseconds, also as texts. */
+/** A log request of the page. Times are in milliseconds, as numbers or texts. */
 export interface LogRequest {
-  /** The command under which the records go back. */
+  /** The command with which the records are sent to the page. */
   CMD: string;
   Type: unknown;
   dtFrom: unknown;
   dtTo: unknown;
-  /** The two people of a private dialog. */
+  /** The two users of a private dialog. */
   UIN1?: unknown;
   UIN2?: unknown;
-  /** A conference. */
+  /** The ID of a conference. */
   UID?: unknown;
-  /** In characters. */
+  /** The length of a record in characters. */
   BufferSize?: unknown;
-  /** Comes back with each record. */
+  /** Returned with each record. */
   original?: unknown;
 }
 
-/** The right that a log needs, the error without it, and its file in the folder of a day. */
+/** The right that a log requires, the error if it is missing, and the name of the log's file in the folder of a day. */
 interface LogKind {
   right: number;
   error: number;
@@ -49,12 +49,12 @@ const kinds: Partial<Record<string, LogKind>> = {
   audit: { right: RS.QWEBAllowViewAuditLogs, error: 143, file: () => "audit.log" },
 };
 
-/** Connections whose readings were asked to stop. */
+/** Connections whose page has cancelled the request. */
 const stopped = new WeakSet<ClientConnect>();
 
 export const stopLogs = (connection: ClientConnect): void => void stopped.add(connection);
 
-/** Sends the logs of some days to the page: the newest lines first, in records of a bounded size. */
+/** Sends the logs of a range of days to the page, newest lines first, in records of a limited length. */
 export async function loadLogs(connection: ClientConnect, request: LogRequest): Promise<void> {
   const { UIN1, UIN2 } = request;
   const me = integer(connection.UserInfo.UIN);
@@ -70,7 +70,7 @@ export async function loadLogs(connection: ClientConnect, request: LogRequest): 
   stopped.delete(connection);
   const logs = new LogFiles(OVPathes.History);
   const from = Number(request.dtFrom);
-  // Days of the calendar: those on which the clocks change have other lengths.
+  // Steps by calendar days, which have other lengths when daylight saving time begins or ends.
   for (const day = new Date(Number(request.dtTo)); day.getTime() >= from; day.setDate(day.getDate() - 1)) {
     const path = `${logs.folderOf(day)}/${kind.file(request)}`;
     log(`ClientToServCMD[CMD.Logs] ${path}`, logLevel.L_High);
@@ -96,7 +96,7 @@ function sizeOf({ BufferSize }: LogRequest): number {
   return size > OVServer.maxUploadData ? OVServer.sendBufferSize : size;
 }
 
-/** A file's lines in records, its end first. */
+/** Splits a file into records of whole lines, beginning at its end. */
 function* pieces(text: string, lineEnd: string, size: number) {
   const lines = text.split(lineEnd);
   let sent = 0;

@@ -4,17 +4,17 @@ import { Decrypt, Encrypt, RandomHash } from "../crypto.ts";
 import { profileKey } from "./profileKey.ts";
 import { getSentinel } from "./tokenStore.ts";
 
-/** Who logs in, where and how. A connection is made from it; the login fills in the rest. */
+/** The data of a login or a registration. The connection is created with it, and the login adds the last fields. */
 export interface LoginContext {
   readonly sessionID: string;
-  /** `CMD.Login`, `CMD.Register`, or `CMD.cs_login_by_token` once a kept token takes the password's place. */
+  /** `CMD.Login`, `CMD.Register`, or `CMD.cs_login_by_token` if a stored token replaces the password. */
   authType: string;
-  /** What the user typed: a number, a nick, an e-mail address or "domain/name". */
+  /** What the user has typed: a number, a nick, an e-mail address or "domain/name". */
   readonly login: string;
   readonly pass: string;
   readonly ServPass: string;
   Token: string;
-  /** The user wants to be remembered. */
+  /** Whether the login is to be remembered. */
   readonly RM: boolean;
   readonly Style: unknown;
   readonly State: number;
@@ -35,16 +35,15 @@ export interface LoginContext {
   readonly SecretQuestionNumber: unknown;
   readonly SecretAnswer: unknown;
 
-  /** Known from the login on. */
+  /** Set by the login. */
   UIN?: Numeric;
   LoggedIn?: boolean;
 }
 
 const { WIN32_NEXT, LINUX, MACOS } = CMD.ClientType;
-/** How the server calls this client, by the system that it runs on. */
+/** The client type that is sent to the server, by operating system. */
 const clientTypes: Partial<Record<string, string>> = { win32: WIN32_NEXT, linux: LINUX, darwin: MACOS };
 
-/** Sessions of this run. */
 let sessionCount = 0;
 
 /** Reads the record that the page sends to log in or to register. */
@@ -80,7 +79,9 @@ export function makeLoginContext(authType: string, record: Record<string, unknow
   };
 }
 
-/** Remembered passwords come back as the page got them; what can't be opened was typed since. */
+/**
+ * Decrypts remembered passwords, which the page stores encrypted. A password that can't be decrypted has been typed.
+ */
 function readPasswords(pass: string, ServPass: string, isRemembered: boolean): { pass: string; ServPass: string } {
   if (!isRemembered) return { pass, ServPass };
   const open = (password: string): string => {
@@ -94,8 +95,8 @@ function readPasswords(pass: string, ServPass: string, isRemembered: boolean): {
 }
 
 /**
- * The passwords as the page keeps them for its next login: protected when the user is to be remembered. The sentinel and
- * what came with it were not opened, so they go back as they are.
+ * Returns the passwords for the page's next login, encrypted if the login is to be remembered. With the sentinel of a
+ * token, both are returned unchanged.
  */
 export function passwordsForPage({ pass, ServPass, RM }: LoginContext): [pass: string, ServPass: string] {
   if (!RM || pass === getSentinel()) return [pass, ServPass];

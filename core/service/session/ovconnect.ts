@@ -29,15 +29,18 @@ import {
   splitLine,
 } from "./wireLine.ts";
 
-/** The page pings every ten seconds, so a line that is silent this long is dead. */
+/** The page pings every ten seconds, so a connection without traffic for this long is dead. */
 const silenceTime = 200_000;
-/** In milliseconds. It goes on while the computer sleeps, and stays as it is when somebody sets the clock. */
+/**
+ * Returns the milliseconds since the computer was started. This clock goes on during sleep, and setting the time
+ * doesn't change it.
+ */
 const now = () => os.uptime() * 1000;
 
-/** An address that comes back within these milliseconds was never gone. */
+/** A local address that returns within this time, for example after a loose plug, wasn't lost. */
 const loosePlug = 3000;
 
-/** So long the user waits for a call or a conference before the connection counts as dead. */
+/** How long a call or a conference waits for an answer of the server before the connection counts as dead. */
 const probeTimeoutMs = 5000;
 
 const readSize = 65_536;
@@ -45,12 +48,15 @@ const readSize = 65_536;
 let currentConnect: ClientConnect | null = null;
 let sendToPage: (command: Record<string, unknown>) => void = () => {};
 
-/** Gives the connections their road to the page. It takes one server command: its code as the only key. */
+/**
+ * Sets the function that sends the server's commands to the page, each as a record with the command code as its only
+ * key.
+ */
 export function directSendWindowClient(send: typeof sendToPage): void {
   sendToPage = send;
 }
 
-/** Starts a session in the place of an earlier one, whose messages may be for somebody else. */
+/** Starts a session and drops the previous one, whose messages may be for another user. */
 export function MakeClientConnection(context: LoginContext): ClientConnect {
   const earlier = currentConnect;
   currentConnect = new ClientConnect(context);
@@ -59,43 +65,43 @@ export function MakeClientConnection(context: LoginContext): ClientConnect {
   return currentConnect;
 }
 
-/** The connection that requests go to. */
+/** Returns the connection to which requests are sent. */
 export const GetConnection = (): ClientConnect | null => currentConnect;
 
-/** Closes the current connection; with `drop` without waiting for the server. */
+/** Closes the current connection. With `drop`, what the server still sends is discarded. */
 export function KILL_ALL_CONNECTION(drop = false): void {
   if (!currentConnect) return;
   currentConnect.CloseConnection(drop);
   important("All connections was dropped!");
 }
 
-/** One session with a chat server: its socket, its login, and its road to the page. */
+/** A session with a chat server. It logs in, sends command lines and passes the server's commands on to the page. */
 export class ClientConnect {
   readonly UserInfo: LoginContext;
   ServerInfo: ServerHandshake = {};
-  /** Character n tells right n. */
+  /** Character n is "1" if the user has right n. */
   RightSet: string | null = null;
   isClosed = false;
-  /** Runs whenever the connection is closed, which may be reported more than once. */
+  /** Called when the connection closes, sometimes more than once. */
   onDisconnect: (() => void) | null = null;
   protocolVersion = OVServer.ProtocolVersion;
   useAltAddr = false;
   readonly tokenRequests: TokenRequest[] = [];
   readonly heartbeat = new Heartbeat(now());
 
-  /** Nothing more of this session may reach the page. */
+  /** Whether nothing more of this session may reach the page. */
   private isDropped = false;
   private socket: Socket | undefined;
-  /** The bare connection, which a secured socket lies on. */
+  /** The TCP socket. With TLS, `socket` is the secured one on top of it. */
   private wire: Socket | undefined;
-  /** Lines may be sent: the opening, and the handshake behind it, are through. */
+  /** Whether commands can be sent. With TLS, that is only after its handshake. */
   private isOpen = false;
   private readonly lines = new LineSplitter();
   private readonly probing = new AbortController();
-  /** Lines sent so far. */
+  /** The number of lines sent so far. */
   private i = 0;
   private lastTraffic = now();
-  /** Ends when the very long commands so far are read, which is done one by one. */
+  /** Resolves when all very long commands so far have been processed, one after the other. */
   private lastLong = Promise.resolve();
 
   constructor(context: LoginContext) {
@@ -103,7 +109,7 @@ export class ClientConnect {
     this.UserInfo = context;
   }
 
-  /** Looks for the server at its address, then at the alternate one, and connects to the one that answers. */
+  /** Tries the server's address, then the alternate one, and connects to the one that answers. */
   async open(): Promise<void> {
     const { host, port, altHost, altPort } = this.UserInfo;
     try {
@@ -114,7 +120,7 @@ export class ClientConnect {
       error(`Error test connection1: ${failureText(first)}`);
       error("Try alternative connection");
       this.useAltAddr = true;
-      // A server that says why it turns the client away tells more than an address where there is none.
+      // If the first server has given a reason for its refusal, that says more than a failure of the second address.
       await this.tryAddress(altHost, altPort).catch((second) => this.refuse(refusalOf(first) ? first : second));
     }
   }
@@ -136,7 +142,7 @@ export class ClientConnect {
     }
   }
 
-  /** No address has a server for this client. A server that refuses tells the reason itself. */
+  /** Called if no address works. Reports the server's own reason if it has refused the client. */
   private refuse(failure: unknown): void {
     if (this.isClosed) return;
     const refusal = refusalOf(failure);
@@ -152,7 +158,7 @@ export class ClientConnect {
 
   private connect(host: string, port: number, serverVersion: string): void {
     const { Secured } = this.UserInfo;
-    // One buffer for all that is read: taking a new one for each piece costs more than reading it.
+    // A single buffer for everything that is read: allocating one for each chunk would cost more than the reading.
     const onread = {
       buffer: Buffer.alloc(readSize),
       callback: (size: number, buffer: Uint8Array) => {
@@ -172,9 +178,9 @@ export class ClientConnect {
     });
   }
 
-  /** The handshake follows the opening on the same bytes. */
+  /** Starts TLS on the same connection, after the opening lines. */
   private secure(socket: Socket, host: string): void {
-    // From here on the secured socket watches the time and tells the end.
+    // From here on, the secured socket handles timeouts and the end of the connection.
     socket.setTimeout(0).removeAllListeners("close");
     const secured = secureSocket(socket, host);
     this.attach(secured);
@@ -185,7 +191,7 @@ export class ClientConnect {
     secured.on("data", (chunk) => this.read(secured, chunk));
   }
 
-  /** Makes this socket the connection's own. Its failures are told from the first moment on. */
+  /** Uses this socket for the connection. Called before it is connected, so that no failure is missed. */
   private attach(socket: Socket): void {
     this.socket = socket;
     socket.setNoDelay(true);
@@ -199,8 +205,8 @@ export class ClientConnect {
   }
 
   /**
-   * The server is silent. What the system still holds for it must not arrive when the line recovers: by then the user has
-   * it in his hands again.
+   * Called when the server doesn't respond. Resets the TCP connection, so that unsent data can't be delivered if the
+   * network recovers: unsent messages are returned to the user.
    */
   private giveUp(): void {
     this.wire?.resetAndDestroy();
@@ -216,14 +222,14 @@ export class ClientConnect {
     this.lastTraffic = now();
     this.heartbeat.trafficReceived(this.lastTraffic);
     for (const line of this.lines.take(chunk)) {
-      // A dropped connection is not read to its end.
+      // A line can close the connection. The lines after it are discarded.
       if (socket.destroyed) return;
       this.ProcessingReceivedData(line);
     }
     if (this.lines.waiting > longestLine) socket.destroy(new Error("the server sends a line without an end"));
   }
 
-  /** Nothing that a server sends, and no handler that fails over it, may keep the lines behind it waiting. */
+  /** Processes one line. Neither invalid data nor a failing handler may stop the lines after it. */
   private ProcessingReceivedData(line: string): void {
     if (!line) {
       warn("Processing Received DATA is empty");
@@ -269,15 +275,15 @@ export class ClientConnect {
     }
   }
 
-  /** Sends a command line. On a connection that is not open, or not any more, the line is lost. */
+  /** Sends a command line. Discards it if the connection isn't open. */
   SendDataToServer(line: string | undefined): void {
     if (!this.isOpen || !this.socket?.writable) return;
     if (!line) {
       error("SendDataToServer. Nothing send to server, _data is empty");
       return;
     }
-    // The socket's own clock stands still while the computer sleeps. Without an answer from the other side, which may be
-    // out of reach now, it would take the system a quarter of an hour to notice.
+    // The socket's own timeout stands still while the computer sleeps. If the server has become unreachable meanwhile,
+    // the system would need about 15 minutes to notice.
     if (now() - this.lastTraffic > silenceTime) {
       this.giveUp();
       return;
@@ -286,13 +292,13 @@ export class ClientConnect {
     log(() => `Sending Data To Server: ${withoutSecrets(codeOf(line), line.trimEnd())}`, logLevel.L_Full);
     this.i++;
     const numbered = convertToEntities(numberLine(line, this.i));
-    // A secured socket stalls when it is written to from inside its own events.
+    // A secured socket stalls if it is written to from its own event handlers.
     process.nextTick(() => {
       if (this.socket?.writable) this.socket.write(numbered);
     });
   }
 
-  /** Keeps the session alive, and notices when the server is gone. */
+  /** Keeps the session alive, and detects a dead connection. */
   ping(): void {
     const kind = this.heartbeat.nextPing(now());
     if (kind !== "dead") this.SendDataToServer(commandLine(kind === "question" ? CMD.cs_ping2 : CMD.cs_ping));
@@ -300,12 +306,15 @@ export class ClientConnect {
     if (this.wire && !this.isClosed) void this.followAddress(this.wire);
   }
 
-  /** Whether the server answers. Closes the connection if it doesn't: the pings would need up to a minute to notice. */
+  /**
+   * Returns whether the server answers, and closes the connection if it doesn't. The regular pings would need up to a
+   * minute to notice.
+   */
   async probe(): Promise<boolean> {
     const heard = this.heartbeat.hostAsks(now());
     if (!heard) return true;
     this.SendDataToServer(commandLine(CMD.cs_ping2));
-    // On a busy computer the answer may be here, but not read yet.
+    // On a busy computer, the answer may have arrived without having been read yet.
     const silence = wait(probeTimeoutMs, undefined, { ref: false }).then(() => turn(false));
     const isThere = await Promise.race([heard.then(() => true), silence]);
     if (!isThere && !this.isClosed) this.giveUp();
@@ -318,7 +327,7 @@ export class ClientConnect {
     if (!this.isClosed && (await hasMoved(wire))) this.giveUp();
   }
 
-  /** Hands a command of the server to the page as it came. */
+  /** Forwards a command of the server to the page unchanged. */
   ServerToClientMultiCMD(code: string, data: unknown): void {
     log(`Received cmd: ${code}`, logLevel.L_Extended);
     this.push(code, data);
@@ -328,7 +337,7 @@ export class ClientConnect {
     if (!this.isDropped) sendToPage({ [code]: data });
   }
 
-  /** Tells the page an error of the host's own. A session that was left must not disturb the one after it. */
+  /** Reports an error of the host itself to the page, unless another session has been started since. */
   pushError(number: number, params: unknown[] = []): void {
     if (currentConnect === this) this.push(CMD.sc_error, JSON.stringify({ ErrNum: number, Params: params }));
   }
@@ -338,7 +347,7 @@ export class ClientConnect {
     this.CloseConnection();
   }
 
-  /** Ends the session. What the server still sends is read to its end, unless the connection is dropped. */
+  /** Ends the session. What the server still sends is processed, unless `drop` is set. */
   CloseConnection(drop = false): void {
     if (currentConnect === this) currentConnect = null;
     this.isClosed = true;
@@ -358,23 +367,23 @@ export class ClientConnect {
   }
 }
 
-/** What the log may hold of a command's text. */
+/** Returns the text of a command for the log, without secrets. */
 const withoutSecrets = (code: string, text: string): string =>
   isSecretCMD(code) ? `CMD ${code}, length ${text.length} (hidden)` : withoutCredential(text);
 
-/** A text that is not JSON stays the text it is. */
+/** Parses a payload. Returns the text itself if it isn't JSON. */
 function parse(code: string, text: string): unknown {
   if (!text) return text;
   try {
     return JSON.parse(text);
   } catch {
-    // The parser's message quotes the text, which may be a secret.
+    // The parser's message isn't logged, because it quotes the text, which may be a secret.
     error(`StringToObj: the payload of ${code} is not JSON`);
     return text;
   }
 }
 
-/** The command line that a server turned the client away with. */
+/** Returns the command line with which the server has refused the client. */
 const refusalOf = (failure: unknown): string | undefined =>
   failure instanceof ProbeError ? failure.refusal?.trimEnd() : undefined;
 
@@ -384,9 +393,10 @@ function failureText(failure: unknown): string {
   const text = record && serverErrorText(record.ErrNum, record.Params);
   if (text) return text;
   const { message, code, cert } = failure as NodeJS.ErrnoException & { cert?: PeerCertificate };
-  // Found on the network, a server is dialled by its number. Its certificate tells the name to dial instead.
+  // Servers found on the network are saved by IP address. The certificate lists the names that would work instead.
   if (message.endsWith("the cert's list: ") && cert?.subjectaltname) return message + cert.subjectaltname;
-  // To an untrusted certificate Node.js adds an advice for programmers, and around a failed handshake it tells its own places.
+  // Removes the advice for developers that Node.js adds to certificate errors, and the source positions that OpenSSL
+  // adds.
   const words = message.replace(/; if the root CA .*/, "").replace(/^\w+:error:(?:[^:]*:){3}([^:]+):.*/s, "$1");
   return words || code || "unknown connection error";
 }

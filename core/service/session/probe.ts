@@ -4,10 +4,10 @@ import { codeOf, MagicPacket } from "./wireLine.ts";
 
 const greeting = "ovtest";
 const silenceTime = 10_000;
-/** No chat server has more to say; whatever sends more is something else. */
+/** Longer than any answer of a chat server. Another program must be listening at this address. */
 const longestAnswer = 65_536;
 
-/** A failed probe. When a chat server turned the client away, `refusal` is the command line that it said so with. */
+/** Thrown if a probe fails. If the server has refused the client, `refusal` is its error command. */
 export class ProbeError extends Error {
   readonly code?: string;
   readonly refusal?: string;
@@ -20,8 +20,8 @@ export class ProbeError extends Error {
 }
 
 /**
- * Asks an address whether a chat server answers there, on a connection of its own. Gives the server's answer, "ovtest"
- * and its versions as JSON; fails with a `ProbeError` or the socket's own error.
+ * Checks whether a chat server answers at an address, on a connection of its own. Resolves to the server's answer:
+ * "ovtest" and its versions as JSON. Rejects with a `ProbeError` or a socket error.
  */
 export async function testServerConnect(host: string, port: number | string, stop?: AbortSignal): Promise<string> {
   const answer = await ask(host, Number(port), stop);
@@ -34,7 +34,7 @@ export async function testServerConnect(host: string, port: number | string, sto
   );
 }
 
-/** Says the greeting and collects what comes until the other side closes. */
+/** Sends the greeting and returns what arrives until the other side closes the connection. */
 function ask(host: string, port: number, stop?: AbortSignal): Promise<string> {
   return new Promise((resolve, reject) => {
     const socket = connect({ host, port, signal: stop });

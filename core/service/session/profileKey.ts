@@ -7,8 +7,8 @@ const keyLength = 267;
 let key: string | undefined;
 
 /**
- * The key that remembered passwords are protected with while the page holds them: the text that `Encrypt` and `Decrypt`
- * take. Each profile makes one of its own at the first login and keeps it: the page stores what was encrypted with it.
+ * Returns the key that encrypts the remembered passwords that the page stores. Each profile creates its own key at the
+ * first login and keeps it, because the stored passwords can't be decrypted with another one.
  */
 export function profileKey(): string {
   key ??= readKey() ?? makeKey();

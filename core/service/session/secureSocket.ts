@@ -4,14 +4,16 @@ import type { SecureContext, TLSSocket } from "node:tls";
 import { domainToASCII } from "node:url";
 import { getProfilePath } from "../Profile.ts";
 
-/** Starts TLS on an open connection. The server is asked for by its own name and checked by the address that was dialled. */
+/**
+ * Starts TLS on an open connection. Requests the server by its fixed name, but checks the certificate against `host`.
+ */
 export function secureSocket(socket: Socket, host: string): TLSSocket {
   const { checkServerIdentity, connect } = tls();
   return connect({
     socket,
     servername: "OrvaneServer",
     secureContext: createTrustedContext(),
-    // Certificates write names in ASCII alone; an IPv6 address is no name.
+    // Certificates contain names in ASCII only. `domainToASCII` returns an empty text for an IPv6 address.
     checkServerIdentity: (_name, certificate) => checkServerIdentity(domainToASCII(host) || host, certificate),
   });
 }
@@ -19,8 +21,8 @@ export function secureSocket(socket: Socket, host: string): TLSSocket {
 let kept: { ownAuthority: string; context: SecureContext } | undefined;
 
 /**
- * Servers on premises often have a certificate of the organisation's own authority. It counts when the system trusts
- * it, or when its certificate lies in the profile as "ca.pem". To read them all takes longer than a connection does.
+ * Returns a TLS context that trusts the authorities of the system and that of the organisation, if its certificate is
+ * in the profile as "ca.pem". Cached, because reading all certificates takes longer than connecting.
  */
 export function createTrustedContext(): SecureContext {
   const path = `${getProfilePath()}/ca.pem`;
@@ -33,5 +35,5 @@ export function createTrustedContext(): SecureContext {
   return kept.context;
 }
 
-/** Loaded when it is needed: most sessions do without. */
+/** Loaded lazily, because most sessions don't use TLS. */
 const tls = () => process.getBuiltinModule("node:tls");

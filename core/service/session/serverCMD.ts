@@ -12,8 +12,8 @@ import { commandLine } from "./wireLine.ts";
 type ServerHandler = (connection: ClientConnect, data: Record<string, unknown>) => void;
 
 /**
- * Commands of the server that the host takes part in. The page gets of them only what the handler pushes; every other
- * command goes to the page as it came.
+ * Handlers of the server's commands in which the host takes part. The page only gets what the handler pushes. All other
+ * commands are forwarded to the page unchanged.
  */
 export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
   [CMD.sc_hello]: receiveHandshake,
@@ -41,7 +41,8 @@ export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
     UserInfo.UIN = String(record.UIN);
     UserInfo.LoggedIn = true;
     connection.push(CMD.sc_login, record);
-    // Only of a server that has answered once is a dead line noticed, and it may die before the page's first ping.
+    // The heartbeat only detects a dead connection if the server has answered a ping before. This one is sent at once,
+    // because the connection may break before the page's first ping.
     connection.ping();
     processReconnectToken(connection);
   },
@@ -80,7 +81,7 @@ export const ServToClientCMD: Partial<Record<string, ServerHandler>> = {
     if (!takeToken(connection, record)) connection.push(CMD.sc_token_created, record);
   },
 
-  // The answer to a request of web gateways, which publish the picture's file: there is nobody here to get it.
+  // Answers a request of web gateways, which publish the picture's file. This client doesn't send it.
   [CMD.sc_web_user_foto_file]: (_connection, { FileName }) => {
     if (FileName) warn(`The server offers the picture ${FileName} to a web gateway`);
   },

@@ -7,9 +7,9 @@ import type { ClientConnect } from "./ovconnect.ts";
 import * as tokenStore from "./tokenStore.ts";
 
 /**
- * How the client is remembered without a stored password. After a login with "remember me" the host orders a reusable
- * token from the server, keeps it protected in the profile and wipes the password. From then on the page holds a
- * sentinel in the password's place, and a login with the sentinel becomes a login by token. One token lives at a time.
+ * Remembers a login without storing its password. After a login with "remember me", the host requests a reusable token
+ * from the server, stores it encrypted in the profile and deletes the password. The page then gets a sentinel in place
+ * of the password, and a login with the sentinel becomes a login by token. Only one token is stored at a time.
  */
 const TOKEN_LIFE_DAYS = 30;
 const TOKEN_REUSABLE = 1;
@@ -19,19 +19,19 @@ const rows = DbWork.do.reconnectToken;
 let restartApp: (() => void) | undefined;
 let isRestarting = false;
 
-/** Gives the way to start the client anew, for when a token turns out to be dead. */
+/** Sets the function that restarts the client when a token turns out to be invalid. */
 export function setRestartApp(restart: () => void): void {
   restartApp = restart;
   isRestarting = false;
 }
 
 /**
- * Settles, once the server has told who it is, whether this login goes by token. False when there is no way to log in
- * at all: the client restarts then, and asks for the password.
+ * Decides whether this login uses the token, once the server's ID is known. Returns false if there is no way to log in:
+ * the client then restarts and asks for the password.
  */
 export function resolveTokenLogin(connection: ClientConnect): boolean {
   const { UserInfo } = connection;
-  // A password that was typed goes to the server as such: the kept token may have died with the old password.
+  // A typed password is sent as it is. The stored token may have become invalid when the password was changed.
   if (UserInfo.pass !== tokenStore.getSentinel()) return true;
   try {
     UserInfo.Token = readToken(connection);
@@ -48,7 +48,7 @@ function readToken({ ServerInfo }: ClientConnect): string {
   const [row] = rows.get();
   if (!row) throw new Error("no stored token");
   if (row.serv_id !== String(ServerInfo.ID)) throw new Error("token belongs to another server");
-  // Both times are the server's: the clock of this computer may be wrong.
+  // Both are times of the server, because this computer's clock may be wrong.
   const expires = tokenStore.parseServerDT(row.expired);
   const now = tokenStore.parseServerDT(ServerInfo.CurrentDT);
   if (!expires || !now || expires <= now) throw new Error("token expired");
@@ -56,8 +56,8 @@ function readToken({ ServerInfo }: ClientConnect): string {
 }
 
 /**
- * Deletes the dead token and starts the client anew, once. False when the token can't be deleted: a restart would only
- * meet it again.
+ * Deletes the invalid token and restarts the client, at most once. Returns false if the token can't be deleted, because
+ * it would be used again after the restart.
  */
 export function dropTokenAndRestart(reason: string): boolean {
   if (isRestarting) return true;
@@ -82,7 +82,10 @@ function dropAllTokens(): void {
   }
 }
 
-/** After a login: keeps one token for this server and user, and orders it when there is none. Never fails the login. */
+/**
+ * Called after a login. Keeps only the token of this server and user, and requests one if there is none. A failure
+ * doesn't affect the login.
+ */
 export function processReconnectToken(connection: ClientConnect): void {
   const servId = String(connection.ServerInfo.ID ?? "");
   if (!servId) {
@@ -104,7 +107,9 @@ export function processReconnectToken(connection: ClientConnect): void {
   }
 }
 
-/** A password can outlive its token's arrival when the client was ended in between. */
+/**
+ * Deletes a password that is still stored because the client ended between storing the token and deleting the password.
+ */
 function clearStoredPassword(): void {
   const stored = DbWork.do.system.loadPrvPwd();
   if (!stored?.pwd && !stored?.srvpwd) return;
@@ -115,7 +120,7 @@ function clearStoredPassword(): void {
 function orderToken(connection: ClientConnect, servId: string, uin: string): void {
   const { CurrentDT } = connection.ServerInfo;
   const expired = tokenStore.expiresFrom(CurrentDT, TOKEN_LIFE_DAYS);
-  // Without an expiry the server would make a token that lives for ever.
+  // Without an expiry date, the server would create a token that never expires.
   if (!expired) {
     tokenStore.noteFailure(`bad server CurrentDT, order skipped: ${CurrentDT}`);
     return;
@@ -125,26 +130,26 @@ function orderToken(connection: ClientConnect, servId: string, uin: string): voi
     `(token) order #${order.id} cs_create_token: Where=${TOKEN_WHERE}, Link='', Type=${TOKEN_REUSABLE}, Expired=${expired}, BindIP=false, BindCID=false`,
   );
   connection.tokenRequests.push({ type: TOKEN_REUSABLE, isOwn: true });
-  // The token is needed after a restart, which changes the connection's id and perhaps the address.
+  // Bound to neither the connection's ID nor the address: the token is used after a restart, when both may differ.
   const args = [TOKEN_WHERE, "", TOKEN_REUSABLE, expired, false, false];
   connection.SendDataToServer(buildCommand(CMD.cs_create_token, args, connection));
 }
 
-/** A request for a token of the chat itself, which the host orders for itself and the page for its user. */
+/** A pending request for a chat token, sent by the host for itself or by the page for its user. */
 export interface TokenRequest {
   type: number;
   isOwn: boolean;
 }
 
-/** Notes what the page orders, so that its token is not taken for the host's. */
+/** Records a token request of the page, so that its token isn't mistaken for the host's. */
 export function notePageRequest(connection: ClientConnect, [where, , type]: readonly unknown[]): void {
   if (where === TOKEN_WHERE) connection.tokenRequests.push({ type: Number(type) || 0, isOwn: false });
 }
 
-/** Takes the server's token when the host has ordered it. False for a token of the page. */
+/** Handles a token that the host has requested. Returns false if the page has requested it. */
 export function takeToken(connection: ClientConnect, answer: Record<string, unknown>): boolean {
   if (answer.Where !== TOKEN_WHERE) return false;
-  // Answers come in the order of the requests; newer servers also tell the kind.
+  // Answers arrive in the order of the requests. Newer servers also send the type.
   const requests = connection.tokenRequests;
   const sameKind = requests.findIndex(({ type }) => type === Number(answer.Type));
   const [request] = requests.splice(Math.max(sameKind, 0), 1);
@@ -160,7 +165,7 @@ export function takeToken(connection: ClientConnect, answer: Record<string, unkn
   return true;
 }
 
-/** Stores the token, and wipes the password only when the token can be read back. */
+/** Stores the token. Deletes the password only if the stored token can be read back. */
 function storeToken({ servId, uin, expired }: tokenStore.TokenOrder, token: string): void {
   try {
     const { data, enc } = tokenStore.encrypt(token);

@@ -4,7 +4,7 @@ import { hostState } from "../hostState.ts";
 import { info, warn } from "../quorlConsole.ts";
 import { formatDate } from "../text.ts";
 
-/** The operating system's store for secrets, as the desktop shell offers it. */
+/** The operating system's storage for secrets, as Electron provides it. */
 export interface SafeStorage {
   isEncryptionAvailable(): boolean;
   /** Linux only. */
@@ -13,7 +13,7 @@ export interface SafeStorage {
   decryptString(data: Buffer): string;
 }
 
-/** "safe": protected by the operating system. "hwid": encrypted with a key made of the profile's instance id. */
+/** "safe": encrypted by the operating system. "hwid": encrypted with a key derived from the installation's ID. */
 export type Mode = "safe" | "hwid";
 
 let safeStorage: SafeStorage | undefined;
@@ -28,7 +28,7 @@ export function getMode(): Mode {
   if (mode) return mode;
   const isAvailable = safeStorage?.isEncryptionAvailable() ?? false;
   const backend = process.platform === "linux" && isAvailable ? safeStorage?.getSelectedStorageBackend?.() : undefined;
-  // Without a keyring Linux offers "encryption" with a key that everybody knows.
+  // Without a keyring, Electron "encrypts" on Linux with a publicly known key.
   mode = isAvailable && backend !== "basic_text" && backend !== "unknown" ? "safe" : "hwid";
   info(
     `(tokenStore) platform: ${process.platform}, isEncryptionAvailable: ${isAvailable}${backend ? `, backend: ${backend}` : ""}, mode: ${mode}`,
@@ -36,7 +36,7 @@ export function getMode(): Mode {
   return mode;
 }
 
-/** A token as the profile keeps it, with the mode that it has to be read in. */
+/** Encrypts a token for the profile. Returns it with the mode that `decrypt` needs. */
 export function encrypt(token: string): { enc: Mode; data: string } {
   const enc = getMode();
   return { enc, data: enc === "safe" ? safeStorage!.encryptString(token).toString("base64") : seal(token) };
@@ -86,22 +86,28 @@ function instanceKey(salt: Buffer): Buffer {
 
 const PWD_SENTINEL = RandomHash(50);
 
-/** What the page gets in place of a password while a token is kept. It is new in each run and never written down. */
+/**
+ * Returns the text that the page gets in place of a password while a token is stored. It is random for each run of the
+ * client and never stored.
+ */
 export const getSentinel = (): string => PWD_SENTINEL;
 
-/** The instant of a server time "dd.mm.yyyy.hh.nn.ss", UTC, milliseconds last where it has them; nothing for no time. */
+/**
+ * Parses a time of the server, "dd.mm.yyyy.hh.nn.ss" in UTC, optionally with milliseconds. Returns undefined if it is
+ * invalid.
+ */
 export function parseServerDT(text: unknown): Date | undefined {
   if (typeof text !== "string") return undefined;
   const [day = 0, month = 0, year = 0, hour = 0, minute = 0, second = Number.NaN, ms] = text
     .split(".")
     .map((field) => Number.parseInt(field, 10));
   const time = new Date(Date.UTC(year, month - 1, day, hour, minute, second, ms || 0));
-  // A calendar would roll a 31st of February over, into a plausible wrong day.
+  // `Date` would turn 31 February into a day in March.
   const fields = [day, month, year, hour, minute, second].map((field) => String(field).padStart(2, "0"));
   return !Number.isNaN(time.getTime()) && wireTime(time) === fields.join(".") ? time : undefined;
 }
 
-/** The server's time so many days later; empty when the given text is no server time. */
+/** Returns a time of the server plus a number of days, or an empty text if the time is invalid. */
 export function expiresFrom(serverTime: unknown, days: number): string {
   const time = parseServerDT(serverTime);
   if (!time) return "";
@@ -114,17 +120,17 @@ const wireTime = (time: Date): string => formatDate(time, "dd.mm.yyyy.hh.nn.ss",
 const ISSUE_TIMEOUT = 30_000;
 const MAX_ISSUE_FAILURES = 3;
 
-/** A token that was ordered from the server and has not come yet. */
+/** A token that was requested from the server and hasn't arrived yet. */
 export interface TokenOrder {
   readonly id: number;
-  /** The connection that it was ordered on: only there its answer counts. */
+  /** The connection of the request. An answer on another one doesn't count. */
   readonly connection: object;
   readonly servId: string;
   readonly uin: string;
   readonly expired: string;
 }
 
-// One order for the whole client: a reconnect makes a new connection, and must not order a second token.
+// One pending request for the whole client: a reconnect creates a new connection, but must not request a second token.
 let order: TokenOrder | undefined;
 let timer: NodeJS.Timeout | undefined;
 let orderCount = 0;
@@ -141,7 +147,7 @@ export function begin(connection: object, servId: string, uin: string, expired: 
   return order;
 }
 
-/** Ends the wait with the server's answer. Gives nothing for an answer that no order waits for. */
+/** Called when a token arrives. Returns the pending request, or undefined if there is none on this connection. */
 export function accept(connection: object): TokenOrder | undefined {
   if (order?.connection !== connection) return undefined;
   const accepted = order;
@@ -149,7 +155,7 @@ export function accept(connection: object): TokenOrder | undefined {
   return accepted;
 }
 
-/** Forgets the order: its answer will be dropped. */
+/** Discards the pending request. Its answer will be ignored. */
 export function cancel(): void {
   clearTimeout(timer);
   order = undefined;
@@ -165,7 +171,9 @@ export function cancelForConnection(connection: object): void {
 
 export const isBusy = (): boolean => order !== undefined;
 
-/** Orders that keep failing would leave a lost token on the server at every login. */
+/**
+ * Whether too many requests have failed. Retrying at every login would leave more and more unused tokens on the server.
+ */
 export const isGivenUp = (): boolean => failStreak >= MAX_ISSUE_FAILURES;
 
 export function noteFailure(cause: string): void {

@@ -8,12 +8,12 @@ import { makeLoginContext, passwordsForPage } from "./loginContext.ts";
 import { GetConnection, MakeClientConnection } from "./ovconnect.ts";
 import { notePageRequest } from "./tokenChain.ts";
 
-/** Sends one text back to the page, on "scPostParser". */
+/** Sends a text back to the page on the channel "scPostParser". */
 export type Reply = (text: string) => void;
 
 /**
- * Runs one request to the chat server: of the page, or of the host itself, which gives no reply function. The data are
- * the session id and the command's arguments, joined by CR; for a login they are its record as JSON.
+ * Handles a command for the chat server, from the page or from the host itself, which passes no `reply`. `data`
+ * contains the session ID and the arguments, separated by CR; for a login it is a record as JSON text.
  */
 export function UniversalParser(code: string, data = "", reply?: Reply): void {
   if (code === CMD.Login || code === CMD.Register) {
@@ -24,10 +24,10 @@ export function UniversalParser(code: string, data = "", reply?: Reply): void {
   }
 }
 
-/** The page gets its session id at once; how the login went it learns from the server's commands. */
+/** Sends the session ID to the page at once. The page learns the result of the login from the server's commands. */
 function logIn(authType: string, data: string, reply: Reply | undefined): void {
   const record = StringToObj(data);
-  // The text itself holds the password.
+  // The text isn't logged, because it contains the password.
   if (!record) error("The login of the page can't be read");
   const { UserInfo } = MakeClientConnection(makeLoginContext(authType, record ?? {}));
   if (reply) reply([authType, UserInfo.sessionID, ...passwordsForPage(UserInfo)].join("\r"));

@@ -1,17 +1,17 @@
-/** What every command line starts with, in both directions. */
+/** The first characters of every command line, in both directions. */
 export const MagicPacket = "\u0017\u0006";
-/** The client never packs a payload, so its lines carry no flags. */
+/** The client never compresses a payload, so its lines have no flags. */
 const SendingFlags = "00";
 const LINE_END = "\r\n";
 const HEADER_LENGTH = 8;
 
-/** A complete command line; the payload is a JSON text, or nothing. */
+/** Returns a complete command line. The payload is a JSON text or empty. */
 export const commandLine = (code: string, payload = ""): string =>
   MagicPacket + code + SendingFlags + payload + LINE_END;
 
 export const codeOf = (line: string): string => line.slice(2, 6);
 
-/** Escapes everything above ASCII, which in JSON stands inside texts only. */
+/** Escapes all characters above ASCII. In JSON they only occur inside strings. */
 export function convertToEntities(text: string): string {
   if (!text) throw new Error("convertToEntities: there is no text to escape");
   return text.replace(/[\u0080-\uffff]/g, (unit) => `\\u${dec2hex(unit.charCodeAt(0))}`);
@@ -19,7 +19,7 @@ export function convertToEntities(text: string): string {
 
 const dec2hex = (unit: number): string => unit.toString(16).padStart(4, "0");
 
-/** Puts the line's number into its payload, as the first member `i` of the first record. */
+/** Inserts the line's number into its payload, as the first field `i` of the first record. */
 export function numberLine(line: string, number: number): string {
   const counter = `{"i":${number}`;
   if (line.length === HEADER_LENGTH + LINE_END.length) {
@@ -31,7 +31,7 @@ export function numberLine(line: string, number: number): string {
   return `${line.slice(0, start)}${counter}${isEmpty ? "" : ","}${line.slice(start + 1)}`;
 }
 
-/** Where the first record of a payload opens; a brace inside a text opens none. */
+/** Returns the position of the first record in the payload, or -1. Ignores braces inside strings. */
 function firstRecord(line: string): number {
   let inText = false;
   for (let at = HEADER_LENGTH; at < line.length; at++) {
@@ -43,10 +43,10 @@ function firstRecord(line: string): number {
   return -1;
 }
 
-/** One line of the server, not yet unpacked or parsed. */
+/** A line from the server, before decompression and parsing. */
 export interface ServerLine {
   code: string;
-  /** The payload is the base64 text of gzip data. */
+  /** Whether the payload is gzip data as base64 text. */
   packed: boolean;
   payload: string;
 }
@@ -60,17 +60,17 @@ export function splitLine(line: string): ServerLine {
   };
 }
 
-/** No server has more to say at once: the directory of 300,000 people takes 50 million characters. */
+/** Longer than any real line: the directory of 300,000 users takes 50 million characters. */
 export const longestLine = 2 ** 26;
 
-/** Cuts the lines out of a stream of bytes, which may break anywhere: in a character, or between CR and LF. */
+/** Splits a stream of bytes into lines. A chunk may end anywhere, even inside a character or between CR and LF. */
 export class LineSplitter {
   private readonly utf8 = new TextDecoder("utf-8", { ignoreBOM: true });
-  /** The unfinished line. Its pieces are joined only when its end has come, however long it grows. */
+  /** The unfinished line. It is only split once its end has arrived, so that long lines stay fast. */
   private rest = "";
   private endsInCR = false;
 
-  /** The lines that this chunk completed, without their ends. */
+  /** Returns the lines that this chunk completes, without their line ends. */
   take(chunk: Uint8Array): string[] {
     const text = this.utf8.decode(chunk, { stream: true });
     const hasEnd = text.includes(LINE_END) || (this.endsInCR && text.startsWith("\n"));
@@ -82,7 +82,7 @@ export class LineSplitter {
     return lines;
   }
 
-  /** Characters that wait for the end of their line. */
+  /** The length of the unfinished line in characters. */
   get waiting(): number {
     return this.rest.length;
   }

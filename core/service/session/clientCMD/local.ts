@@ -10,7 +10,8 @@ import type { RowBuilder } from "./rows.ts";
 const photoPrefix = "data:image/jpeg;base64,";
 
 /**
- * Words of the page that the host answers by itself, in the same table as the commands. They send nothing of their own.
+ * Local commands of the page, which the host handles itself. They return no payload, so nothing is sent under their
+ * name.
  */
 export const localRows: Record<string, RowBuilder> = {
   [CMD.cLog]: ([level, text]) => {
@@ -18,14 +19,14 @@ export const localRows: Record<string, RowBuilder> = {
     return undefined;
   },
 
-  /** The own dialog with a person, of the days between two times. */
+  /** Loads the user's own dialog with another user, for the days between two times. */
   [CMD.History]: ([uin, dtFrom, dtTo], connection) => {
     const people = { UIN1: connection.UserInfo.UIN, UIN2: uin };
     void loadLogs(connection, { CMD: CMD.History, Type: "private", dtFrom, dtTo, ...people, BufferSize: 1_500_000 });
     return undefined;
   },
 
-  /** The logs of a kind; what else it needs to know comes as JSON. */
+  /** Loads the logs of one type. Further parameters are passed as JSON. */
   [CMD.Logs]: ([Type, dtFrom, dtTo, original], connection) => {
     const parameters = original ? StringToObj(String(original)) : {};
     if (parameters) void loadLogs(connection, { ...parameters, CMD: CMD.Logs, Type, dtFrom, dtTo, original });
@@ -37,7 +38,7 @@ export const localRows: Record<string, RowBuilder> = {
     return undefined;
   },
 
-  /** Stores the new picture of a user in the profile, then tells the server about it. */
+  /** Stores a user's new picture in the profile, then informs the server. */
   [CMD.NewFoto]: ([uin, photo], connection) => {
     if (!/^\d+$/.test(String(uin))) throw new Error(`"${uin}" is not a user number`);
     if (typeof photo !== "string") throw new Error(`there is no picture for the user ${uin}`);

@@ -3,12 +3,14 @@ import { isValidEmailAddress } from "../../text.ts";
 import type { LoginContext } from "../loginContext.ts";
 import { commandLine } from "../wireLine.ts";
 
-/** The application that the host's own tokens are made for. The server refuses them for the platform's client type. */
+/**
+ * The application for which the host requests its own tokens. The server refuses tokens for the platform's client type.
+ */
 export const TOKEN_WHERE = "chat";
 
 /**
- * The login command for each way to log in. They are made of the login context, never of what the page names, so they
- * stand outside the table of commands.
+ * Returns the login command for each way to log in. These commands are built from the login context and not from
+ * arguments of the page, so they aren't in the table of commands.
  */
 export const LoginMethods: Record<string, (context: LoginContext) => string> = {
   [CMD.Login]: (context) =>
@@ -52,9 +54,9 @@ export const LoginMethods: Record<string, (context: LoginContext) => string> = {
     ),
 };
 
-/** A login text is a user number, an e-mail address, a nick, or a domain and a name. */
+/** Returns the field for what the user has typed: a number, an e-mail address, a nick, or a domain and a name. */
 function whoLogsIn(login: string): { UIN?: string; Nick?: string; Email?: string; Domain?: string } {
-  // One character before the separator makes no domain.
+  // A single character before the separator isn't a domain.
   const separator = ["/", "\\"].find((character) => login.lastIndexOf(character) > 1);
   if (separator) {
     const [Domain = "", Nick = ""] = login.split(separator);

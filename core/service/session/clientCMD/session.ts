@@ -3,14 +3,14 @@ import { error, info } from "../../quorlConsole.ts";
 import { StringToObj } from "../../text.ts";
 import { type CommandRows, wholeNumber } from "./rows.ts";
 
-/** Keeping and ending a session, the user's own account, and reports of the client. The logins are in login.ts. */
+/** Session commands, the user's own account, and reports of the client. The login commands are in login.ts. */
 export const sessionRows = {
   cs_login_done: "",
   cs_ping: "",
   cs_ping2: "",
   cs_quit: (_args, connection) => {
     info("Sendquit");
-    // The line still has to leave; a server that doesn't close by itself is not waited for.
+    // The command has to leave first. The server may not close the connection by itself.
     setTimeout(() => connection.CloseConnection(true), 100);
     return "";
   },
@@ -36,7 +36,7 @@ export const sessionRows = {
   cs_web_support_i_am_busy: "UIN=1 UINTalkNow=2",
 } satisfies CommandRows;
 
-/** The usage report: a server takes nothing else. */
+/** All fields of the usage report, since the server accepts no others. */
 const reportDefaults: Record<string, unknown> = {
   ...Object.fromEntries(usageCounters.map((name) => [name, 0])),
   cl_hid: "",
