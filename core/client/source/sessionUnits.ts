@@ -1,4 +1,4 @@
-/** The units of a session, which nobody needs before the login: see units.ts. */
+/** The units that a session needs, loaded after the login screen: see units.ts. */
 import "../modules/ovtools/ovService/viewMembers.ts";
 import "./ui/widgetKit.ts";
 import { ovPlaySound } from "../modules/ovtools/media/playSound.ts";

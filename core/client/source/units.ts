@@ -1,8 +1,8 @@
 /**
- * Creates the page's units, one after the other: each gets the scope that all share and the units that it works with,
- * which therefore stand above it. Whoever is created can already ask everyone above.
+ * Creates the units of the page in order. Each gets the root scope and the units that it works with, so it can call
+ * every unit created before it.
  *
- * These are what the login screen needs. The others follow once that is painted.
+ * Only what the login screen needs is created here. `sessionUnits.ts` is loaded once that is painted.
  */
 import { OvConnect } from "../modules/controllers/ovConnect.ts";
 import { bootFailed } from "../modules/ovtools/other/bootProgress.ts";
@@ -22,14 +22,14 @@ export function startUnits(): void {
   const hub = new OvCmdParser(connect, root, { statistics });
   mainController(root, { hub, connect, statistics });
   loginController(root, sessionUnits);
-  // A remembered login shows no form.
+  // A remembered login shows no form, so the session units are loaded at once.
   if (ovConst.LoginInfo.rm) void sessionUnits();
 }
 
 let starting: Promise<void> | undefined;
 let withdraw = () => {};
 
-/** Everything that a session needs is there. What could not be loaded is tried again with the next login. */
+/** Loads and creates the session units once. After a failed load the next login tries again. */
 function sessionUnits(): Promise<void> {
   starting ??= import("./sessionUnits.ts").then(
     ({ startSessionUnits }) => {

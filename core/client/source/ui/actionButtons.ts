@@ -3,7 +3,7 @@ import type { Action, ContributionPoint } from "./contributions.ts";
 import { toolButton } from "./elements.ts";
 import { openMenu } from "./overlays.ts";
 
-/** The actions of a group as buttons. */
+/** Returns the actions of a group as buttons. */
 export function actionButtons<Subject, Group extends string>(
   point: ContributionPoint<Subject, Action<Subject, Group>>,
   group: Group,
@@ -18,7 +18,8 @@ export function actionButtons<Subject, Group extends string>(
       danger: action.danger ?? false,
       disabled: action.isDisabled?.(subject) ?? false,
       run({ currentTarget, detail }) {
-        // Whoever double-clicks means it once: the button that ends a call stands where one to begin it was.
+        // Ignores the second click of a double-click: the button that ends a call takes the place of the one that
+        // starts it.
         if (detail > 1) return;
         const button = currentTarget as Element;
         if (action.choices) openMenu(action.choices(subject), button);

@@ -1,10 +1,10 @@
-/** Long enough to be read out, however many there are. */
-const keptTime = 10_000;
-const mostKept = 20;
+/** Long enough for a screen reader to get through a full queue. */
+const lineDurationMs = 10_000;
+const maxLines = 20;
 
 let spoken: HTMLElement | undefined;
 
-/** Has a screen reader say the text once it is done with what it says. Nothing of it is seen. */
+/** Has a screen reader say the text when it has finished the current one. Nothing is visible. */
 export function announce(text: string): void {
   if (!spoken) {
     spoken = document.createElement("div");
@@ -16,10 +16,10 @@ export function announce(text: string): void {
   const line = document.createElement("p");
   line.textContent = text;
   const region = spoken;
-  // A screen reader must know the region before something is added to it.
+  // A screen reader only announces what is added to a region that it already knows.
   setTimeout(() => {
     region.append(line);
-    if (region.childElementCount > mostKept) region.firstElementChild?.remove();
+    if (region.childElementCount > maxLines) region.firstElementChild?.remove();
   }, 100);
-  setTimeout(() => line.remove(), keptTime);
+  setTimeout(() => line.remove(), lineDurationMs);
 }

@@ -4,30 +4,33 @@ import { withFewMarks } from "./markup.ts";
 import { scheduleDraw } from "./scheduleDraw.ts";
 import { isUserActive } from "./userActivity.ts";
 
-/** How long a notification stays that the user may be too busy to see at once, in milliseconds. */
+/** How long a notification stays, in milliseconds: the user may be too busy to see it at once. */
 export const notificationDurationMs = 20_000;
 
-/** Loads the kit with the first notification. Those requested before it is there keep their order. */
+/** Calls back with the notification class. Loads the widget kit the first time; earlier calls run in their order. */
 export const withNotifications = lazyLoad(async () => (await import("./widgetKit.ts")).Notification);
 
 export interface Card {
   /** All cards of a kind share one notification, which shows the newest and how many others there are. */
   kind: "board" | "dialog" | "error" | "files" | "message" | "notice" | "page" | "question" | "signal" | "window";
-  /** Two cards with the same key are the same one, counted twice. The text, if it isn't given. */
+  /** Cards with equal keys are merged, and their counts added up. Defaults to the text. */
   key?: unknown;
   title?: string | TemplateResult | undefined;
   text: string | TemplateResult;
-  /** How many events it stands for, if that isn't the number of calls. */
+  /** How many events the card stands for. Defaults to the number of `showCard` calls with its key. */
   count?: number;
   /** Called when the user clicks it. */
   open: () => void;
-  /** Called when it disappears unopened after `newsTime`. Without it, the card stays until it is opened or withdrawn. */
+  /**
+   * Called when the card disappears unopened after `notificationDurationMs`. Without it, the card stays until the user
+   * opens it or `signal` aborts.
+   */
   expire?: (() => void) | undefined;
-  /** Withdraws it. */
+  /** Withdraws the card when it aborts. */
   signal?: AbortSignal | undefined;
 }
 
-/** The content, as it may be shown: a text may come from other people. */
+/** Returns the content ready to be drawn. Strings may come from other people, so their combining marks are limited. */
 export const renderText = (content: string | TemplateResult): string | TemplateResult =>
   typeof content === "string" ? withFewMarks(content) : content;
 
@@ -39,10 +42,10 @@ export function showCard(card: Card): void {
   stack.add(card);
 }
 
-/** The cards of one kind. However many there are, the page has a single element for them. */
+/** All cards of one kind. They share a single element, however many there are. */
 class CardStack {
   readonly #kind: Card["kind"];
-  /** By their keys, the newest last. */
+  /** By key, the newest last. */
   readonly #cards = new Map<unknown, Card & { count: number }>();
   readonly #content = document.createElement("div");
   readonly #draw = scheduleDraw(() => this.#drawNow());
@@ -52,7 +55,7 @@ class CardStack {
   constructor(kind: Card["kind"]) {
     this.#kind = kind;
     this.#content.className = "ov-news-card";
-    // A click that only puts an error away leaves the focus where the user writes.
+    // A click on the card doesn't take the focus from the field in which the user writes.
     this.#content.addEventListener("mousedown", (event) => event.preventDefault());
   }
 
@@ -67,7 +70,7 @@ class CardStack {
     this.#draw();
   }
 
-  /** The time only runs while the user is there to see the card. */
+  /** The time only runs while the user is active, so a card can't expire unseen. */
   #scheduleExpiry(): void {
     clearTimeout(this.#expiry);
     const expire = () => {
@@ -106,7 +109,7 @@ class CardStack {
 
   #drawNow(): void {
     const newest = [...this.#cards].at(-1);
-    // The last one stays readable while it fades away.
+    // The last card keeps its text while it fades out.
     if (!newest) return;
     this.#show();
     const [key, { title, text, count, open }] = newest;

@@ -1,36 +1,42 @@
-/** Menus, rows of buttons and other places of the window that units add to; what stands there fits the moment. */
+/**
+ * Contribution points: menus, rows of buttons and strips of the window to which units add items. An item is shown only
+ * while it applies to the current subject.
+ */
 import type { HotkeyBinding } from "../../modules/ovtools/ovService/hotkeyManager.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { keyName } from "../service/keyCodes.ts";
 import type { MenuEntry } from "./overlays.ts";
 
-/** What a unit adds. The subject is what the place belongs to: a message, a person, the open dialog. */
+/**
+ * An item that a unit adds. The subject is what the contribution point belongs to: a message, a person, the open
+ * dialog.
+ */
 export interface Contribution<Subject, Group extends string = string> {
-  /** Its name, and the id of its button. */
+  /** Also the id of its button. */
   readonly id: string;
-  /** What belongs together stands together: a place says which groups it has, and in which order. */
+  /** One of the groups that the contribution point declares, in their order. */
   readonly group: Group;
-  /** Its place in the group: the lowest first, 0 without one; equal ones stand as they were added. */
+  /** The position in the group, lowest first; 0 by default. Equal ones stay in the order in which they were added. */
   readonly order?: number;
-  /** Who lacks the right does not see it. */
+  /** The right that the user needs to see it. */
   readonly right?: number | ((subject: Subject) => number);
-  /** Whether it makes sense for the subject just now. */
+  /** Whether it applies to the subject at the moment. */
   fits?(subject: Subject): boolean;
 }
 
-/** Something to do with the subject: an entry of a menu, or a button. */
+/** A command for the subject: an entry of a menu, or a button. */
 export type Action<Subject, Group extends string = string> = Contribution<Subject, Group> & {
   readonly icon: string;
   readonly danger?: boolean;
-  /** The key that does the same, while the action is offered. */
+  /** The hotkey of the action. It works while the action is offered. */
   readonly key?: Omit<HotkeyBinding, "func">;
   label(subject: Subject): string;
-  /** Words beside the icon of its button. */
+  /** The text beside the icon of its button. */
   caption?(subject: Subject): string;
   isDisabled?(subject: Subject): boolean;
 } & (
     | {
-        /** Without a button, a menu or a key has asked for it. */
+        /** `button` is missing if the action was started from a menu or by its hotkey. */
         run(subject: Subject, button?: Element): void;
         choices?: undefined;
       }
@@ -41,7 +47,7 @@ export type Action<Subject, Group extends string = string> = Contribution<Subjec
       }
   );
 
-/** One place, and what was added to it. Whoever draws it listens for "change". */
+/** A list of contributed items. Raises "change" when it has to be drawn again. */
 export class ContributionPoint<Subject, Item extends Contribution<Subject>> extends EventTarget {
   readonly #groups: readonly Item["group"][];
   #items: readonly Item[] = [];
@@ -51,11 +57,13 @@ export class ContributionPoint<Subject, Item extends Contribution<Subject>> exte
     this.#groups = groups;
   }
 
-  /** What comes and goes gives a signal, which takes it away again when it is aborted. */
+  /** Adds an item, and removes it when `signal` aborts. */
   add(item: Item, { signal }: { signal?: AbortSignal } = {}): void {
     if (signal?.aborted) return;
-    const place = ({ group }: Item) => this.#groups.indexOf(group);
-    this.#items = [...this.#items, item].toSorted((a, b) => place(a) - place(b) || (a.order ?? 0) - (b.order ?? 0));
+    const position = ({ group }: Item) => this.#groups.indexOf(group);
+    this.#items = [...this.#items, item].toSorted(
+      (a, b) => position(a) - position(b) || (a.order ?? 0) - (b.order ?? 0),
+    );
     signal?.addEventListener(
       "abort",
       () => {
@@ -67,12 +75,12 @@ export class ContributionPoint<Subject, Item extends Contribution<Subject>> exte
     this.changed();
   }
 
-  /** Something fits, or reads, in another way than before. */
+  /** Call it when the label of an item, or whether it applies, has changed. */
   changed(): void {
     this.dispatchEvent(new Event("change"));
   }
 
-  /** What the user can have for the subject, in its order. */
+  /** Returns the items that apply to the subject and that the user has the right to use, in order. */
   offered(subject: Subject, group?: Item["group"]): Item[] {
     return this.#items.filter((item) => {
       const right = typeof item.right === "function" ? item.right(subject) : item.right;
@@ -81,19 +89,19 @@ export class ContributionPoint<Subject, Item extends Contribution<Subject>> exte
     });
   }
 
-  /** All that may be offered some time. */
+  /** All items, whether they apply at the moment or not. */
   get items(): readonly Item[] {
     return this.#items;
   }
 }
 
-/** A place for actions: `actionsFor<Person>()("talk", "leave")`, with its groups in their order. */
+/** Creates a contribution point for actions, with its groups in order: `actionsFor<Person>()("talk", "leave")`. */
 export const actionsFor =
   <Subject>() =>
   <Group extends string>(...groups: Group[]) =>
     new ContributionPoint<Subject, Action<Subject, Group>>(groups);
 
-/** The entries of a menu, with a line between the groups. */
+/** Returns the offered actions as menu entries, with a line between the groups. */
 export function menuEntries<Subject>(
   point: ContributionPoint<Subject, Action<Subject>>,
   subject: Subject,

@@ -4,20 +4,20 @@ import { html, type TemplateResult } from "lit";
 import { live } from "lit/directives/live.js";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 
-/** A day and a time of it, until which something counts. */
+/** A field for a date and a time in the future, such as the end of a notice. */
 export function dateTimeField(id: string, label: string, moment: Date, change: (moment: Date) => void): TemplateResult {
   const at = (day: string, time: string) => {
     const [year = 0, month = 1, date = 1] = day.split("-").map(Number);
     const [hour = 0, minute = 0] = time.split(":").map(Number);
     return new Date(year, month - 1, date, hour, minute);
   };
-  // The browser's own field for times writes them as its system does, whatever the language is here.
+  // A plain text input: the browser's time field follows the language of the system, not that of the client.
   const setTime = (input: HTMLInputElement) => {
     const [, hour = "", minute = "00"] = /^\s*(\d{1,2})(?:\D?(\d\d))?\s*$/.exec(input.value) ?? [];
     const isTime = hour !== "" && Number(hour) < 24 && Number(minute) < 60;
     input.value = isTime ? `${hour.padStart(2, "0")}:${minute}` : time;
     const chosen = at(day, input.value);
-    // A time that is over today is meant for tomorrow.
+    // A time that has already passed today means tomorrow.
     if (chosen.getTime() <= Date.now()) chosen.setDate(chosen.getDate() + 1);
     change(chosen);
   };
@@ -49,14 +49,20 @@ export function dateTimeField(id: string, label: string, moment: Date, change: (
   </div>`;
 }
 
-/** What was typed is no day: the one that counts stands there again, as soon as the field is through with its change. */
+/**
+ * Puts the valid date back after the user has typed an invalid one. Deferred, since the picker is still handling its
+ * change.
+ */
 export function restoreDate(picker: DatePicker, day: string): void {
   setTimeout(() => {
     picker.value = day;
   });
 }
 
-/** The end of the day, in its last minutes that of the next one, unless the chosen moment is still to come: a client runs for weeks. */
+/**
+ * Returns the chosen moment if it is still to come. Otherwise the next time that it is `hour`:`minute`, since a client
+ * may run for weeks.
+ */
 export function isInFuture(moment: Date | undefined, hour: number, minute: number): Date {
   if (moment && moment.getTime() > Date.now()) return moment;
   const end = new Date();

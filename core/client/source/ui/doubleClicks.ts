@@ -1,53 +1,62 @@
 /**
- * Many people double-click whatever they press, and mean it once. The second half is dropped where it would put a switch
- * back, or press anything else than the first half did, be it only the same button of the next row, which has moved up. On
- * all other controls, such as a counter, quick clicks all count.
+ * Many people double-click everything, and mean one click. The second click is dropped if it would switch a toggle
+ * back, or hit another control than the first one did, such as the same button of the next row that has moved up. Other
+ * controls, such as a counter, get every click.
  */
 const switches = `[aria-pressed], :is([aria-expanded], [aria-controls]):not(input), summary, select, .emjClick,
   label:has([type=checkbox]), .ov-recipient, .ov-choice, vaadin-date-picker:not(:has(:hover))`;
 const controls = `${switches}, button, a, label, vaadin-button, vaadin-date-picker, .ov-item,
   [role=option], [role=treeitem], [role=menuitem], [role=tab]`;
-/** One may take the place of another, with the same buttons. Its text tells which it is. */
+/** Rows that can take the place of one another and have the same buttons. Their text tells them apart. */
 const rows = ".ov-item, .ov-transfer, .ov-writing-on, .ov-offer, #BroadcastWindow";
-/** So may these. Their text changes while they are used. */
+/**
+ * Windows that can take the place of one another, too. They are compared as elements, since their text changes while
+ * they are used.
+ */
 const boxes = "vaadin-confirm-dialog, vaadin-dialog";
 
-/** What the first half has pressed, as it was named then: many a button becomes another one with the click. */
-let pressed: { name: string; box: Element | null } | undefined;
+/**
+ * The control under the first click, with its label at that time: many buttons change their label when they are
+ * clicked.
+ */
+let first: { name: string; box: Element | null } | undefined;
 
-/** After a wait it takes so many milliseconds to notice that the page has answered. */
-const noticing = 300;
-/** When somebody could see that the page had heard of the last click, and where that was. */
-let seen = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0 };
-/** Pressed again in the same place before that, since the page was busy: that is a second half, however late. */
+/** After a delay, how long the user takes to notice that the page has responded, in milliseconds. */
+const maxReactionMs = 300;
+/** From when on the user could see the response to the last click, and the position of that click. */
+let response = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0 };
+/**
+ * Whether the current click repeats the last one before its response was visible, because the page was busy. Such a
+ * click counts as the second of a double-click, however late it is.
+ */
 let isImpatient = false;
 
-function describe(control: HTMLElement): NonNullable<typeof pressed> {
+function describe(control: HTMLElement): NonNullable<typeof first> {
   const { localName, id, ariaLabel, title, textContent, parentElement } = control;
   const label = `${ariaLabel || title || textContent}`.replace(/\d+/g, "");
   const row = parentElement?.closest(rows)?.textContent ?? "";
   return { name: `${localName}#${id} ${label} ${row}`, box: control.closest(boxes) };
 }
 
-function guard(event: MouseEvent): void {
+function dropSecondClick(event: MouseEvent): void {
   const control = (event.target as Partial<Element>).closest?.<HTMLElement>(controls);
-  const met = control ? describe(control) : undefined;
+  const current = control ? describe(control) : undefined;
   const { type, detail, timeStamp, x, y } = event;
-  if (type === "mousedown") isImpatient = timeStamp < seen.time && Math.hypot(x - seen.x, y - seen.y) < 5;
+  if (type === "mousedown") isImpatient = timeStamp < response.time && Math.hypot(x - response.x, y - response.y) < 5;
   if (detail !== 2 && !(detail && isImpatient)) {
-    if (type === "mousedown") pressed = met;
+    if (type === "mousedown") first = current;
     else if (detail) {
       const now = performance.now();
-      seen = { time: now + Math.min(now - timeStamp, noticing), x, y };
+      response = { time: now + Math.min(now - timeStamp, maxReactionMs), x, y };
     }
     return;
   }
-  const isSame = met?.name === pressed?.name && met?.box === pressed?.box;
-  if (!pressed || (isSame && !control?.matches(switches))) return;
+  const isSame = current?.name === first?.name && current?.box === first?.box;
+  if (!first || (isSame && !control?.matches(switches))) return;
   event.preventDefault();
   event.stopImmediatePropagation();
 }
 
 for (const type of ["mousedown", "click", "dblclick"] as const) {
-  globalThis.addEventListener?.(type, guard, { capture: true });
+  globalThis.addEventListener?.(type, dropSecondClick, { capture: true });
 }

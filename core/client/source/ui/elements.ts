@@ -2,16 +2,16 @@ import { html, nothing, type TemplateResult } from "lit";
 import { ifDefined } from "lit/directives/if-defined.js";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 
-/** The pieces from which every screen is put together; their looks are in styles/pieces.css. */
+/** The elements from which every view is built; their styles are in styles/pieces.css. */
 
 export type Content = TemplateResult | string | number | typeof nothing;
 
-/** An icon of the icon font by its name, without "fa-". */
+/** An icon of the icon font. `name` has no "fa-" prefix. */
 export function icon(name: string): TemplateResult {
   return html`<i class="fa fa-${name}" aria-hidden="true"></i>`;
 }
 
-/** The head of a panel: what it is, and its tools at the end. */
+/** The head of a panel: its title, with tools at the end. */
 export function panelHead(title: Content, ...tools: Content[]): TemplateResult {
   return html`<header class="ov-panel-head">
     <span class="ov-panel-title ov-cut">${title}</span>${tools}
@@ -20,21 +20,21 @@ export function panelHead(title: Content, ...tools: Content[]): TemplateResult {
 
 interface ToolButton {
   icon: string;
-  /** What it does: its tooltip, and its name for those who don't see the icon. */
+  /** What the button does: its tooltip and accessible name. */
   label: string;
   run: (event: MouseEvent) => void;
   id?: string;
-  /** Words beside the icon, where the icon alone does not say enough. */
+  /** Text beside the icon. */
   caption?: string;
   danger?: boolean;
-  /** For switches: whether it is on. */
+  /** Makes it a toggle: whether it is on. */
   pressed?: boolean;
   badge?: number;
   disabled?: boolean;
   hidden?: boolean;
 }
 
-/** A button that is an icon, mostly alone. */
+/** An icon button, mostly without a caption. */
 export function toolButton(tool: ToolButton): TemplateResult {
   return html`<button
     type="button"
@@ -51,25 +51,25 @@ export function toolButton(tool: ToolButton): TemplateResult {
   </button>`;
 }
 
-/** How many are waiting; nothing for none. */
+/** The number of waiting items; nothing for 0. */
 export function badge(count: number): Content {
   return count > 0 ? html`<span class="ov-badge">${count > 999 ? "999+" : count}</span>` : nothing;
 }
 
 interface Person {
   uin: number | string;
-  /** One or two letters that stand for the person while no picture is there. */
+  /** One or two letters, shown until the picture is loaded. */
   letters: string;
-  /** The person's colour, an entry of the colour palette. */
+  /** A colour of the palette in styles/userColors.css. */
   color: string;
-  /** The class of the presence; without it none is shown. */
+  /** The class of the presence. Without it no presence is shown. */
   presence?: string;
 }
 
 export type AvatarSize = "small" | "medium" | "large";
 const avatarPixels = { small: 26, medium: 38, large: 56 };
 
-/** A person's picture. The avatar cache fills it in by its class as soon as the picture is known. */
+/** A person's picture. The avatar cache finds it by its class and fills it in when the picture is loaded. */
 export function avatar(person: Person, size: AvatarSize = "medium"): TemplateResult {
   return html`<span class="ov-avatar" style="--size: ${avatarPixels[size]}px; --color: ${person.color}" aria-hidden="true">
     ${person.letters}
@@ -86,7 +86,7 @@ interface ListItem {
   count?: number;
 }
 
-/** What a row of a list shows: picture, title with time, a second line with what is waiting. */
+/** The content of a list row: picture, title and time, then a second line with the number of waiting items. */
 export function itemContent(item: ListItem): TemplateResult {
   const waiting = badge(item.count ?? 0);
   return html`${item.picture ?? nothing}
@@ -104,18 +104,21 @@ export function itemContent(item: ListItem): TemplateResult {
     ${item.line === undefined ? waiting : nothing}`;
 }
 
-/** What stands where there is nothing yet, and what to do about it. */
+/** Fills an empty view: why there is nothing yet, and what the user can do about it. */
 export function emptyState(iconName: string, title: string, hint?: Content): TemplateResult {
   return html`<div class="ov-empty">${icon(iconName)}<b>${title}</b>${hint ? html`<span>${hint}</span>` : nothing}</div>`;
 }
 
-/** The same where the server's answer will be drawn. */
+/** Shown until the server has answered. */
 export const loadingState = () => emptyState("refresh fa-spin", ovService.Lang(18));
 
-/** In the place of "not found" it comes up a moment later, and not with each letter: it is a template of its own. */
+/**
+ * The same, for where "not found" may stand before. Being another template it gets new elements, so its fade-in starts
+ * again, and a quick answer causes no flicker at each keystroke.
+ */
 export const delayedLoadingState = () => html`${loadingState()}`;
 
-/** A row of a form: the first part takes the room that the others leave. */
+/** A row of a form. The first part takes the remaining width. */
 export function formRow(...parts: Content[]): TemplateResult {
   return html`<div class="ov-form-row">${parts}</div>`;
 }

@@ -5,18 +5,18 @@ import { type Content, icon } from "./elements.ts";
 import { isTextKey } from "./userActivity.ts";
 
 /**
- * Fields of the browser itself, for forms that must be there at once; their looks are in styles/fields.css, and are those
- * of the widget kit.
+ * Native form fields, for forms that must be there before the widget kit is loaded. styles/fields.css gives them the
+ * look of the kit.
  */
 
 interface Field {
-  /** Of the field as a whole; the input in it has no id. */
+  /** The id of the whole field; its input has the same with "-input" at the end. */
   id: string;
   label: string;
   value: string;
-  /** Why the text was refused. */
+  /** Why the value was refused. */
   refused?: string | undefined;
-  /** The text can't be read until the user wants it to. */
+  /** Hides the text like a password; a button shows it. */
   secret?: boolean;
   autocomplete?: string;
   /** Stands at the end of the input. */
@@ -47,7 +47,7 @@ export function textField(field: Field): TemplateResult {
   </div>`;
 }
 
-/** Shows the secret while it is pressed down, and hides it with the next click. Whoever looks at it goes on typing. */
+/** The button that shows and hides the secret. The focus stays in the input, so that the user can go on typing. */
 function eye(): TemplateResult {
   const toggle = ({ currentTarget }: Event) => {
     const button = currentTarget as HTMLElement;
@@ -78,13 +78,13 @@ export function selectField({ id, label, choices, value, choose }: Choice): Temp
     aria-label=${label}
     .value=${live(value)}
     @change=${(event: Event) => choose((event.target as HTMLSelectElement).value)}
-    @pointerdown=${leave}
-    @blur=${forget}
-    @keydown=${press}
+    @pointerdown=${rememberFocus}
+    @blur=${forgetFocus}
+    @keydown=${handleKey}
   >
     <button type="button">${chosen?.label}</button>
     ${choices.map(
-      // The field has its value before it has any choices.
+      // `selected` is needed as well: the select gets its value before it has any options.
       (choice) => html`<option class=${choice.kind ?? ""} value=${choice.value} ?selected=${choice === chosen}>
         ${choice.label}
       </option>`,
@@ -92,28 +92,32 @@ export function selectField({ id, label, choices, value, choose }: Choice): Temp
   </select>`;
 }
 
-/** Where somebody was when he went to choose with the mouse. */
-let left: Element | null = null;
+/** The element that had the focus when the user clicked the select. */
+let focusedBefore: Element | null = null;
 
-function leave({ currentTarget }: Event): void {
+function rememberFocus({ currentTarget }: Event): void {
   const { activeElement } = document;
-  if (!(currentTarget as Element).contains(activeElement)) left = activeElement;
+  if (!(currentTarget as Element).contains(activeElement)) focusedBefore = activeElement;
 }
 
-/** Whoever comes back with the keys means the choices, unless he comes from another window. */
-function forget({ currentTarget, relatedTarget }: FocusEvent): void {
-  if (document.activeElement !== currentTarget && !(relatedTarget instanceof HTMLOptionElement)) left = null;
+/**
+ * Forgets that element when the focus moves on in the page: a user who returns with Tab means the select. Switching to
+ * another window and back keeps it.
+ */
+function forgetFocus({ currentTarget, relatedTarget }: FocusEvent): void {
+  if (document.activeElement !== currentTarget && !(relatedTarget instanceof HTMLOptionElement)) focusedBefore = null;
 }
 
-/** The choices have the keys while they are open. Esc puts them away, and leaves the page as it is. */
-function press(event: KeyboardEvent): void {
+/** Handles the keys of the select. While its list is open, Esc only closes that. */
+function handleKey(event: KeyboardEvent): void {
   const isOpen = event.target !== event.currentTarget;
   if (isOpen && event.key === "Escape") event.stopPropagation();
   if (event.key === "Shift") return;
-  // After a choice with the mouse he writes on. Here each letter would choose something else.
-  if (isOpen || !left || !(event.key === "Backspace" || isTextKey(event))) left = null;
+  // After a choice with the mouse the user goes on writing in the field before. Left in the select, each keystroke
+  // would choose another option.
+  if (isOpen || !focusedBefore || !(event.key === "Backspace" || isTextKey(event))) focusedBefore = null;
   else {
-    if (left.matches("input, textarea")) (left as HTMLElement).focus();
+    if (focusedBefore.matches("input, textarea")) (focusedBefore as HTMLElement).focus();
     if (document.activeElement === event.currentTarget) event.preventDefault();
   }
 }
@@ -130,7 +134,7 @@ export function checkbox(
   </label>`;
 }
 
-/** Two or three sides of one form. */
+/** A row of tabs, for the two or three parts of a form. */
 export function tabs(labels: readonly string[], chosen: number, choose: (index: number) => void): TemplateResult {
   const step = (event: KeyboardEvent) => {
     const by = { ArrowLeft: -1, ArrowRight: 1 }[event.key];

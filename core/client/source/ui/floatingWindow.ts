@@ -11,13 +11,13 @@ interface FreeWindowOptions {
   title: string;
   width: number;
   height: number;
-  /** Esc or its button; whoever opened it closes it. */
+  /** Called for Esc and the close button. The owner then calls `close`. */
   leave(): void;
 }
 
-/** A window beside the page, which goes on working meanwhile: it can be moved, and made larger and smaller. */
+/** A modeless window: it can be moved and resized, and the page behind it stays usable. */
 export class FloatingWindow {
-  /** For its content, which is not drawn here. */
+  /** The owner draws the content here. */
   readonly body = document.createElement("div");
   readonly #dialog = document.createElement("vaadin-dialog");
   readonly #options: FreeWindowOptions;
@@ -35,7 +35,7 @@ export class FloatingWindow {
     this.body.className = "ov-free-body";
   }
 
-  /** What opens by itself leaves the focus to whoever is writing. */
+  /** With `takesFocus` false, a user who is writing keeps the focus. */
   show(takesFocus: boolean): void {
     const { id, leave } = this.#options;
     this.#before = document.activeElement;
@@ -48,7 +48,7 @@ export class FloatingWindow {
     ovService._hotkeys?.addPreset(id, [esc], document);
   }
 
-  /** Buttons and texts below the content; none without a footer. */
+  /** Draws buttons and texts below the content. Without an argument there is no footer. */
   setFooter(footer?: Content): void {
     const close = toolButton({ icon: "times", label: words.close, run: this.#options.leave });
     render(
@@ -60,7 +60,7 @@ export class FloatingWindow {
 
   close(): void {
     ovService._hotkeys?.removePreset(this.#options.id);
-    // At once: what is typed next is not meant for a window that is fading away.
+    // Returns the focus before the window has faded out: the next keystroke isn't meant for it.
     const inside = document.activeElement;
     if (this.#dialog.contains(inside)) {
       (this.#before as HTMLElement | null)?.focus();

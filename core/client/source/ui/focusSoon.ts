@@ -1,6 +1,6 @@
 /**
- * Gives the focus to a field that is still on its way into the page, unless the user was quicker: what he types must not
- * go to another field than the one he has chosen.
+ * Focuses a field that is still being added to the page, unless the user has focused another one meanwhile: what they
+ * type must stay in the field that they have chosen.
  */
 export function focusSoon(find: () => HTMLElement | null | undefined, delay: number): void {
   const before = document.activeElement;
@@ -8,7 +8,7 @@ export function focusSoon(find: () => HTMLElement | null | undefined, delay: num
     const now = document.activeElement;
     if (now === before || !now?.matches("input, textarea")) find()?.focus();
   };
-  // Keys that were pressed while the page was busy come before any timer.
+  // Keystrokes that queued up while the page was busy are handled before any timer, but not before a microtask.
   queueMicrotask(give);
   setTimeout(give, delay);
 }

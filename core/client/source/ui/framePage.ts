@@ -4,16 +4,16 @@ import { words } from "./texts.ts";
 
 interface FramePage {
   title: Content;
-  /** Stand in the head, before the way out. */
+  /** Stand in the head, before the close button. */
   tools?: Content;
-  /** Without it the page stays until another one is opened. */
+  /** Without it there is no close button: the page stays until another one is opened. */
   close?: () => void;
   body: Content;
-  /** The content has a width of its own, or scrolls by itself. */
+  /** For content that sets its own width, or scrolls by itself. */
   wide?: boolean;
 }
 
-/** A page in the middle of the window: its head, and below that what scrolls, in cards (`section.ov-card`) of one width. */
+/** Draws a page in the middle of the window: a head, and below it a scrolling column of cards (`section.ov-card`). */
 export function drawFramePage(place: HTMLElement, { title, tools, close, body, wide = false }: FramePage): void {
   render(
     html`<div class="ov-page">

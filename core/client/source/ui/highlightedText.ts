@@ -1,4 +1,6 @@
-/** What is marked on the page, as text. Smileys are pictures there, which the browser leaves out. */
+/**
+ * Returns the selected text of the page. The browser leaves out pictures, so emoji get their names as text meanwhile.
+ */
 export function markedText(): string {
   const selection = getSelection();
   if (!selection?.rangeCount) return "";
@@ -11,7 +13,7 @@ export function markedText(): string {
       return name;
     });
   if (!names.length) return selection.toString();
-  // The browser leaves out what has come before the first picture.
+  // Inserting text shrinks the selection to what follows the first picture, so it is restored.
   selection.removeAllRanges();
   selection.addRange(range);
   const text = selection.toString();

@@ -1,16 +1,16 @@
 /**
- * Who has the keyboard: only its user moves it. What he has asked for takes the focus when it opens. What comes by itself
- * leaves it where it is, and the conversation takes no letter (`mayWrite`) before he has opened what is shown there, or has
- * gone into it.
+ * Decides who gets keystrokes. What opens as the result of a user action takes the focus; what opens by itself doesn't.
+ * The input of the conversation accepts text only after the user has opened what is shown there, or has focused it
+ * (`isConversationInputEnabled`).
  */
 import { serverTimeoutMs } from "../../modules/cmd/serverTimeout.ts";
 import { isTextKey, onWindowEvent } from "./userActivity.ts";
 
-/** What opens so soon after a press, in milliseconds, is its answer. */
+/** What opens within this time after a user action counts as its result. */
 const userActionMs = 1000;
 let lastAction: { time: number } | undefined;
 
-/** The user has just chosen something, be it where the page doesn't hear of it, as in a notification. */
+/** Call it for user actions that the page gets no event for, such as a click on a system notification. */
 export function noteUserAction(): void {
   lastAction = { time: performance.now() };
 }
@@ -21,14 +21,14 @@ onWindowEvent("keydown", (event) => {
     return;
   }
   noteUserAction();
-  // A sentence ends with such a key as well: it asks for what opens at once, and for nothing later.
+  // Keys such as Enter also end a sentence, so they only cover what opens synchronously.
   const thisAction = lastAction;
   setTimeout(() => {
     if (lastAction === thisAction) lastAction = undefined;
   });
 });
 
-/** Whether what opens now is the result of a user action; undefined if the last press decides. */
+/** Whether what opens now is the result of a user action; undefined if the time since the last action decides. */
 let isResult: boolean | undefined;
 
 function runAs<T>(isResultNow: boolean, act: () => T): T {
@@ -44,19 +44,19 @@ function runAs<T>(isResultNow: boolean, act: () => T): T {
 /** Runs `act` so that whatever it opens doesn't count as the result of a user action. */
 export const runUnsolicited = <T>(act: () => T): T => runAs(false, act);
 
-/** Runs `act` so that whatever it opens takes the focus: it answers the user, however long that took. */
+/** Runs `act` so that whatever it opens takes the focus, however long ago the user asked for it. */
 export const runAsResult = <T>(act: () => T): T => runAs(true, act);
 
 let resultTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** He waits for something that he has asked for. Until it is there, nobody gets what he types. */
+/** Whether the user waits for a result that they have asked for. Until it is there, their keystrokes go nowhere. */
 export const isAwaiting = (): boolean => resultTimer !== undefined;
 
-/** What opens now is the answer to its user: it takes the keyboard. */
+/** Whether what opens now is the result of a user action, and so takes the focus. */
 export const isUserInitiated = (): boolean =>
   isAwaiting() || (isResult ?? (lastAction !== undefined && performance.now() - lastAction.time < userActionMs));
 
-/** What he has asked for, if he has, takes its time. */
+/** Keeps the claim to the focus for a result that takes a while to load. Does nothing without a user action. */
 export function awaitResult(): void {
   if (!isUserInitiated()) return;
   clearTimeout(resultTimer);
@@ -64,7 +64,7 @@ export function awaitResult(): void {
   notifyListeners();
 }
 
-/** It is there, or he has gone on to something else. */
+/** Call it when the result is shown, or the user has gone on to something else. */
 export function endResultWait(): void {
   if (!isAwaiting()) return;
   clearTimeout(resultTimer);
@@ -72,18 +72,21 @@ export function endResultWait(): void {
   notifyListeners();
 }
 
-/** It doesn't come. The rest of a sentence that was for it is not for the open dialog. */
+/**
+ * Call it when the result doesn't come. What the user is typing was meant for it, so the open dialog doesn't get the
+ * rest.
+ */
 export function cancelResultWait(): void {
   if (!isAwaiting()) return;
   isConversationEntered = false;
   endResultWait();
 }
 
-/** What is shown in the middle of the window is there because of its user. */
+/** Whether the user has opened what is shown in the middle of the window, or has focused its input. */
 let isConversationEntered = true;
 const listeners: (() => void)[] = [];
 
-/** What has opened over the page without a user action, and whether the user has gone into a field of it. */
+/** What has opened over the page without a user action, and whether the user has focused a field in it. */
 const covers = new Map<Element, boolean>();
 
 export const isKeyboardCovered = (): boolean => covers.size > 0;
@@ -101,10 +104,13 @@ export function coverKeyboard(element: Element, signal: AbortSignal): void {
   signal.addEventListener("abort", uncover, { once: true });
 }
 
-/** Whether the conversation takes keystrokes. */
+/** Whether the input of the conversation accepts keystrokes. */
 export const isConversationInputEnabled = (): boolean => isConversationEntered && !isAwaiting() && !isKeyboardCovered();
 
-/** Whether keystrokes without a target may go to the text in view. Not to that of a window the user hasn't entered. */
+/**
+ * Whether keystrokes without a focused field may go to the text input in view. Not while a window is open that the user
+ * hasn't entered: they may be meant for that.
+ */
 export const isTypingRedirectAllowed = (): boolean => ![...covers.values()].includes(false);
 
 export function enableConversationInput(): void {
@@ -118,7 +124,7 @@ export function disableConversationInput(): void {
   notifyListeners();
 }
 
-/** Calls back whenever `mayWrite` may have another answer. */
+/** `changed` is called whenever the result of `isConversationInputEnabled` may have changed. */
 export function onConversationInputChange(changed: () => void): void {
   listeners.push(changed);
 }

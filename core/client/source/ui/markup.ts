@@ -1,6 +1,6 @@
 /**
- * Markup that is made as text: messages, notices and whatever is put into a frame as a whole. Every value is escaped for
- * tags and attributes alike, unless it is markup already. Views made of widgets use lit, which escapes by itself.
+ * Markup built as text: messages, notices, and documents that go into a frame as a whole. Every value is escaped for
+ * tags and attributes alike, unless it is a `Markup` already. Views made of elements use lit, which escapes by itself.
  */
 
 export class Markup {
@@ -17,14 +17,19 @@ export class Markup {
 
 export type MarkupValue = Markup | string | number | false | null | undefined | MarkupValue[];
 
-/** markup`<b title="${name}">${text}</b>`: false, null and undefined give nothing, a list its parts one after another. */
+/**
+ * markup`<b title="${name}">${text}</b>`: false, null and undefined give nothing, a list gives its parts one after
+ * another.
+ */
 export function markup(parts: TemplateStringsArray, ...values: MarkupValue[]): Markup {
   let text = parts[0] as string;
-  for (let i = 0; i < values.length; i++) text += written(values[i]) + parts[i + 1];
+  for (let i = 0; i < values.length; i++) text += toText(values[i]) + parts[i + 1];
   return new Markup(text);
 }
 
-/** Markup of our own that comes from a table of texts. Never for anything that a person or a server wrote. */
+/**
+ * Marks text as safe markup. Only for texts of the client itself, never for anything that a person or a server wrote.
+ */
 export function trusted(text: string): Markup {
   return new Markup(text);
 }
@@ -34,18 +39,24 @@ const entities: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;
 const mayHaveMarks = /[\u0300-\uffff]{17}/;
 const manyMarks = /(\p{M}{16})\p{M}+/gu;
 
-/** No language puts so many marks on one letter. Each takes longer to lay out than all before it. */
+/**
+ * Limits the combining marks on a letter to 16, more than any language needs: each takes longer to lay out than all
+ * before it.
+ */
 export function withFewMarks(text: string): string {
   return mayHaveMarks.test(text) ? text.replace(manyMarks, "$1") : text;
 }
 
-/** The text, up to so many characters: a line of any length would take the page long to lay out. */
-export function shortened(text: string, most: number): string {
-  const whole = withFewMarks(text);
-  return whole.length > most ? `${whole.slice(0, most)}…` : whole;
+/** Cuts a text at `maxLength` characters: a very long line would take the page long to lay out. */
+export function shortened(text: string, maxLength: number): string {
+  const limited = withFewMarks(text);
+  return limited.length > maxLength ? `${limited.slice(0, maxLength)}…` : limited;
 }
 
-/** What another computer wrote, as part of a line of ours: it can neither end the line nor turn the direction of writing. */
+/**
+ * Prepares a text from another computer for use within a line of our own: it can't contain line breaks or change the
+ * writing direction.
+ */
 export function inOneLine(text: string): string {
   return withFewMarks(text.replace(/[\p{C}\p{Zl}\p{Zp}]+/gu, " ").trim());
 }
@@ -54,15 +65,15 @@ export function escapeMarkup(text: string): string {
   return withFewMarks(text).replace(/[&<>"']/g, (char) => entities[char] as string);
 }
 
-/** Fills the "%s" places of a text that carries markup with values that carry none. */
+/** Replaces each "%s" of a template, which may contain markup, with an escaped value. */
 export function fillMarkup(template: string, ...values: MarkupValue[]): Markup {
   let next = 0;
-  return new Markup(template.replace(/%s/g, (place) => (next < values.length ? written(values[next++]) : place)));
+  return new Markup(template.replace(/%s/g, (place) => (next < values.length ? toText(values[next++]) : place)));
 }
 
-function written(value: MarkupValue): string {
+function toText(value: MarkupValue): string {
   if (value instanceof Markup) return value.text;
-  if (Array.isArray(value)) return value.map(written).join("");
+  if (Array.isArray(value)) return value.map(toText).join("");
   if (value === false || value === null || value === undefined) return "";
   return escapeMarkup(String(value));
 }

@@ -1,32 +1,33 @@
-/** There Tab leads on to the next field, and what is typed then is meant for that. */
-const forms = ".ov-page, input";
+/** In forms, Tab leads to the next field, and what is typed then is meant for that. */
+const formSelector = ".ov-page, input";
 
 /**
- * What comes up by itself over the page takes no focus, but the next Tab leads to it, rather than through the whole page: to
- * its text, but not to one of its buttons, which nobody presses by mistake. When it goes, the focus is where it was before.
+ * Lets the next Tab lead to an element that has opened over the page without taking the focus: to its text field or the
+ * element itself, never to a button, which could be pressed by mistake. When `signal` aborts, the focus returns to
+ * where it was.
  */
 export function focusOnNextTab(element: HTMLElement, signal: AbortSignal): void {
   let before: HTMLElement | undefined;
-  let hasLed = false;
-  const lead = (event: KeyboardEvent) => {
-    if (event.key !== "Tab" || event.ctrlKey || event.shiftKey || hasLed) return;
-    // What has come up this very moment is still inert: the Tab after this one leads to it.
-    if (document.activeElement?.closest(forms) || element.closest("[inert]")) return;
-    hasLed = true;
+  let isDone = false;
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Tab" || event.ctrlKey || event.shiftKey || isDone) return;
+    // For a moment after it opens the element is inert; then only a later Tab leads to it.
+    if (document.activeElement?.closest(formSelector) || element.closest("[inert]")) return;
+    isDone = true;
     if (element.contains(document.activeElement)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     (element.querySelector("textarea") ?? element).focus();
   };
   element.tabIndex = -1;
-  addEventListener("keydown", lead, { signal, capture: true });
-  // A click brings it there, too.
-  const noteWhence = ({ relatedTarget }: FocusEvent) => {
+  addEventListener("keydown", onKeyDown, { signal, capture: true });
+  // Also covers a focus that came with a click.
+  const rememberFocus = ({ relatedTarget }: FocusEvent) => {
     if (relatedTarget instanceof HTMLElement && !element.contains(relatedTarget)) before = relatedTarget;
   };
-  element.addEventListener("focusin", noteWhence, { signal });
-  const goBack = () => {
+  element.addEventListener("focusin", rememberFocus, { signal });
+  const restoreFocus = () => {
     if (element.contains(document.activeElement)) before?.focus();
   };
-  signal.addEventListener("abort", goBack, { once: true });
+  signal.addEventListener("abort", restoreFocus, { once: true });
 }

@@ -4,11 +4,11 @@ import { shortened } from "./markup.ts";
 import { askConfirmation } from "./overlays.ts";
 import { text, words } from "./texts.ts";
 
-const shownWords = 300;
+const maxPreviewLength = 300;
 
 /** Offers the user to copy a text that they wrote for a dialog they can't reach any more. */
 export async function offerUnsentText(written: string, title = text("unsent.mark"), about = ""): Promise<void> {
-  const message = `${about}${shortened(written, shownWords)}`;
+  const message = `${about}${shortened(written, maxPreviewLength)}`;
   const answers = { confirm: ovService.Lang(1104), cancel: words.close };
   const isWanted = await runUnsolicited(() => askConfirmation({ title, message, ...answers }));
   if (isWanted) void ovService.copyTextToClipboard(written);

@@ -7,41 +7,41 @@ import { blockShortcuts, PageWindow } from "./pageWindow.ts";
 import { type AlertOptions, showPassiveAlert } from "./passiveAlert.ts";
 import { isConfirmationOpen, openOrShowCard, takesFocus } from "./unsolicited.ts";
 
-/** What comes up over the page: menus, questions and short messages. All texts are drawn as text. */
+/** Menus, questions and short messages over the page. All texts are drawn as text, never as markup. */
 
 export interface MenuEntry {
   label: string;
   icon?: string;
   run?: () => void;
-  /** The name of the key that does the same. */
+  /** The name of the hotkey that does the same. */
   key?: string;
   /** Draws a line above the entry. */
   apart?: boolean;
   danger?: boolean;
   disabled?: boolean;
-  /** One of many. */
+  /** Draws it lower, for long menus. */
   dense?: boolean;
   children?: MenuEntry[];
 }
 
-/** Where a menu opens: at the pointer, or below the element it belongs to. */
+/** Where a menu opens: at the pointer, or below an element. */
 export type MenuPlace = { x: number; y: number } | Element;
 
 interface RunnableItem extends ContextMenuItem {
   run?: () => void;
 }
 
-let closeOpened = () => {};
+let closeOpenMenu = () => {};
 
-/** Closes the menu that is open, if any: what it belongs to has left the view. */
+/** Closes the open menu, if any. For views that remove the element that the menu belongs to. */
 export function closeMenu(): void {
-  closeOpened();
+  closeOpenMenu();
 }
 
 /**
- * Opens a menu; the arrow keys, Enter and Esc work in it. An element among the entries stands there as it is; the arrow
- * above the first entry leads to its buttons. `closed` is called once the menu is gone, whatever was chosen. Answers the
- * way to close it.
+ * Opens a menu with keyboard support. An element among the entries is shown as it is; ArrowUp on the first entry leads
+ * to its buttons. `closed` is called when the menu has closed, with or without a choice. Returns a function that closes
+ * it.
  */
 export function openMenu(
   entries: readonly (MenuEntry | HTMLElement)[],
@@ -49,23 +49,24 @@ export function openMenu(
   closed?: () => void,
 ): () => void {
   if (!entries.length) return () => {};
-  // A key that is held down opens the next one before the first has come up.
-  closeOpened();
-  // The one before may still be fading away.
+  // A key that is held down opens the next menu before the first one is shown.
+  closeOpenMenu();
+  // The previous one may still be fading out.
   document.querySelector("body > vaadin-context-menu:not([opened])")?.remove();
   const menu = document.createElement("vaadin-context-menu");
   menu.openOn = "ov-menu-place";
   menu.items = entries.flatMap(menuItem);
   const before = document.activeElement;
   const run = (event: CustomEvent<{ value: ContextMenuItem }>) => {
-    // A window that the entry opens gives the keyboard back to where it was, and the entry is gone by then.
+    // Restored before the entry runs: a window that it opens later returns the focus to the element that has it now,
+    // and the entry is gone by then.
     if (before instanceof HTMLElement && before !== document.body) before.focus({ preventScroll: true });
     closed?.();
     (event.detail.value as RunnableItem).run?.();
   };
   menu.addEventListener("item-selected", run, { once: true }); // while it fades away it still has the keyboard
-  menu.addEventListener("keydown", toButtons, { capture: true });
-  menu.addEventListener("mouseover", letPass(menu), { capture: true });
+  menu.addEventListener("keydown", focusButtons, { capture: true });
+  menu.addEventListener("mouseover", delayHover(menu), { capture: true });
   menu.addEventListener("closed", () => menu.remove());
   const releaseKeys = blockShortcuts();
   let wasOpen = false; // it also tells that it begins closed
@@ -73,24 +74,27 @@ export function openMenu(
     wasOpen ||= event.detail.value;
     if (event.detail.value || !wasOpen) return;
     releaseKeys();
-    // The menu itself gives the focus back to its button, where the next blank would open it again.
+    // Deferred, since the menu first returns the focus to its button, where the next space would open it again.
     if (closed) setTimeout(() => isAwaiting() || closed());
   });
   document.body.append(menu);
   const { x, y } = place instanceof Element ? place.getBoundingClientRect() : place;
   if (place instanceof Element) {
-    menu.listenOn = standIn(place);
+    menu.listenOn = createAnchor(place);
     menu.append(menu.listenOn);
     menu.position = "bottom-start"; // or above it, where there is more room
   }
   const detail = { x: Math.max(x, 1), y: Math.max(y, 1) }; // 0 counts as no place
   menu.listenOn.dispatchEvent(new CustomEvent("ov-menu-place", { detail, cancelable: true }));
-  closeOpened = () => menu.close();
-  return closeOpened;
+  closeOpenMenu = () => menu.close();
+  return closeOpenMenu;
 }
 
-/** A menu that is tied to the place itself moves with it under the mouse, as when a message comes. */
-function standIn(place: Element): HTMLElement {
+/**
+ * Returns an invisible element in the position of `place`. A menu attached to `place` itself would move with it under
+ * the pointer, as when a message arrives.
+ */
+function createAnchor(place: Element): HTMLElement {
   const { left, top, width, height } = place.getBoundingClientRect();
   const element = document.createElement("div");
   element.style.cssText = `position: fixed; pointer-events: none; left: ${left}px; top: ${top}px; width: ${width}px; height: ${height}px`;
@@ -98,11 +102,12 @@ function standIn(place: Element): HTMLElement {
 }
 
 /**
- * A click beside the menu closes it. Whoever has pressed another dialog, a person or a field by that is about to write
- * there: his words would go to the one that is open. No button is pressed so: it may end or send something.
+ * A click beside the menu closes it. If it hits a dialog, a contact or a text field, that is opened or focused as well:
+ * the user is about to write there, and the text would go to the open dialog. Buttons aren't pressed this way, since
+ * they may end or send something.
  */
-function goOnBelow({ target, clientX, clientY }: MouseEvent): void {
-  // The page below takes no clicks until the menu has closed; then the menu still gives the keyboard back.
+function clickThrough({ target, clientX, clientY }: MouseEvent): void {
+  // Deferred: until the menu has closed, the page below gets no clicks, and then the menu still returns the focus.
   if (target !== document.documentElement) return;
   setTimeout(() => {
     const below = document.elementFromPoint(clientX, clientY);
@@ -112,10 +117,13 @@ function goOnBelow({ target, clientX, clientY }: MouseEvent): void {
     if (pressed?.matches(".ov-item[role=option], .ov-contact")) below?.dispatchEvent(click);
   });
 }
-globalThis.addEventListener?.("click", goOnBelow);
+globalThis.addEventListener?.("click", clickThrough);
 
-/** On its way to an entry of a submenu the mouse crosses others, which would close that: they count when it rests there. */
-function letPass(menu: Element): (event: Event) => void {
+/**
+ * On its way to an entry of a submenu the pointer crosses other entries, which would close the submenu. They only count
+ * when the pointer rests on them.
+ */
+function delayHover(menu: Element): (event: Event) => void {
   let resting: ReturnType<typeof setTimeout>;
   return (event) => {
     clearTimeout(resting);
@@ -127,8 +135,8 @@ function letPass(menu: Element): (event: Event) => void {
   };
 }
 
-/** The menu itself knows the keys of its entries only. */
-function toButtons(event: KeyboardEvent): void {
+/** Leads from the first entry to the buttons above it: the menu itself only handles the keys of its entries. */
+function focusButtons(event: KeyboardEvent): void {
   const list = (event.target as Element).closest("vaadin-context-menu-list-box");
   const isFirst = list?.querySelector("vaadin-context-menu-item:not([disabled])") === event.target;
   const button = list?.querySelector<HTMLElement>("button[aria-pressed=true]") ?? list?.querySelector("button");
@@ -156,22 +164,25 @@ function menuItem(entry: MenuEntry | HTMLElement): RunnableItem[] {
   return entry.apart ? [{ component: "hr" }, item] : [item];
 }
 
-/** What was said within the last second. */
-const justSaid = new Set<unknown>();
-/** More short messages can't be read at a time. Others can cause hundreds, and each takes the page long to place. */
-const mostToasts = 5;
-let toasts = 0;
-/** Shows the latest of those for which there was no room. */
+/** The messages of the last second, which aren't repeated. */
+const recentMessages = new Set<unknown>();
+/** Other people can cause hundreds of messages, nobody can read more at a time, and each costs a layout. */
+const maxToasts = 5;
+let toastCount = 0;
+/** Shows the latest message that exceeded the limit. */
 let nextToast: (() => void) | undefined;
 
-/** A short message that goes by itself. It stands below the heads, where it hides neither them nor what is being written. */
+/**
+ * Shows a short message that disappears by itself. It stands at the top, below the heads, so that it covers neither
+ * them nor the input.
+ */
 export function toast(message: string | TemplateResult, kind: "info" | "error" = "info", duration = 5000): void {
-  if (justSaid.has(message)) return;
-  justSaid.add(message);
-  setTimeout(() => justSaid.delete(message), 1000);
+  if (recentMessages.has(message)) return;
+  recentMessages.add(message);
+  setTimeout(() => recentMessages.delete(message), 1000);
   withNotifications((Notification) => {
     const show = () => {
-      toasts++;
+      toastCount++;
       const card = Notification.show(renderText(message), {
         position: "top-center",
         duration,
@@ -179,27 +190,27 @@ export function toast(message: string | TemplateResult, kind: "info" | "error" =
         ...(kind === "error" && { theme: "error" }),
       });
       card.addEventListener("opened-changed", () => {
-        toasts--;
+        toastCount--;
         const next = nextToast;
         nextToast = undefined;
         next?.();
       });
     };
-    if (toasts < mostToasts) return show();
+    if (toastCount < maxToasts) return show();
     console.warn("No room for a message:", message);
     nextToast = show;
   });
 }
 
 /**
- * Asks a question over the page. Resolves to whether the user has confirmed. As the result of a user action it takes the
- * focus; otherwise it is a card while the user is active. A card without a question to answer confirms itself.
+ * Asks a question over the page. Resolves to whether the user has confirmed. As the result of a user action it takes
+ * the focus; otherwise it is a card while the user is active. A card without a question to answer confirms itself.
  */
 export function askConfirmation(question: AlertOptions): Promise<boolean> {
   if (question.insist) return showPassiveAlert(question);
   const { title, message, cancel, signal } = question;
   const isQuestion = cancel !== undefined;
-  // The kit's own box always takes the focus. One error doesn't cover another.
+  // The confirmation box of the kit always takes the focus. An error doesn't cover another one.
   if (takesFocus() && (isQuestion || !isConfirmationOpen())) return openConfirmation(question);
   const { promise, resolve } = Promise.withResolvers<boolean>();
   signal?.addEventListener("abort", () => resolve(false), { once: true });
@@ -221,7 +232,8 @@ export function askConfirmation(question: AlertOptions): Promise<boolean> {
 }
 
 async function openConfirmation(question: AlertOptions): Promise<boolean> {
-  // What comes later comes after the keys that a busy page still has to hear: Enter would send what is in the input.
+  // Opens synchronously if possible. After an import, keystrokes that are still queued on a busy page would come first,
+  // and Enter would send what is in the input.
   if (!customElements.get("vaadin-confirm-dialog")) await import("./widgetKit.ts");
   if (question.signal?.aborted) return false;
   endResultWait();
@@ -251,7 +263,7 @@ async function openConfirmation(question: AlertOptions): Promise<boolean> {
     box.addEventListener("confirm", () => {
       confirmed = true;
     });
-    // What is typed while it fades away is for the page.
+    // While the box fades out, keystrokes are already meant for the page.
     for (const answer of ["confirm", "cancel"] as const) box.addEventListener(answer, releaseKeys);
     box.addEventListener("closed", () => {
       resolve(confirmed);
@@ -271,15 +283,17 @@ interface TextQuestion {
   title?: string;
   label: string;
   value?: string;
-  /** The text is not shown while it is typed. */
+  /** Hides the text like a password. */
   secret?: boolean;
   confirm: string;
   cancel: string;
-  /** Asks on for another text: true, or what is wrong with this one. An empty text is never taken. */
+  /**
+   * Returns a message, or true, if the text is refused; then the user can correct it. An empty text is always refused.
+   */
   refuse?: (text: string) => string | boolean | undefined;
 }
 
-/** Asks for a text; null when the user cancelled. */
+/** Asks for a text. Resolves to null if the user cancels. */
 export function askText(question: TextQuestion): Promise<string | null> {
   return new Promise((resolve) => {
     const field = document.createElement(question.secret ? "vaadin-password-field" : "vaadin-text-field");

@@ -10,11 +10,11 @@ import { isTextKey } from "./userActivity.ts";
 interface WindowOptions {
   id?: string;
   width?: number;
-  /** It never answers its user, not even one who waits for something else. */
+  /** The window never counts as the result of a user action, even if the user waits for one. */
   isUnasked?: boolean;
-  /** Esc. */
+  /** Called for Esc. */
   leave: () => void;
-  /** Enter in one of its fields. */
+  /** Called for Enter in one of the fields. */
   submit?: () => void;
 }
 
@@ -24,30 +24,30 @@ export interface WindowContent {
   tools?: Content;
   body: Content;
   buttons?: Content;
-  /** What its card says while the user is active: the title, if it isn't given. */
+  /** The text of the card that is shown instead while the user is active. Defaults to the title. */
   card?: string;
 }
 
-/** Raised on the global window once a window over the page is gone, and what it leads to has come up. */
+/** Raised on `window` when a window over the page has closed, after whatever its answer opens. */
 export const pageUncovered = "ov-page-uncovered";
 
-/** A window of its own over the page, for what has fields to fill in. Whoever opened it closes it. */
+/** A modal window with fields to fill in. Its owner closes it. */
 export class PageWindow {
   readonly #dialog = document.createElement("vaadin-dialog");
   readonly #closing = new AbortController();
   readonly #isUnasked: boolean;
   readonly #leave: () => void;
-  /** Aborted when the window opens or is closed. */
-  readonly #waiting = new AbortController();
+  /** Aborted when the window opens or is closed: withdraws its card. */
+  readonly #cardController = new AbortController();
   #releaseKeys = () => {};
-  /** The last key in it was a letter. */
+  /** Whether the last key in the window was a text key. */
   #isWriting = false;
 
   constructor({ id, width, leave, submit, isUnasked = false }: WindowOptions) {
     const dialog = this.#dialog;
     this.#isUnasked = isUnasked;
     this.#leave = leave;
-    // It may be the first window: it comes up as soon as the kit is there.
+    // It may be the first window. It opens as soon as the widget kit is loaded.
     void import("./widgetKit.ts");
     if (id) dialog.id = id;
     if (width) dialog.width = `${width}px`;
@@ -59,7 +59,7 @@ export class PageWindow {
     });
     dialog.addEventListener("keydown", (event) => {
       this.#isWriting = isTextKey(event);
-      // A window that is still fading away has had its answer.
+      // A window that is fading out has already been answered.
       if (!dialog.opened || event.defaultPrevented || event.isComposing) return;
       const isField = event.target instanceof HTMLInputElement && event.target.type !== "checkbox";
       if (event.key === "Escape") leave();
@@ -85,19 +85,19 @@ export class PageWindow {
       this.#open(true);
       return;
     }
-    const waiting = {
+    const cardOptions = {
       kind: "window",
       key: this,
       text: card ?? title ?? "",
       count: 1,
-      signal: this.#waiting.signal,
+      signal: this.#cardController.signal,
     } as const;
-    openOrShowCard({ ...waiting, open: () => this.#open(true) }, () => this.#open(false));
+    openOrShowCard({ ...cardOptions, open: () => this.#open(true) }, () => this.#open(false));
   }
 
   #open(takesKeyboard: boolean): void {
     const dialog = this.#dialog;
-    this.#waiting.abort();
+    this.#cardController.abort();
     this.#releaseKeys = blockShortcuts();
     dialog.noFocusTrap = !takesKeyboard;
     document.body.append(dialog);
@@ -107,21 +107,21 @@ export class PageWindow {
       return;
     }
     endResultWait();
-    // The window itself has the focus first.
+    // The dialog element focuses itself first.
     focusSoon(() => dialog.querySelector<HTMLElement>(".ov-form :is(input, textarea)"), 20);
   }
 
   close(): void {
-    // The rest of what is being written in it is not for the dialog behind.
+    // If the user is still typing in the window, the dialog behind it doesn't get the rest.
     if (this.#isWriting && this.#dialog.contains(document.activeElement)) disableConversationInput();
-    this.#waiting.abort();
+    this.#cardController.abort();
     this.#closing.abort();
     this.#releaseKeys();
     void fadeOut(this.#dialog).then(() => dispatchEvent(new Event(pageUncovered)));
   }
 }
 
-/** Closes what the kit has opened over the page, and takes it out when its closing has been drawn. */
+/** Closes an overlay of the widget kit, and removes it from the page after its animation. */
 export async function fadeOut(overlay: HTMLElement & { opened: boolean }): Promise<void> {
   const closed = new Promise((resolve) => overlay.addEventListener("closed", resolve, { once: true }));
   const isDrawn = overlay.opened && customElements.get(overlay.localName) !== undefined;
@@ -130,13 +130,14 @@ export async function fadeOut(overlay: HTMLElement & { opened: boolean }): Promi
   overlay.remove();
 }
 
-/** Keeps the keys of the views behind from working until the function that it gives is called. */
-export function blockShortcuts(takenBack?: AbortSignal): () => void {
+/** Disables the hotkeys of the views behind an overlay until the returned function is called. */
+export function blockShortcuts(withdrawal?: AbortSignal): () => void {
   const name = `over the page ${ovService.RandomHash(10)}`;
   ovService._hotkeys?.addPreset(name, [], document, true);
   const release = () => ovService._hotkeys?.removePreset(name);
-  // Nobody has pressed a key for that.
-  takenBack?.addEventListener("abort", release);
-  // The key that ends it must not reach them either, and the next one may come at once, where the page was busy.
+  // Withdrawn without a keystroke, so there is none to wait for.
+  withdrawal?.addEventListener("abort", release);
+  // Released at the next keystroke: the one that closes the overlay must not trigger a hotkey either. On a busy page
+  // the next one may follow immediately.
   return () => addEventListener("keydown", release, { capture: true, once: true });
 }

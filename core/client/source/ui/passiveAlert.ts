@@ -10,15 +10,15 @@ export interface AlertOptions {
   title?: string | TemplateResult | undefined;
   message: string | TemplateResult;
   confirm: string;
-  /** Without it the box only tells something. */
+  /** Without it the box is a message with one button. */
   cancel?: string;
   danger?: boolean;
   /**
-   * The page is of no use until it is answered. It opens over an active user, who can finish a sentence behind it, and Esc
-   * doesn't answer it.
+   * For questions without which the page is useless. It opens even if the user is active; they can finish their
+   * sentence behind it. Esc doesn't answer it.
    */
   insist?: boolean;
-  /** Takes the question back; the answer is then false. */
+  /** Withdraws the question, which then resolves to false. */
   signal?: AbortSignal;
 }
 
@@ -63,12 +63,12 @@ export function showPassiveAlert({
   const box = backdrop.firstElementChild as HTMLElement;
   keepOnTop(backdrop, closing.signal);
   if (insist) {
-    // A click on another dialog behind the box ends what the user writes in the open one.
+    // The user may have clicked another dialog behind the box. What they type next isn't for the open one.
     backdrop.addEventListener("pointerdown", ({ target }) => target === backdrop && disableConversationInput());
     focusOnNextTab(box, closing.signal);
   } else {
     closing.signal.addEventListener("abort", blockShortcuts());
-    // A question is only answered by a user who has gone into it.
+    // Esc answers a question only if the user has moved the focus into it.
     coverPage(box, closing.signal, (isInside) => (isInside || cancel === undefined) && close(cancel === undefined));
   }
   closing.signal.addEventListener("abort", () => backdrop.remove());

@@ -3,12 +3,12 @@ import { ovComponents } from "../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 import { type AvatarSize, avatar, type Content, icon, itemContent } from "./elements.ts";
 
-/** The colour that a user or a conference has everywhere: one of the 48 in styles/userColors.css. */
+/** The colour of a user or conference in every view: one of the 48 in styles/userColors.css. */
 export function colorOf(id: number): string {
   return `var(--user-color-${String(Math.abs(id) % 48).padStart(2, "0")})`;
 }
 
-/** A person's picture by number and name; with the online state also the presence. */
+/** A person's picture. With `state`, the online state, it also shows the presence. */
 export function personPicture(uin: number, name: string, state?: number, size?: AvatarSize): TemplateResult {
   ovComponents.root.$broadcast("personDrawn", [uin]);
   const letters = ovService.getTwoLettersName(name);
@@ -16,7 +16,7 @@ export function personPicture(uin: number, name: string, state?: number, size?: 
   return avatar({ uin, letters, color: colorOf(uin), ...presence }, size);
 }
 
-/** Visitors of the support chat on a web page have this in front of their name. */
+/** The prefix in the names of visitors who write from the support chat of a web page. */
 const visitorMark = "(websup)";
 
 export function isWebVisitor(name: string): boolean {
@@ -27,7 +27,7 @@ export function nameWithoutMark(name: string): string {
   return isWebVisitor(name) ? name.slice(visitorMark.length).trim() : name;
 }
 
-/** What stands for a conference where people have their picture. */
+/** Takes the place of a person's picture for a conference. */
 export function conferencePicture(uid: number): TemplateResult {
   return html`<span class="ov-conference" style="--color: ${colorOf(uid)}" aria-hidden="true">${icon("users")}</span>`;
 }
@@ -36,11 +36,11 @@ interface ListedPerson {
   UIN: number;
   name: string;
   state?: number | undefined;
-  /** What stands below the name. */
+  /** Stands below the name. */
   line?: Content;
 }
 
-/** A person in a list, for an `ov-item`. */
+/** The content of an `ov-item` row for a person. */
 export function personItem({ UIN, name, state, line }: ListedPerson): TemplateResult {
   const shown = nameWithoutMark(name);
   return itemContent({

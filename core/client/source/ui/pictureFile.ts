@@ -1,15 +1,18 @@
 import { ovService } from "../../modules/ovtools/ovService/ovServices.ts";
 
 interface PictureOptions {
-  /** The endings of the files that are taken. */
+  /** The accepted file extensions, in lower case. */
   kinds: readonly string[];
-  /** The size that it is to have. */
+  /** Returns the size of the result for that of the file. */
   fit(width: number, height: number): [width: number, height: number];
-  /** From 0 to 1; the browser has a choice of its own. */
+  /** The JPEG quality from 0 to 1; by default the browser's own. */
   quality?: number;
 }
 
-/** A chosen picture as a JPEG of the right size, as a data address. Throws the reason why there is none, in words. */
+/**
+ * Converts a chosen picture into a JPEG of the wanted size, as a data URL. Throws an error with a text for the user if
+ * the file is no readable picture.
+ */
 export async function readPictureFile(file: File, { kinds, fit, quality }: PictureOptions): Promise<string> {
   const unreadable = () => new Error(ovService.Lang(555) + file.name);
   if (!kinds.includes(ovService.extractFileExtension(file.name).toLowerCase())) throw unreadable();
@@ -17,12 +20,12 @@ export async function readPictureFile(file: File, { kinds, fit, quality }: Pictu
     throw unreadable();
   });
   const canvas = document.createElement("canvas");
-  // Of a very long one a side would vanish, and the whole picture with it.
+  // Scaling down a very long picture could round its short side to 0.
   const side = (length: number) => Math.max(1, Math.round(length));
   [canvas.width, canvas.height] = fit(picture.width, picture.height).map(side) as [number, number];
   const pen = canvas.getContext("2d");
   if (!pen) throw unreadable();
-  // Where the picture is transparent.
+  // JPEG has no transparency: such parts become white.
   pen.fillStyle = "white";
   pen.fillRect(0, 0, canvas.width, canvas.height);
   pen.drawImage(picture, 0, 0, canvas.width, canvas.height);

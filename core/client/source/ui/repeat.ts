@@ -1,13 +1,16 @@
 import type { ChildPart } from "lit";
 import { directive } from "lit/directive.js";
 import { getCommittedValue, getDirectiveClass } from "lit/directive-helpers.js";
-import { type RepeatDirective, repeat as repeatAndLeave } from "lit/directives/repeat.js";
+import { repeat as litRepeat, type RepeatDirective } from "lit/directives/repeat.js";
 
 type ForItem<T> = (item: T, index: number) => unknown;
 
-const Repeat = getDirectiveClass(repeatAndLeave([], () => undefined)) as typeof RepeatDirective;
+const Repeat = getDirectiveClass(litRepeat([], () => undefined)) as typeof RepeatDirective;
 
-/** The library's own one takes rows out, but leaves the mark at the end of each: a list that is scrolled all day grows. */
+/**
+ * lit's own `repeat` removes rows, but leaves an end marker of each in the page, so a list that is scrolled all day
+ * keeps growing. This one removes the markers, too.
+ */
 class TidyRepeat extends Repeat {
   override update<T>(part: ChildPart, values: [items: Iterable<T>, keyOf: ForItem<T>, row: ForItem<T>]) {
     const before = rowsOf(part);
@@ -18,11 +21,11 @@ class TidyRepeat extends Repeat {
   }
 }
 
-/** A copy: the library strikes out what it has moved. */
+/** Returns a copy, since lit modifies the list itself. */
 function rowsOf(part: ChildPart): ChildPart[] {
   const rows = getCommittedValue(part);
   return Array.isArray(rows) ? [...rows] : [];
 }
 
-/** Draws a row for each item; `keyOf` tells an item from all others, so that it keeps its elements wherever it moves. */
+/** Draws a row for each item. `keyOf` returns the identity of an item, so that it keeps its elements when it moves. */
 export const repeat = directive(TidyRepeat) as <T>(items: Iterable<T>, keyOf: ForItem<T>, row: ForItem<T>) => unknown;

@@ -2,17 +2,17 @@ import { html, type TemplateResult } from "lit";
 import { ifDefined } from "lit/directives/if-defined.js";
 
 interface Resizer {
-  /** What it makes larger and smaller. */
+  /** The accessible name. */
   label: string;
-  /** The element that gets another size; its own size is where a drag begins. */
+  /** The element that is resized. Its current size is where a drag begins. */
   sized: () => Element | null | undefined;
   /** `x` moves the border between columns, `y` that between rows. */
   axis: "x" | "y";
-  /** The sized element stands behind the border: dragging back makes it larger. */
+  /** The resized element comes after the border, so dragging back enlarges it. */
   behind?: boolean;
-  /** Gets the wanted size in pixels while the border is dragged; who has limits applies them. */
+  /** Called with the wanted size in pixels while the border is dragged. The owner applies its limits. */
   resize(size: number): void;
-  /** The drag is over, and the size can be kept. */
+  /** Called when the drag has ended, and the size can be saved. */
   done?(): void;
   id?: string;
   hidden?: boolean;
@@ -20,15 +20,18 @@ interface Resizer {
 
 const keyStep = 16;
 
-/** The border between two parts of a view, moved with the mouse, a finger or the arrow keys. */
+/** The border between two parts of a view, which the user can move with the pointer or the arrow keys. */
 export function resizer(options: Resizer): TemplateResult {
   const { axis, sized, behind } = options;
   const size = () => {
     const box = sized()?.getBoundingClientRect();
     return (axis === "x" ? box?.width : box?.height) ?? 0;
   };
-  /** For screen readers: how much of the window it takes, in percent. Measured only when somebody may ask. */
-  const tellSize = (border: Element) => {
+  /**
+   * Tells screen readers the size, in percent of the window. Measured only on focus and after a keystroke, since it
+   * forces a layout.
+   */
+  const updateAriaValue = (border: Element) => {
     const share = size() / (axis === "x" ? innerWidth : innerHeight);
     border.ariaValueNow = `${Math.round(share * 100)}`;
   };
@@ -38,8 +41,8 @@ export function resizer(options: Resizer): TemplateResult {
     if (event.button !== 0) return;
     event.preventDefault();
     const border = event.currentTarget as HTMLElement;
-    const place = (at: PointerEvent) => (axis === "x" ? at.clientX : at.clientY);
-    const start = place(event);
+    const position = (at: PointerEvent) => (axis === "x" ? at.clientX : at.clientY);
+    const start = position(event);
     const before = size();
     const drag = new AbortController();
     const { signal } = drag;
@@ -49,12 +52,12 @@ export function resizer(options: Resizer): TemplateResult {
       options.done?.();
     };
     border.setPointerCapture(event.pointerId);
-    border.addEventListener("pointermove", (at) => options.resize(before + by(place(at) - start)), { signal });
+    border.addEventListener("pointermove", (at) => options.resize(before + by(position(at) - start)), { signal });
     for (const last of ["pointerup", "pointercancel", "lostpointercapture"])
       border.addEventListener(last, end, { signal });
   }
 
-  function press(event: KeyboardEvent): void {
+  function onKeyDown(event: KeyboardEvent): void {
     const keys = axis === "x" ? ["ArrowLeft", "ArrowRight"] : ["ArrowUp", "ArrowDown"];
     const direction = keys.indexOf(event.key);
     if (direction < 0) return;
@@ -62,7 +65,7 @@ export function resizer(options: Resizer): TemplateResult {
     options.resize(size() + by(direction ? keyStep : -keyStep));
     options.done?.();
     const border = event.currentTarget as Element;
-    requestAnimationFrame(() => tellSize(border)); // by then the view has its new size
+    requestAnimationFrame(() => updateAriaValue(border)); // by then the view has its new size
   }
 
   return html`<div
@@ -74,7 +77,7 @@ export function resizer(options: Resizer): TemplateResult {
     tabindex="0"
     ?hidden=${options.hidden}
     @pointerdown=${drag}
-    @keydown=${press}
-    @focus=${({ currentTarget }: FocusEvent) => tellSize(currentTarget as Element)}
+    @keydown=${onKeyDown}
+    @focus=${({ currentTarget }: FocusEvent) => updateAriaValue(currentTarget as Element)}
   ></div>`;
 }

@@ -1,6 +1,6 @@
 /**
- * The keys of a list whose rows are `[role=option]`: the arrows, Home and End move between the rows, Enter and the space
- * bar click one. For the list's `keydown`; one row has the tabindex 0, the others -1.
+ * Keyboard control for a list whose rows are `[role=option]`: the arrows, Home and End move the focus, Enter and the
+ * space bar click a row. To be used as the list's `keydown` handler; one row has the tabindex 0, the others -1.
  */
 export function rowKeys(event: KeyboardEvent): void {
   const list = event.currentTarget as HTMLElement;
@@ -19,7 +19,10 @@ export function rowKeys(event: KeyboardEvent): void {
   rows[next]?.focus();
 }
 
-/** The keys of a grid of buttons: the arrows go from one to the next. What leads out of it is left to others. */
+/**
+ * Keyboard control for a grid of buttons: the arrows move the focus. A key that leads out of the grid isn't handled
+ * here.
+ */
 export function gridKeys(event: KeyboardEvent): void {
   const cell = event.target as HTMLElement;
   const cells = [...(event.currentTarget as Element).querySelectorAll("button")];

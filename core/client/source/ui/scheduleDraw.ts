@@ -1,8 +1,8 @@
 import { whenPointerIdle } from "./userActivity.ts";
 
 /**
- * A function that draws once after everything that is going on, however often it is called meanwhile. Widgets raise
- * events while they are drawn; a view that drew itself anew right then would cut its own drawing short.
+ * Returns a function that draws once after the current task, however often it is called. Widgets raise events while
+ * they are being drawn, and drawing a view again at that moment would break off the first drawing.
  */
 export function scheduleDraw(draw: () => void): () => void {
   let waiting = false;
@@ -16,7 +16,10 @@ export function scheduleDraw(draw: () => void): () => void {
   };
 }
 
-/** Draws soon what others change all the time, such as who is there: no row moves away from under a hand. */
+/**
+ * The same for what changes all the time, such as presence: throttled, and only while the pointer rests, so that no row
+ * moves away before a click.
+ */
 export function scheduleIdleDraw(draw: () => void, pause = 500): () => void {
   let isWaiting = false;
   const drawNow = () => {

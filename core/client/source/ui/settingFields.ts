@@ -2,7 +2,7 @@ import { html, type TemplateResult } from "lit";
 import { live } from "lit/directives/live.js";
 import { type Choice, selectField } from "./fields.ts";
 
-/** Rows of a settings page: what it is on the left, its value on the right. Each change counts at once. */
+/** Rows of a settings page, with the label on the left and the value on the right. Each change applies at once. */
 
 export function switchField(id: string, label: string, isOn: boolean, change: (isOn: boolean) => void): TemplateResult {
   return html`<label id=${id} class="ov-setting">
@@ -18,7 +18,7 @@ export function switchField(id: string, label: string, isOn: boolean, change: (i
 }
 
 interface RadioChoice extends Choice {
-  /** Only the choice that was made is seen. */
+  /** Shows a drop-down list instead of radio buttons. */
   folded?: boolean;
 }
 
@@ -42,34 +42,34 @@ export function radioField({ folded = false, ...choice }: RadioChoice): Template
   </fieldset>`;
 }
 
-/** A whole number; what is no number, or leaves the range, does not count. */
+/** A field for a whole number. A value outside the range is limited to it; anything else than a number is undone. */
 export function countField(
   id: string,
   label: string,
   value: number,
-  [least, most, step]: readonly [least: number, most: number, step: number],
+  [min, max, step]: readonly [min: number, max: number, step: number],
   change: (value: number) => void,
 ): TemplateResult {
-  const take = ({ target }: Event) => {
+  const applyInput = ({ target }: Event) => {
     const input = target as HTMLInputElement;
     const typed = Math.round(input.valueAsNumber);
-    const taken = Number.isNaN(typed) ? value : Math.min(Math.max(typed, least), most);
+    const taken = Number.isNaN(typed) ? value : Math.min(Math.max(typed, min), max);
     input.value = String(taken);
     change(taken);
   };
-  // The browser would count with the wheel, unseen by whoever scrolls on after he has typed.
-  const leave = ({ currentTarget }: Event) => (currentTarget as HTMLElement).blur();
+  // The browser would change the number of a focused field with the wheel, unnoticed by a user who only scrolls on.
+  const blur = ({ currentTarget }: Event) => (currentTarget as HTMLElement).blur();
   return html`<label id=${id} class="ov-setting">
     <span>${label}</span>
     <span class="ov-input ov-count">
       <input
         type="number"
-        min=${least}
-        max=${most}
+        min=${min}
+        max=${max}
         step=${step}
         .value=${live(String(value))}
-        @change=${take}
-        @wheel=${leave}
+        @change=${applyInput}
+        @wheel=${blur}
       />
     </span>
   </label>`;

@@ -3,14 +3,14 @@ import { type Content, icon, toolButton } from "./elements.ts";
 
 type Button = Parameters<typeof toolButton>[0];
 
-/** A file or several on their way: what they are, how far they are, and buttons at the end. */
+/** A row for a file transfer: what is transferred, its progress, and buttons at the end. */
 export function transferRow(row: {
-  /** Which way it goes. */
+  /** The direction. */
   icon?: string;
   title: string;
-  /** "3 MB / 12 MB", or what is being waited for. */
+  /** "3 MB / 12 MB", or what the transfer waits for. */
   note: Content;
-  /** None while nothing is moving; null while nobody knows how much there is. */
+  /** undefined hides the bar; null shows one without a value, for an unknown total. */
   percent?: number | null | undefined;
   button: Button | Button[];
 }): TemplateResult {

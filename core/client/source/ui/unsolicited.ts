@@ -1,4 +1,4 @@
-/** What opens without a user action. While the user is active, nothing of it covers the page or takes the keyboard. */
+/** What opens without a user action. While the user is active, it neither covers the page nor takes the focus. */
 import { type Card, showCard } from "./cards.ts";
 import { coverKeyboard, isAwaiting, isKeyboardCovered, isUserInitiated } from "./keyboardFocus.ts";
 import { focusOnNextTab } from "./nextTab.ts";
@@ -6,31 +6,33 @@ import { isUserActive, whenPointerIdle } from "./userActivity.ts";
 
 /** Whether a window over the page is open: the next keystroke is for its fields, and may belong to a password. */
 export function isPageCovered(): boolean {
-  // Runs for each key and each message, so it doesn't search the whole page.
+  // Runs for each keystroke and each message, so it doesn't search the whole page.
   return [...(globalThis.document?.body.children ?? [])].some(
     (window) => window.matches(".ov-window:not(.ov-free-window)") && (window as Element & { opened: boolean }).opened,
   );
 }
 
-/** Whether a view in sight holds input that would be lost with it. Views mark that with `data-unsaved`. */
+/** Whether a visible view holds input that closing it would lose. Views mark that with `data-unsaved`. */
 export const hasUnsavedInput = (): boolean =>
   [...document.querySelectorAll("[data-unsaved]")].some((element) => element.checkVisibility());
 
-/** Without a chat on the page, the user is logging in or waits for the start, and everything that opens is part of that. */
+/**
+ * Without a visible chat, the user is logging in or waits for the start. Everything that opens then is part of that.
+ */
 export const isChatShown = (): boolean => document.querySelector("#ChatWrapper:not([hidden])") !== null;
 
 /** Whether what opens now takes the focus. */
 export const takesFocus = (): boolean => isUserInitiated() || !isChatShown();
 
-/** Whether a question that has the focus is open. */
+/** Whether a confirmation box is open, which has the focus. */
 export const isConfirmationOpen = (): boolean => document.querySelector("body > vaadin-confirm-dialog") !== null;
 
 const isUserBusy = (): boolean =>
   isUserActive() || isAwaiting() || hasUnsavedInput() || isPageCovered() || isKeyboardCovered() || isConfirmationOpen();
 
 /**
- * The gate for everything that opens without a user action. Calls `openWhole` once the mouse rests, or shows the card if the
- * user is active or has something open.
+ * The gate for everything that opens without a user action. Calls `openWhole` once the pointer rests, or shows the card
+ * if the user is active or has something open.
  */
 export function openOrShowCard(card: Card, openWhole: () => void): void {
   whenPointerIdle(() => {

@@ -1,32 +1,33 @@
-/** What the user's hands do at this window. What comes by itself makes way for them. */
+/**
+ * What the user does at this window, for everything that opens or moves by itself and has to wait until they are idle.
+ */
 
-/** Hears of an event before anybody can keep it to himself. */
+/** Listens in the capture phase, before any other handler can stop the event. */
 export function onWindowEvent<Type extends keyof WindowEventMap>(
   type: Type,
-  note: (event: WindowEventMap[Type]) => void,
+  listener: (event: WindowEventMap[Type]) => void,
 ): void {
-  globalThis.addEventListener?.(type, note, { capture: true });
+  globalThis.addEventListener?.(type, listener, { capture: true });
 }
 
-/** The key writes something. AltGr, which some letters need, may count as both. */
+/** Whether the key writes a character. With AltGr, which some letters need, both Ctrl and Alt may be set. */
 export function isTextKey({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   return key.length === 1 && !metaKey && ctrlKey === altKey;
 }
 
-/** The key pastes what was copied. */
 export function isPasteKey({ key, code, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean {
   return !altKey && !metaKey && ((code === "KeyV" && ctrlKey) || (key === "Insert" && shiftKey));
 }
 
 let lastPointerEvent = Number.NEGATIVE_INFINITY;
 let lastInput = Number.NEGATIVE_INFINITY;
-/** The main button is held down: it marks and drags. */
+/** Whether the main button is held down, to select or drag. */
 let isMainButtonDown = false;
 for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel", "wheel", "dragover"] as const) {
   onWindowEvent(type, ({ buttons }) => {
     lastPointerEvent = performance.now();
     if (type === "pointerdown") lastInput = lastPointerEvent;
-    // Should the page miss that it is let go, the next move tells.
+    // If the page misses the release of the button, the next move corrects this.
     isMainButtonDown = buttons === 1;
   });
 }
@@ -36,24 +37,27 @@ onWindowEvent("keydown", () => {
 
 export const isMouseDown = (): boolean => isMainButtonDown;
 
-/** A hand that has stopped for so long, in milliseconds, is not on its way to what it sees. */
+/** After this time without a move, the pointer isn't about to click something. */
 const pointerIdleMs = 500;
 export const isMouseMoving = (): boolean => isMainButtonDown || performance.now() - lastPointerEvent < pointerIdleMs;
 
-/** Acts at once, or as soon as the mouse rests: nothing moves away from under a hand that is about to press. */
+/** Calls `act` as soon as the pointer rests, so that nothing moves away before a click. */
 export function whenPointerIdle(act: () => void): void {
   if (isMouseMoving()) setTimeout(whenPointerIdle, 100, act);
   else act();
 }
 
-/** Between two words, or two messages, somebody who writes may think as long. */
+/** As long as a user may think between two words or messages. */
 const inputIdleMs = 10_000;
 
-/** What the user has done so far is over, such as the login: it doesn't count as use of the page that opens now. */
+/** Call it after a step such as the login: input until then doesn't count as use of the page that opens now. */
 export function resetUserActivity(): void {
   lastInput = Number.NEGATIVE_INFINITY;
 }
 
-/** He types or presses something. What he does in the pages of the server's modules and of plugins they keep to themselves. */
+/**
+ * Whether the user has typed or clicked recently. Input in frames (pages of server modules and plugins) can't be
+ * observed, so a focused frame counts as activity.
+ */
 export const isUserActive = (): boolean =>
   performance.now() - lastInput < inputIdleMs || document.activeElement?.matches("iframe") === true;

@@ -1,4 +1,7 @@
-/** The parts of the widget kit with which something comes up over the page. They are loaded when the first of it does. */
+/**
+ * The parts of the widget kit that questions, windows and messages over the page need. Loaded with the first of them,
+ * or with the session.
+ */
 import "@vaadin/button";
 import "@vaadin/confirm-dialog";
 import "@vaadin/context-menu";
@@ -8,10 +11,10 @@ import "@vaadin/text-field";
 
 export { Notification } from "@vaadin/notification";
 
-// Else the kit reads every rule of every style sheet as text, in search of those for its other look.
+// Otherwise the kit parses all style sheets, looking for the rules of a theme that isn't used here.
 Object.assign(document, { __lumoInjectorDisabled: true });
 
-// The kit's own look. It comes first, so that the client's has the last word.
+// The theme of the kit. It comes first, so that the client's styles override it.
 const theme = document.createElement("link");
 theme.rel = "stylesheet";
 theme.href = "build/theme.css";
