@@ -18,7 +18,7 @@ declare module "../../service/views.ts" {
 
 const modes = { tile: 997, center: 998, cover: 999 } as const;
 
-/** Chooses what lies behind the messages. The conversation shows each choice before it is confirmed. */
+/** The window to choose the background of a dialog. The conversation previews each choice before it is confirmed. */
 export function createWindow(root: RootScope): WindowView<"ChatBackground"> {
   return {
     show(params) {
@@ -31,7 +31,7 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
   const presets = await findPresets();
   let choice = backgrounds.getFor(dialog);
   let forAll = backgrounds.isFromDefault(dialog);
-  /** The user's own picture is made smaller, which takes a slow computer a while. */
+  /** Pending while the user's own picture is scaled down, which can take a while on a slow computer. */
   let preparing: Promise<void> | undefined;
   let isCancelled = false;
   const box = new PageWindow({ id: "ChatBackground", width: 480, leave: cancel });
@@ -45,7 +45,7 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
   function cancel(): void {
     isCancelled = true;
     box.close();
-    // Another dialog may have come up below.
+    // Another dialog may have been opened below the window.
     void backgrounds.apply(root.GetChatTypeID());
     root.$broadcast("focusToEnterChat");
   }
@@ -54,11 +54,11 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
     box.close();
     root.$broadcast("focusToEnterChat");
     await preparing;
-    const kept = backgrounds.commit(dialog, choice, forAll);
-    kept.catch((failure: Error) => root.$broadcast("shortErrorMsg", [failure.message]));
+    const saved = backgrounds.commit(dialog, choice, forAll);
+    saved.catch((failure: Error) => root.$broadcast("shortErrorMsg", [failure.message]));
   }
 
-  async function take(input: HTMLInputElement): Promise<void> {
+  async function loadOwnPicture(input: HTMLInputElement): Promise<void> {
     const [file] = input.files ?? [];
     input.value = "";
     if (!file) return;
@@ -113,7 +113,7 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
               id="bgUploader"
               accept=${acceptedPictures}
               @change=${({ currentTarget }: Event) => {
-                preparing = take(currentTarget as HTMLInputElement);
+                preparing = loadOwnPicture(currentTarget as HTMLInputElement);
               }}
             />
           </label>
@@ -133,7 +133,10 @@ async function open(root: RootScope, dialog: string, backgrounds: OvChatBackgrou
   draw();
 }
 
-/** The names of the patterns that lie with the client; without them there are still one's own pictures. */
+/**
+ * Returns the names of the patterns that come with the client. If they can't be read, the user still has their own
+ * pictures.
+ */
 async function findPresets(): Promise<string[]> {
   try {
     const files = await orvaneHost.invoke("get-chat-backgrounds");

@@ -4,17 +4,22 @@ import { readPictureFile } from "../../ui/pictureFile.ts";
 const kinds = ["jpg", "jpeg", "png", "webp"];
 export const acceptedPictures = kinds.map((kind) => `.${kind}`).join();
 
-/** The longer side in pixels, and the length of the picture as text: all choices are kept together. */
-const largestSide = 1920;
-const longestText = 716_800;
+/**
+ * Maximum length of the longer side in pixels, and of the picture as text. All backgrounds are stored in one record.
+ */
+const maxSidePx = 1920;
+const maxTextLength = 716_800;
 
-/** A picture that is small enough to be kept. Throws the reason why there is none. */
+/**
+ * Returns the picture as text, scaled down so that it can be stored. Throws an error that tells the user why it can't
+ * be used.
+ */
 export async function prepareCustomImage(file: File): Promise<string> {
   const fit = (width: number, height: number): [number, number] => {
-    const scale = Math.min(1, largestSide / Math.max(width, height));
+    const scale = Math.min(1, maxSidePx / Math.max(width, height));
     return [width * scale, height * scale];
   };
   const text = await readPictureFile(file, { kinds, fit, quality: 0.8 });
-  if (text.length > longestText) throw new Error(ovService.Lang(1001));
+  if (text.length > maxTextLength) throw new Error(ovService.Lang(1001));
   return text;
 }
