@@ -16,11 +16,11 @@ import { addMediaActions } from "./mediaActions.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
-    /** Uploads what only the page holds, such as a recording, and sends it to a dialog ("UIN-12"). */
+    /** Uploads a file that exists only in the page, such as a recording, and sends it to a dialog ("UIN-12"). */
     sendPageFile(dialog: string, source: PageFile): void;
     /**
-     * Offers it to its user at the next login, unless it is sent or dropped till then. It takes the place of one with its
-     * name. Resolves when it is on the disk.
+     * Stores a file and offers it to the user at the next login, unless it is sent or dropped before. Replaces a stored
+     * file of the same name. Resolves when the file is on disk.
      */
     keepPageFile(dialog: string, source: PageFile): Promise<void>;
     dropPageFile(name: string): void;
@@ -33,8 +33,8 @@ const fileRight = ({ isConference }: OpenDialog) => (isConference ? RS.QTxtConfS
 const pictureRight = ({ isConference }: OpenDialog) => (isConference ? RS.QSendImages : RS.QImagesPrivates);
 
 /**
- * Files in the conversation: the ways to send them, and what can be done with those that came. What moves them is loaded
- * with the first one.
+ * Files in the conversation: the actions that send them, and those for received ones. The code that transfers them is
+ * loaded lazily.
  */
 export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">): void {
   const unsent = new UnsentFiles(({ chatType, ID }) => readDialogId(`${chatType}-${ID}`) !== undefined);
@@ -44,7 +44,7 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
 
   let user = "";
   root.$on("restoreMessage", async () => {
-    // After a lost connection the page still has them.
+    // After a reconnect the page still has the files.
     if (user === userKey()) return;
     user = userKey();
     const left = await unsent.left(await outbox.recentOrigins()).catch(() => []);
@@ -54,7 +54,7 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
   root.$on("messageRefused", (_event, [refused]) => withTransfers((transfers) => transfers.offer(refused)));
 
   for (const name of transferEvents) {
-    // The events of all transfers have the same form.
+    // All these events have the same parameters, hence the cast.
     const event = name as "on_file_download_complete";
     root.$on(event, (_event, args) => withTransfers(({ files }) => files.events[event](...args)));
   }
@@ -62,10 +62,10 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
     root.$broadcast("on_file_download_failed", [String(params[1]), msg]);
 
   const choose = (open: (transfers: ChatTransfers) => void) => {
-    // Whoever presses the key again, since nothing has come up yet, means one chooser.
+    // Ignores a repeated key press while the chooser is still opening.
     if (isAwaiting()) return;
     awaitResult();
-    // The system's chooser takes the keyboard from the window.
+    // The file chooser of the system takes the focus from the window.
     addEventListener("blur", endResultWait, { once: true });
     withTransfers(open);
   };
@@ -105,14 +105,17 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
   root.keepPageFile = (dialog, source) => {
     const { type: chatType = "", id: ID = 0 } = readDialogId(dialog) ?? {};
     const { name } = source.file;
-    return unsent.add([{ batch: keptBatch(name), name, target: { chatType, ID }, source }]);
+    return unsent.add([{ batch: storedBatch(name), name, target: { chatType, ID }, source }]);
   };
-  root.dropPageFile = (name) => unsent.remove(keptBatch(name));
+  root.dropPageFile = (name) => unsent.remove(storedBatch(name));
   addMediaActions(root, (use) => withTransfers(({ files }) => use(files)));
 
-  /** The dialog, if the user may send files there. Otherwise he is told so, unless their text will do. */
-  function aim(place = root.GetChatTypeID(), hasText = false): string | undefined {
-    const dialog = readDialogId(place);
+  /**
+   * Returns the dialog if the user may send files there. Otherwise shows an error, unless the pasted text can be
+   * inserted instead.
+   */
+  function findTarget(dialogId = root.GetChatTypeID(), hasText = false): string | undefined {
+    const dialog = readDialogId(dialogId);
     const isConference = dialog?.type === "UID";
     const needed = isConference ? [RS.QTxtConfSendFiles, RS.QSendImages] : [RS.QPrivInsertFiles, RS.QImagesPrivates];
     if (dialog && needed.some((right) => ovService.checkRights(right))) return `${dialog.type}-${dialog.id}`;
@@ -122,20 +125,21 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
     return undefined;
   }
 
-  // A busy page hears of a drop after the next click, which may have opened another dialog.
-  let under: string | undefined;
+  // On a busy page the drop event may come after the next click, which may have opened another dialog. Files go to the
+  // dialog that was open during the drag.
+  let dragTarget: string | undefined;
   let hasClicked = false;
-  const follow = ({ type, relatedTarget }: DragEvent) => {
+  const onDrag = ({ type, relatedTarget }: DragEvent) => {
     if (type === "dragenter" && !relatedTarget) hasClicked = false;
-    if (!hasClicked) under = root.GetChatTypeID();
+    if (!hasClicked) dragTarget = root.GetChatTypeID();
   };
-  const stay = () => {
+  const onPointerDown = () => {
     hasClicked = true;
   };
-  for (const type of ["dragenter", "dragover"] as const) addEventListener(type, follow, { capture: true });
-  addEventListener("pointerdown", stay, { capture: true });
+  for (const type of ["dragenter", "dragover"] as const) addEventListener(type, onDrag, { capture: true });
+  addEventListener("pointerdown", onPointerDown, { capture: true });
   root.$on("on_file_drop", (_event, [data]) => {
-    const dialog = aim(under);
+    const dialog = findTarget(dragTarget);
     const items = filesIn(data);
     if (dialog && items.length) withTransfers((transfers) => void transfers.drop(items, dialog));
   });
@@ -145,9 +149,9 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
     const input = event.target;
     if (!files.length || !(input instanceof HTMLTextAreaElement) || input.id !== "enterChatTextChatFrame") return;
     const caption = event.clipboardData?.getData("text/plain") ?? "";
-    // Copied cells come with their picture, which always has this name; a copied file comes with its path.
+    // Copied table cells come with a picture, which always has this name. A copied file comes with its path.
     const areCells = caption !== "" && files[0]?.name === "image.png";
-    const dialog = aim(undefined, areCells);
+    const dialog = findTarget(undefined, areCells);
     if (dialog || !areCells) event.preventDefault();
     if (!dialog) return;
     const items = event.clipboardData ? filesIn(event.clipboardData) : [];
@@ -160,9 +164,9 @@ export function chatFiles(root: RootScope, outbox: Pick<Outbox, "recentOrigins">
   });
 }
 
-const keptBatch = (name: string): string => `kept ${name}`;
+const storedBatch = (name: string): string => `kept ${name}`;
 
-/** They can be read only while the event runs. */
+/** Copies the items, because they can only be read while the event is handled. */
 const filesIn = (data: DataTransfer): DataTransferItem[] =>
   [...data.items].filter(({ kind }) => kind === "file").map(snapshot);
 

@@ -24,19 +24,19 @@ import { endResultWait } from "../../ui/keyboardFocus.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 import { filePreview, picturePreview, withOwnName } from "./previews.ts";
-import { type Chosen, togetherSender } from "./sendTogether.ts";
+import { type Chosen, createBundleSender } from "./sendTogether.ts";
 
 const { msgType } = CMD;
 
 const pictures = "image/png, image/gif, image/jpeg, image/jpg";
-/** What a browser can show as a picture. The photos of some phones are none of these. */
-const shownTypes = /^image\/(png|gif|jpeg|webp|bmp|avif|svg)/;
-/** Larger pictures travel as files, in bytes. */
-const largestPicture = 10_000_000;
+/** Types that browsers can show as pictures. Some phones take photos in other formats. */
+const drawableTypes = /^image\/(png|gif|jpeg|webp|bmp|avif|svg)/;
+/** In bytes. Larger pictures are sent as files. */
+const maxPictureBytes = 10_000_000;
 
 export type ChatTransfers = ReturnType<typeof chatTransfers>;
 
-/** Sends files to dialogs ("UIN-12"), and fetches those of the messages there. */
+/** Sends files to dialogs ("UIN-12") and downloads those in their messages. */
 export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   const nameOf = ({ chatType, ID }: Target) => dialogName(root, `${chatType}-${ID}`) || text("conf.gone");
   const manager = new DownloadUploadManager(root, {
@@ -51,7 +51,7 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   const { strip, uploads } = manager;
   strips.add({ id: "chatTransfers", group: "below", fits: () => strip.isShown, draw: () => html`${strip.element}` });
 
-  // A login has begun. What the user before has left here is no business of the next one.
+  // Called at each login. Another user must not see the transfers of the previous one.
   let owner = userKey();
   root.$on("setPrivatDialogsIdx", () => {
     if (owner !== userKey()) strip.clear();
@@ -60,18 +60,18 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
 
   root.$on("removeConfFromDialogs", (_event, [ID]) => uploads.giveUp({ chatType: "UID", ID }));
 
-  const sendTogether = togetherSender(root, { strip, unsent, nameOf });
+  const sendTogether = createBundleSender(root, { strip, unsent, nameOf });
 
-  /** Whoever sends something sees the end of the dialog, where it comes to stand. */
-  function aimAt(dialog: string): Target {
+  /** Returns the target of an upload, and scrolls the dialog to the end, where the message will appear. */
+  function prepareTarget(dialog: string): Target {
     root.$broadcast("showNewest", [dialog]);
     return targetOf(dialog);
   }
 
   function choose(dialog: string, Type: number): void {
     const accept = Type === msgType.IMAGE_NEW ? pictures : "";
-    // The chooser can be told to show all files. Whoever got one of those as a picture would see nothing.
-    const typeOf = ({ type }: File) => (accept && !shownTypes.test(type) ? msgType.FILE_NEW : Type);
+    // The user can switch the chooser to all files. Those that can't be shown as pictures are sent as files.
+    const typeOf = ({ type }: File) => (accept && !drawableTypes.test(type) ? msgType.FILE_NEW : Type);
     openChooser(root, { accept }, (files) => {
       for (const [type, some] of Map.groupBy(files, typeOf)) send(some, type, dialog, "n_file");
     });
@@ -79,55 +79,61 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
 
   function send(files: File[], Type: number, dialog: string, counter: string): void {
     root.$broadcast("setStatValue", [counter, 1, false]);
-    void uploads.uploadFiles(files, Type, aimAt(dialog));
+    void uploads.uploadFiles(files, Type, prepareTarget(dialog));
   }
 
-  /** A browser makes a file of everything in the folder before it tells which one it is. */
+  /**
+   * Electron uses the host's chooser: the browser's one creates a file object for everything in the folder before it
+   * returns the folder.
+   */
   async function chooseFolder(dialog: string): Promise<void> {
-    const send = (chosen: Chosen) => sendTogether(chosen, aimAt(dialog));
-    const sendPlace = (path: string) => send({ places: { paths: [path] } });
+    const send = (chosen: Chosen) => sendTogether(chosen, prepareTarget(dialog));
+    const sendPath = (path: string) => send({ places: { paths: [path] } });
     if (navigator.userAgent.includes("Electron")) {
       const path = await askHost(CMD.ce_file_set_new_folder_for_user, "");
-      if (path) void sendPlace(path);
+      if (path) void sendPath(path);
       return;
     }
     openChooser(root, { webkitdirectory: true }, async (files) => {
       const [first] = files;
       const path = first && placeOfFolder(await orvaneHost.pathForFile(first), first.webkitRelativePath);
-      void (path ? sendPlace(path) : send(await collectFileList(root, files)));
+      void (path ? sendPath(path) : send(await collectFileList(root, files)));
     });
   }
 
-  /** Files and folders that were dropped: one file goes as it is, everything else as one message. */
+  /** Sends dropped files and folders: a single file as such, everything else together as one message. */
   async function drop(
     items: DataTransferItem[],
     dialog: string,
-    isAsked = Boolean(ovConst.ClientSettings.PreviewDropFile),
+    hasPreview = Boolean(ovConst.ClientSettings.PreviewDropFile),
   ): Promise<void> {
     const files = items.flatMap((item) => item.getAsFile() ?? []);
     const [first] = files;
     if (first && items.length === 1 && !items[0]?.webkitGetAsEntry()?.isDirectory) {
-      const isPicture = isAsked && pictures.includes(first.type || "-");
-      if (isPicture && first.size < largestPicture) return sendPicture(first, "", dialog);
-      if (isAsked && !(await filePreview([first.name]))) return;
+      const isPicture = hasPreview && pictures.includes(first.type || "-");
+      if (isPicture && first.size < maxPictureBytes) return sendPicture(first, "", dialog);
+      if (hasPreview && !(await filePreview([first.name]))) return;
       return send(files, isPicture ? msgType.IMAGE_NEW : msgType.FILE_NEW, dialog, "n_file_drag");
     }
     const paths = await Promise.all(files.map((file) => orvaneHost.pathForFile(file)));
     const isOnDisk = paths.length === items.length && paths.every(Boolean);
     let chosen: Chosen = isOnDisk ? { places: { paths } } : await collectDataTransferItems(root, items);
-    if (isAsked) {
+    if (hasPreview) {
       if (!("road" in chosen)) chosen = await collectPlaces(root, chosen.places, new AbortController().signal);
       const names = chosen.files.map(({ Name }) => Name);
       if (!(await filePreview(names, { folders: chosen.folders.length }))) return;
     }
-    void sendTogether(chosen, aimAt(dialog));
+    void sendTogether(chosen, prepareTarget(dialog));
   }
 
-  /** What was pasted. Copied cells come as their picture and their text; who doesn't want the picture gets the text. */
+  /**
+   * Sends pasted files. Copied table cells come as a picture and as text; the text is inserted if the user rejects the
+   * picture.
+   */
   async function paste(files: File[], caption: string, dialog: string, insert: (text: string) => void): Promise<void> {
     const [first] = files;
     const isPicture = files.length === 1 && first !== undefined && pictures.includes(first.type || "-");
-    if (isPicture && first.size < largestPicture) return sendPicture(first, caption, dialog, insert);
+    if (isPicture && first.size < maxPictureBytes) return sendPicture(first, caption, dialog, insert);
     const names = files.map(({ name }) => name);
     if (await filePreview(names, { write: insert })) send(files, msgType.FILE_NEW, dialog, "n_file_ctrlc");
   }
@@ -140,16 +146,16 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
   ): Promise<void> {
     const resolution = await picturePreview(source, insert);
     if (!resolution) {
-      // To insert nothing would delete what is selected there.
+      // Inserting an empty text would delete the selected one.
       if (Desc) insert?.(Desc);
       return;
     }
     const Type = Desc ? msgType.EXCEL_NEW : msgType.IMAGE_NEW;
     const file = await withOwnName(source);
-    await uploads.uploadPageFile({ file, Type, resolution, Desc }, aimAt(dialog));
+    await uploads.uploadPageFile({ file, Type, resolution, Desc }, prepareTarget(dialog));
   }
 
-  /** What the server did not take waits on the strip for its user. */
+  /** Shows a message that the server has refused, with buttons to resend or discard it. */
   function offer({ dialog, body, resend, discard, delivered }: RefusedMessage): void {
     if (delivered.aborted) return;
     const view = strip.begin("upload", titleOf(body), () => {}, nameOf(targetOf(dialog)));
@@ -165,11 +171,11 @@ export function chatTransfers(root: RootScope, unsent: UnsentFiles) {
     chooseFolder,
     drop,
     paste,
-    sendPageFile: (source: PageFile, dialog: string) => void uploads.uploadPageFile(source, aimAt(dialog)),
+    sendPageFile: (source: PageFile, dialog: string) => void uploads.uploadPageFile(source, prepareTarget(dialog)),
   };
 }
 
-/** Files by their name, everything else by its kind and what was written to it. */
+/** Returns the name of a file or folder. For other messages: their type and comment. */
 function titleOf({ Msg, MsgType }: OutgoingBody): string {
   const { Folders, Files } = (MsgType === msgType.BUNDLE_FILES && readBundle(Msg)) || {};
   const name = Folders?.[0]?.Path || Files?.[0]?.Name || readFileBody(Msg)?.FileName;
@@ -183,24 +189,25 @@ function targetOf(dialog: string): Target {
   return { chatType: type, ID: id };
 }
 
-function openChooser(root: RootScope, options: Partial<HTMLInputElement>, take: (files: File[]) => void): void {
+function openChooser(root: RootScope, options: Partial<HTMLInputElement>, onChoose: (files: File[]) => void): void {
   document.getElementById("chosenFiles")?.remove();
   const input = document.createElement("input");
   Object.assign(input, { id: "chosenFiles", type: "file", multiple: true, hidden: true, ...options });
-  const goOn = () => {
+  const returnFocus = () => {
     endResultWait();
-    // Enter would open the menu again.
+    // With the focus on the menu's button, Enter would open the menu again.
     root.$broadcast("focusToEnterChat");
   };
-  input.addEventListener("cancel", goOn);
+  input.addEventListener("cancel", returnFocus);
   input.addEventListener("change", () => {
     input.remove();
-    goOn();
-    // The browser asks whether to send a folder. Whoever writes on may say no without having seen that.
-    if (input.files?.length) take([...input.files]);
+    returnFocus();
+    // The browser asks for permission to read a folder. A user who is typing may decline without having noticed the
+    // question.
+    if (input.files?.length) onChoose([...input.files]);
     else toast(text("transfer.noFolder"));
   });
-  // An open menu lets no click beside it through: the field has its own before it stands in the page.
+  // An open menu blocks clicks outside of it, so the field is clicked before it is in the page.
   input.click();
   document.body.append(input);
 }

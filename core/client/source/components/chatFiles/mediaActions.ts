@@ -7,17 +7,17 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type ChosenMessage, messageActions } from "../../service/contributionPoints.ts";
 
-/** What the views that move files can do with one of the server. */
+/** Downloads files of the server. */
 interface FetchFiles {
   downloadUrl(url: string, file: DownloadFile): void;
   openDownloadUrl(url: string, file: DownloadFile): void;
   downloadBundle(bundle: BundleDownload): void;
 }
 
-/** The pictures and files in messages: what their menu offers, and what a click on them does. */
-export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFiles) => void) => void): void {
-  const download = (link: Element) => fetching((files) => files.downloadUrl(...fileOf(root, link)));
-  const open = (link: Element) => fetching((files) => files.openDownloadUrl(...fileOf(root, link)));
+/** Adds the menu entries and click handlers for pictures and files in messages. */
+export function addMediaActions(root: RootScope, withFiles: (use: (files: FetchFiles) => void) => void): void {
+  const download = (link: Element) => withFiles((files) => files.downloadUrl(...fileOf(root, link)));
+  const open = (link: Element) => withFiles((files) => files.openDownloadUrl(...fileOf(root, link)));
 
   function show(link: Element): void {
     const [, { hash = "", uin, filePath }] = fileOf(root, link);
@@ -35,7 +35,7 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
     icon: "external-link",
     label: () => ovService.Lang(1141),
     fits: ({ media }) => media !== undefined && !isMissing(media),
-    // Until the menu is closed, it lets no click beside it through.
+    // An open menu blocks clicks outside of it, so this runs after it has closed.
     run: onMedia((link) => void setTimeout(() => (link as HTMLElement).click())),
   });
   messageActions.add({
@@ -76,7 +76,7 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
     },
     bundleFilesDownloadAll(button: Element) {
       const bundle = bundleToDownload(button);
-      if (bundle) fetching((files) => files.downloadBundle(bundle));
+      if (bundle) withFiles((files) => files.downloadBundle(bundle));
     },
     downloadFile: (button: Element) => download(linkBeside(button)),
     openInFolder: (button: Element) => show(linkBeside(button)),
@@ -84,12 +84,12 @@ export function addMediaActions(root: RootScope, fetching: (use: (files: FetchFi
   } satisfies typeof root.inChatClick);
 }
 
-/** A picture has its address as soon as the server has told that it is there. */
+/** Whether a picture isn't available yet: it gets its address when the server reports that the file is there. */
 const isMissing = (link: HTMLAnchorElement): boolean => link.matches(".chatImage") && !link.href;
 
 const linkBeside = (button: Element): Element => button.parentElement?.querySelector("a") ?? button;
 
-/** A file as its link or picture describes it, with the address for this session. */
+/** Returns the file that a link or picture describes, with its URL for this session. */
 function fileOf(root: RootScope, link: Element): [url: string, file: DownloadFile] {
   const source = link.querySelector(":scope > img[hash]") ?? link;
   const read = (name: string) => source.getAttribute(name) ?? "";
@@ -97,7 +97,7 @@ function fileOf(root: RootScope, link: Element): [url: string, file: DownloadFil
   const uin = Number(read("uin"));
   const path = read("filepath") || read("fileName");
   const name = ovService.extractFileName(path);
-  // A path means something only on the disk of the one who sent the message.
+  // A path is only valid on the computer of the user who sent the message.
   const isOwn = ovService.IM(uin) && ovService.IM(Number(link.closest(".msgWrap")?.getAttribute("uin")));
   return [
     ovService.getFileDownloadUrl(hash, name),

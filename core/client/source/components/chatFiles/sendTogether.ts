@@ -8,17 +8,17 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { text } from "../../ui/texts.ts";
 
-interface Surroundings {
+interface Dependencies {
   strip: OvVisualisation;
   unsent: UnsentFiles;
   nameOf(target: Target): string;
 }
 
-/** What goes as one message. Of what lies on the disk the places are enough. */
+/** Files and folders that are sent as one message. For those on disk the paths are enough. */
 export type Chosen = Collected | { places: Places };
 
-/** Gives the function that sends folders, and many files at once. */
-export function togetherSender(root: RootScope, { strip, unsent, nameOf }: Surroundings) {
+/** Returns the function that sends folders, and several files at once. */
+export function createBundleSender(root: RootScope, { strip, unsent, nameOf }: Dependencies) {
   const bundles = new BundleSender(root);
 
   return async function sendTogether(chosen: Chosen, target: Target): Promise<void> {
@@ -28,7 +28,8 @@ export function togetherSender(root: RootScope, { strip, unsent, nameOf }: Surro
     const batch = `bundle ${user} ${ovService.RandomHash(8)}`;
     const name = titleOf(chosen);
     const view = strip.begin("upload", name, () => stop.abort(), nameOf(target));
-    // What only the page holds is too much to be kept whole: the name tells what to choose again.
+    // Files that exist only in the page are too large to be stored here. Their name tells the user what to choose
+    // again.
     const keep = ({ places }: Chosen) => isOwner() && unsent.add([{ batch, name, target, ...(places && { places }) }]);
     const drop = () => isOwner() && unsent.remove(batch);
     const show = ({ stage, done, total }: BundleProgress) => {
@@ -36,13 +37,13 @@ export function togetherSender(root: RootScope, { strip, unsent, nameOf }: Surro
       const state = stage === "hash" ? text("transfer.preparing") : `${ready} / ${all}`;
       view.show({ state, percent: total ? (done * 100) / total : 100 });
     };
-    let again = chosen;
+    let retryInput = chosen;
     keep(chosen);
     try {
       const collected = "road" in chosen ? chosen : await collectPlaces(root, chosen.places, stop.signal);
       const { places, folders, files } = collected;
-      again = places ? { places } : collected;
-      keep(again);
+      retryInput = places ? { places } : collected;
+      keep(retryInput);
       view.show({ name: `${name}: ${ovService.Lang(975, [folders.length, files.length])}` });
       await bundles.send(
         collected,
@@ -53,7 +54,7 @@ export function togetherSender(root: RootScope, { strip, unsent, nameOf }: Surro
       );
     } catch (failure) {
       const { message } = failure as Error;
-      if (!stop.signal.aborted) return view.fail(message, () => void sendTogether(again, target), drop);
+      if (!stop.signal.aborted) return view.fail(message, () => void sendTogether(retryInput, target), drop);
     }
     drop();
     view.end();
