@@ -6,13 +6,16 @@ import { openMenu } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 
 const { RS } = CMD;
-/** Who has none of them sends texts alone. */
+/** Any one of these rights is enough. Without them the user can only send text. */
 const rights = {
   conference: [RS.QCommonAllowQuickMessages, RS.QSendImages, RS.QTxtConfSendFiles],
   private: [RS.QCommonAllowQuickMessages, RS.QImagesPrivates, RS.QPrivInsertFiles],
 };
 
-/** The paper clip beside the input, as long as a unit has something to send with it. `closed`: the user goes on writing. */
+/**
+ * Adds the paper clip beside the input, shown while there is something to attach. `closed` is called when its menu
+ * closes.
+ */
 export function addAttachMenu(closed: () => void): void {
   inputButtons.add({
     id: "clipPopupButton",

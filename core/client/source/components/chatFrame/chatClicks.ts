@@ -11,31 +11,32 @@ import { focusMessage } from "./messageKeys.ts";
 import type { MessageMenu } from "./messageMenu.ts";
 import type { Conversation } from "./openDialog.ts";
 
-/** What a click inside a message does, by the class of what was clicked. */
+/** Handlers for clicks in messages, by the class of the clicked element. */
 type ClickTable = Record<string, (element: Element, event: MouseEvent) => void>;
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface RootMembers {
-    /** Units that draw something into messages add what a click on it does. */
+    /** Units that draw elements into messages add their click handlers here. */
     inChatClick: ClickTable;
   }
 }
 
 declare module "../main/rootMembers.ts" {
   interface UserActions {
-    /** Opens the menu of a message's author at his name; false when he has none there. */
+    /** Opens the menu of a message's author beside their name. Returns false if there is none. */
     userMenu?(name: Element): boolean;
   }
 }
 
-const highlightTime = 1500;
+const highlightMs = 1500;
 
 export function listenToClicks(conversation: Conversation, output: HTMLElement, menu: MessageMenu): void {
   const { root } = conversation;
 
   root.inChatClick = {
     msgMenu(button) {
-      // The button itself is seen only while the mouse is over the message: a menu would close with it.
+      // Opened at a position, because the button is only visible while the mouse is over the message, and its menu
+      // would close with it.
       const { left: x, bottom: y } = button.getBoundingClientRect();
       menu.open(button, { x, y });
     },
@@ -46,19 +47,20 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
     },
     _messageUserName: (name) => void root.userActions.userMenu?.(name),
     quoteUserName(author, { detail }) {
-      // A forwarded answer quotes what was said where it comes from.
+      // A forwarded reply quotes a message of the dialog from which it was forwarded.
       if (author.closest(".messageText")?.querySelector(".fwdBadge")) return;
       const quoted = messageBeside(author, Number(author.getAttribute("Idx")))?.element;
       quoted?.scrollIntoView({ behavior: "smooth", block: "center" });
       quoted?.classList.add("quotedMsgHighlight");
-      // Whoever came with the keys goes on from there.
+      // `detail` is 0 without a mouse. The arrow keys then go on from the quoted message.
       if (quoted && !detail) focusMessage(quoted, { preventScroll: true });
-      setTimeout(() => quoted?.classList.remove("quotedMsgHighlight"), highlightTime);
+      setTimeout(() => quoted?.classList.remove("quotedMsgHighlight"), highlightMs);
     },
     fwdBadge(badge) {
       const number = (name: string) => Number(badge.getAttribute(name));
       const id = number("srcid");
-      // From a dialog with this user only his partner can forward, for whom it is the one with him.
+      // The user's own ID stands for a private dialog with them, from which only their partner can have forwarded. For
+      // the user that is the dialog with this partner.
       const partner = ovService.IM(id) ? messageAround(badge)?.uin : id;
       if (number("srcplace") === 1) root.$broadcast("OpenPrivate", [partner ?? id]);
       else if (number("srcconftype") !== CMD.confType.HIDDEN) root.$broadcast("OpenConf", [id]);
@@ -79,7 +81,7 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
 
   function insertName(name: string): void {
     const { input } = conversation;
-    // The author of a message that was found in the history.
+    // The author's message was found in the history search, which covers the conversation.
     if (!conversation.isVisible) root.leavePage();
     input.setSelectionRange(input.selectionEnd, input.selectionEnd);
     conversation.insert(`${/\S$/.test(input.value.slice(0, input.selectionEnd)) ? " " : ""}@${name} `);
@@ -88,7 +90,7 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
   root.userActions.userMenu = (name) => {
     const uin = Number(name.getAttribute("uin"));
     const { dialog } = conversation;
-    // A name that was selected is to be copied.
+    // The user has selected the name to copy it.
     const selection = getSelection();
     const isSelected = selection?.isCollapsed === false && name.contains(selection.focusNode);
     if (!dialog || isSelected || ovService.IM(uin) || dialog.id === "UIN-0") return false;
@@ -100,17 +102,17 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
   };
 
   output.addEventListener("click", (event) => {
-    // After a look at what the mouse has opened, Enter sends what is written, and doesn't open the same again.
+    // After a mouse click that opens something, Enter sends the message and doesn't open the same again.
     if (event.detail && (event.target as Element).closest(openers)) conversation.focus();
     clickInMessages(root, output, event);
   });
-  // The menu gives the keyboard back to where it was before: to the input, and not to what it was opened on.
+  // Keeps the focus in the input, so that it returns there when the menu closes.
   output.addEventListener("mousedown", (event) => event.button === 2 && event.preventDefault());
 
-  // Messages are seen in the search of the history, too.
+  // On the body, because the history search shows messages, too.
   document.body.addEventListener("contextmenu", (event) => {
     const target = event.target as Element;
-    // There the browser's own menu has something to offer.
+    // The browser's own menu has useful entries there.
     if (event.shiftKey || target.closest(".ovPlayer")) return;
     const name = target.closest("._messageUserName");
     const isOpen = name ? root.userActions.userMenu?.(name) : menu.open(target, { x: event.clientX, y: event.clientY });
@@ -118,17 +120,17 @@ export function listenToClicks(conversation: Conversation, output: HTMLElement, 
   });
 }
 
-/** What opens something: outside the page, in a dialog, or in the place of what was clicked. */
+/** Elements that open something when clicked: outside the page, in a dialog, or in their own place. */
 const openers =
   "a, .bundleFilesDir, .downloadFile, .ovPlayer__download, .openInFolder, .bundleFilesDownloadAll, .bundleFilesShowInFolder";
 
-/** Does what a click in drawn messages means, wherever they are shown. */
+/** Runs the click handler for an element in a message, in any view that shows messages. */
 export function clickInMessages(
   { inChatClick }: Pick<RootScope, "inChatClick">,
   output: Element,
   event: MouseEvent,
 ): void {
-  // Many people double-click whatever they want to open, and want it once.
+  // Ignores the second click of a double click, so that nothing opens twice.
   if (event.detail > 1 && (event.target as Element).closest(openers)) {
     event.preventDefault();
     return;

@@ -41,7 +41,7 @@ interface Parts {
   outbox: Outbox;
 }
 
-/** The conversation in the middle of the window: one dialog, private or conference, at a time. */
+/** The conversation in the middle of the window. It shows one private or conference dialog at a time. */
 export function chatFrameController(root: RootScope, { renderer, emojiList, outbox }: Parts): void {
   const frames = renderer.framesList;
   const input = document.createElement("textarea");
@@ -77,7 +77,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   const drawHead = conversationHead(conversation);
   const strips = conversationStrips(conversation);
   const messages = messagesArea(conversation);
-  const typists = typing(conversation);
+  const typingState = typing(conversation);
   const search = findBar(conversation);
   const background = ovChatBackground(root, { canvas: messages.output, frame: () => conversation.frame?.element });
   const writing = composer(conversation, { outbox, emojiList });
@@ -89,7 +89,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
       above: strips("above"),
       messages: messages.draw(strips("over")),
       below: strips("below"),
-      typist: typists.typist,
+      typist: typingState.typist,
       loading: messages.drawLoading(),
       composer: writing.draw(),
       isOpen: dialog !== undefined,
@@ -108,13 +108,13 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     const isSame = next?.id === dialog?.id;
     if (!isSame) leave();
     dialog = next;
-    // What has come up by itself takes no letter before its user has gone into it.
+    // A dialog that opens by itself takes no input until the user has clicked or tabbed into it.
     if (next && isUserInitiated()) enableConversationInput();
     else if (!isSame) disableConversationInput();
     draw();
     if (isSame || !next) return;
     messages.restart();
-    typists.restart();
+    typingState.restart();
     writing.start(next);
   }
 
@@ -127,7 +127,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   registerView(root, "ChatFrame", {
     show(element) {
       place = element;
-      // At once: the frame needs its size, and the input gets the focus next.
+      // Drawn synchronously: the frame needs its size, and the input gets the focus next.
       drawNow();
       messages.show();
       if (dialog) void background.apply(dialog.id);
@@ -149,7 +149,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   );
   root.$on("addOrUpdatePrivateDialog", (_event, [{ UIN, DisplayName }]) => rename("UIN", UIN, DisplayName));
   root.$on("updateDialogInfo", (_event, [uin, { DisplayName }]) => rename("UIN", uin, DisplayName));
-  // The model of the conferences has heard of it before.
+  // The model of the conferences has handled this event before, so its status is current.
   root.$on("conf_status_change", (_event, [{ UID }]) => {
     if (dialog?.id !== `UID-${UID}`) return;
     dialog = { ...dialog, media: runningMedia(root.$broadcast("getConfMediaStatus", [UID])) };
@@ -157,7 +157,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
   });
   root.$on("focusToEnterChat", (_event, [caret]) => conversation.focus(caret));
   root.$on("on_mainWindowFocused", () => {
-    // Whoever was writing elsewhere goes on there.
+    // Leaves the focus in any other field where the user was writing.
     const isIdle = document.activeElement === document.body && !getSelection()?.toString().trim();
     if (isIdle && !isMediaFullscreen() && !isPageCovered()) input.focus({ preventScroll: true });
   });
@@ -182,7 +182,7 @@ export function chatFrameController(root: RootScope, { renderer, emojiList, outb
     ...writing,
     search: search.open,
     scrollDown: messages.scrollDown,
-    wantOlder: messages.wantOlder,
-    toMessages: messageKeys(conversation, messages.output, menu, messages.wantOlder),
+    requestOlder: messages.requestOlder,
+    focusMessages: messageKeys(conversation, messages.output, menu, messages.requestOlder),
   });
 }

@@ -21,40 +21,43 @@ interface Parts {
   emojiList: OvEmojiList;
 }
 
-/** From so many letters on the text is shown in a font of the system. */
-const longText = 5000;
+/**
+ * From this length on the text is shown in a system font. With the client's own fonts, each keystroke in a long line
+ * takes seconds.
+ */
+const minLongTextLength = 5000;
 
-/** Where messages are written: the input with what belongs to it, and what waits there to be sent. */
+/** The input with its buttons, the message that it answers or edits, and unsent edits. */
 export function composer(conversation: Conversation, { outbox, emojiList }: Parts) {
   const { root, input, draw } = conversation;
   const { drafts } = outbox;
-  const recalled = new SentTextHistory();
+  const sentTexts = new SentTextHistory();
   const quotes = quoting(conversation, drafts);
   const height = inputHeight(root, draw);
-  /** Which message is answered by what waits in the input of a dialog out of view. */
-  const answers = new Map<string, Quoted>();
-  // It comes before what is done with the text.
-  const forgetChanges = isolateUndoHistory(input);
+  /** The messages that reply drafts answer, for dialogs that are not shown. */
+  const replyTargets = new Map<string, Quoted>();
+  // First, because its event handlers must run before those that read the text.
+  const resetUndo = isolateUndoHistory(input);
 
   function send(): void {
     const { dialog } = conversation;
     const { quoted } = quotes;
     const written = input.value.trim();
     if (!dialog) return;
-    // It leaves the hands in the same moment in which it is on its way.
+    // The edit leaves the drafts at the moment when it goes to the outbox, so it is never in both.
     drafts.replaceEdit(dialog.id, quoted?.change);
     if (written && !outbox.sendText(dialog.id, written, quoted ? { [quoted.kind]: quoted.index } : {})) {
       keepDraft();
-      // A change waits above the input: what is written next is no part of it.
+      // The unsent edit is shown above the input, apart from the next text.
       if (quoted?.kind === "edit") quotes.close();
-      // A text begins on a line of its own, as behind those that come back.
+      // The next text starts on a new line, as it does after returned texts.
       conversation.focus(input.value.length);
       if (/[^\n]$/.test(input.value)) conversation.insert("\n");
       keepDraft();
       return;
     }
     if (written) {
-      recalled.add(dialog.id, written);
+      sentTexts.add(dialog.id, written);
       emojiList.trackEmojisInText(written);
       root.$broadcast("playSound", ["EnterBtn"]);
     }
@@ -80,16 +83,16 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
   }
   input.addEventListener("input", keepDraft);
   input.addEventListener("beforeinput", ({ data }) => {
-    // It stays so: the text may be undone and come back.
-    if (input.value.length + (data?.length ?? 0) > longText) input.classList.add("ov-long-text");
+    // Isn't removed when the text gets shorter, since undo may restore the long text.
+    if (input.value.length + (data?.length ?? 0) > minLongTextLength) input.classList.add("ov-long-text");
   });
   inputButtons.addEventListener("change", draw);
 
   function showDraft({ id }: OpenDialog): void {
-    const behind = input.value.length - input.selectionEnd;
+    const afterCaret = input.value.length - input.selectionEnd;
     input.value = drafts.text(id);
-    // Whoever is writing goes on where he was: what comes back stands above it.
-    const caret = Math.max(input.value.length - behind, 0);
+    // Keeps the caret in place while the user types: returned text is inserted above it.
+    const caret = Math.max(input.value.length - afterCaret, 0);
     input.setSelectionRange(caret, caret);
   }
 
@@ -99,7 +102,7 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
     if (dialog?.id !== changed) return;
     draw();
     if (quoted?.kind === "edit") {
-      // The change that is being written has arrived after all.
+      // The edit in progress was delivered after all.
       if (quoted.change && !drafts.edits(changed).includes(quoted.change)) quotes.close();
       return;
     }
@@ -115,12 +118,12 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
     conversation.focus();
   }
 
-  /** A change that was not sent waits above the input: whoever writes a new message is not to write into it. */
-  function waitingChange(): TemplateResult | typeof nothing {
+  /** Draws an unsent edit above the input, so that the user doesn't write a new message into it. */
+  function unsentEdit(): TemplateResult | typeof nothing {
     const { dialog } = conversation;
     const [change] = dialog ? drafts.edits(dialog.id) : [];
     if (!dialog || !change) return nothing;
-    const goOn = () => {
+    const resume = () => {
       quotes.resume(change);
       conversation.focus(input.value.length);
     };
@@ -128,40 +131,40 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
       drafts.replaceEdit(dialog.id, change);
       draw();
     };
-    return changeLine(change, goOn, drop);
+    return editLine(change, resume, drop);
   }
 
   return {
     quotes,
-    recalled,
+    sentTexts,
     send,
     keepDraft,
     isSending: () => conversation.dialog !== undefined && outbox.isSending(conversation.dialog.id),
-    /** The user's rights, and with them his options, are known. */
+    /** Called when the rights and settings of the user are known. */
     loadHeight: height.load,
-    /** The dialog is about to leave the view. */
+    /** Called before the dialog is hidden. */
     leave() {
       const { dialog } = conversation;
       const { quoted } = quotes;
-      if (dialog && quoted?.kind === "reply" && input.value) answers.set(dialog.id, quoted);
+      if (dialog && quoted?.kind === "reply" && input.value) replyTargets.set(dialog.id, quoted);
       quotes.close();
       keepDraft();
     },
-    /** Another dialog is open. */
+    /** Called when another dialog is opened. */
     start(dialog: OpenDialog) {
-      recalled.start();
-      forgetChanges();
+      sentTexts.start();
+      resetUndo();
       input.classList.remove("ov-long-text");
       input.value = "";
       showDraft(dialog);
     },
-    /** The dialog is in view. */
+    /** Called when the dialog has become visible. */
     show() {
       const { dialog, frame } = conversation;
       if (!dialog) return;
       outbox.markSeen(dialog.id);
-      const answered = answers.get(dialog.id);
-      answers.delete(dialog.id);
+      const answered = replyTargets.get(dialog.id);
+      replyTargets.delete(dialog.id);
       const message = answered && input.value ? (drawnMessage(frame, answered.index) ?? answered.message) : undefined;
       const isDeleted = message?.element.closest("[data-deleted]");
       if (message && !isDeleted && !quotes.quoted) quotes.resumeReply(message);
@@ -180,7 +183,7 @@ export function composer(conversation: Conversation, { outbox, emojiList }: Part
         done: height.keep,
       })}
         <div id="inputBox" style="min-height: ${height.value}px">
-          ${quoted ? quotedLine(quoted, closeQuoted) : waitingChange()}
+          ${quoted ? quotedLine(quoted, closeQuoted) : unsentEdit()}
           <div class="ov-write">
             <div class="ov-write-tools">${dialog && actionButtons(inputButtons, "left", dialog)}</div>
             ${input}
@@ -212,10 +215,10 @@ function quotedLine({ kind, author, text, picture }: Quoted, close: () => void):
   </div>`;
 }
 
-function changeLine({ text: written }: DraftEdit, goOn: () => void, drop: () => void): TemplateResult {
+function editLine({ text: written }: DraftEdit, resume: () => void, drop: () => void): TemplateResult {
   return html`<div class="ov-writing-on" id="waitingChange">
     ${icon("pencil")}
-    <button type="button" class="ov-item-text" @click=${goOn}>
+    <button type="button" class="ov-item-text" @click=${resume}>
       <b class="ov-cut">${text("unsent.change")}</b>
       <span class="ov-cut">${written}</span>
     </button>

@@ -6,10 +6,10 @@ import type { OpenDialog } from "../../service/dialogIds.ts";
 import type { OvChatBackground } from "../../service/ovChatBackground.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
-/** Messages that stay when the loaded history is put away. */
-const keptMessages = 40;
+/** Messages that remain when the user clears the loaded history. */
+const remainingMessages = 40;
 
-/** What can be done with every dialog as a whole. */
+/** Adds the actions for a dialog as a whole. */
 export function addDialogActions(root: RootScope, backgrounds: OvChatBackground): void {
   function clear({ isConference, number }: OpenDialog, kept: number, forGood = false): void {
     root.$broadcast(isConference ? "clearConfHistory" : "clearPrivHistory", [number, kept, forGood]);
@@ -20,7 +20,7 @@ export function addDialogActions(root: RootScope, backgrounds: OvChatBackground)
     order: 1,
     icon: "calendar",
     label: () => ovService.Lang(683),
-    run: (dialog) => clear(dialog, keptMessages),
+    run: (dialog) => clear(dialog, remainingMessages),
   });
   dialogActions.add({
     id: "clearChatWindowBtn",

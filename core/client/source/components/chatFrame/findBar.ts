@@ -9,13 +9,12 @@ import { toolButton } from "../../ui/elements.ts";
 import type { Conversation } from "./openDialog.ts";
 
 interface FindBar {
-  /** Comes up, or gets the focus again. */
+  /** Opens the bar, or focuses it again. */
   open(): void;
-  /** The dialog leaves the view, or its reader has found what he looked for. */
   close(): void;
 }
 
-/** Searches in the loaded messages of the open dialog. */
+/** The bar that searches in the loaded messages of the open dialog. */
 export function findBar(conversation: Conversation): FindBar {
   const { root } = conversation;
   const finder = new OvTextFinder();
@@ -25,7 +24,7 @@ export function findBar(conversation: Conversation): FindBar {
 
   function find(): void {
     const { frame } = conversation;
-    // It may stand in what is folded up.
+    // Lays out all messages first, since some may be folded.
     frame?.fold();
     if (frame) finder.find(frame.container, field.value);
     strips.changed();
@@ -71,7 +70,7 @@ export function findBar(conversation: Conversation): FindBar {
       if (!conversation.isVisible) return;
       isOpen = true;
       strips.changed();
-      // The bar is drawn by then. The next key is for it already: it must not go to the partner.
+      // Runs after the bar is drawn, but before the next keystroke, which must not go into the message.
       queueMicrotask(() => {
         field.focus();
         (field.inputElement as HTMLInputElement | undefined)?.select();

@@ -4,62 +4,66 @@ import { setEndVisible } from "../../service/userAttention.ts";
 import { isMouseDown } from "../../ui/userActivity.ts";
 import type { Conversation } from "./openDialog.ts";
 
-/** Whoever is so near to the end, in pixels, reads what comes in. */
-const nearEnd = 150;
-/** Less than this is left at the very end: on a scaled screen its parts have fractions of a pixel, and some are rounded. */
-const atEnd = 2;
-const nearHead = 40;
-const snapDelay = 1000;
-/** No second page is asked for before the first one is drawn, or so many milliseconds have passed. */
-const pageTime = 650;
-/** So long does a turn of the wheel move the messages. */
-const turnTime = 300;
+/** In pixels. This close to the end, new messages are scrolled into view. */
+const nearEndPx = 150;
+/**
+ * In pixels. Less than this is left at the very end: scaled screens have fractional positions, and some are rounded.
+ */
+const atEndPx = 2;
+const nearTopPx = 40;
+const snapDelayMs = 1000;
+/** The next page of history isn't requested before the last one is drawn, or this time has passed. */
+const pageTimeoutMs = 650;
+/** How long one turn of the wheel scrolls the messages. */
+const wheelScrollMs = 300;
 
 interface FrameScroll {
-  /** The open dialog shows its end, and new messages move it on. */
+  /** Whether the end of the open dialog stays in view when messages arrive. */
   readonly isFollowing: boolean;
-  /** The dialog has come into view. */
+  /** Called when the dialog has become visible. */
   start(frame: MessageFrame): void;
   toEnd(smooth?: boolean): void;
-  /** Its reader wants to see more than is there, and has no wheel to tell so. */
-  wantOlder(): void;
+  /** Loads older messages if the first one is in view. For keys, which cause no wheel event. */
+  requestOlder(): void;
 }
 
-/** Follows the end of the open dialog until its reader goes back, who then finds what was written before. */
+/** Keeps the end of the open dialog in view until the user scrolls up, and loads older messages at the top. */
 export function frameScroll(conversation: Conversation, loadOlder: () => void): FrameScroll {
   const { renderer } = conversation;
   const frames = renderer.framesList;
   let isFollowing = true;
   let lastTop = 0;
   let size = "";
-  /** What is read while the end is out of view: the first message that is seen, and its place. */
+  /** The first visible message and its position, while the end is out of view. A resize restores it. */
   let anchor: { message: Element; top: number } | undefined;
-  let snap: ReturnType<typeof setTimeout> | undefined;
-  /** Runs while the reader turns back or has a message in his hands: what comes in then would carry him to the end. */
-  let turning: ReturnType<typeof setTimeout> | undefined;
-  /** Something new waits below for that. */
-  let hasNews = false;
-  /** The last press was on the scroll bar. */
+  let snapTimer: ReturnType<typeof setTimeout> | undefined;
+  /**
+   * Runs while the user scrolls up or presses the mouse on a message. New messages don't scroll to the end meanwhile.
+   */
+  let pauseTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Whether new messages have arrived while `pauseTimer` ran. */
+  let hasNewMessages = false;
+  /** Whether the last mouse press was on the scroll bar. */
   let isOnScrollBar = false;
-  /** Moves to its end, smoothly. */
-  let riding: HTMLElement | undefined;
+  /** The element that is scrolling smoothly to its end. */
+  let scrollingElement: HTMLElement | undefined;
 
   const restOf = ({ element, isFolded }: MessageFrame) =>
     isFolded ? Number.POSITIVE_INFINITY : element.scrollHeight - element.scrollTop - element.clientHeight;
 
-  function follow(now: boolean): void {
+  function setFollowing(now: boolean): void {
     if (conversation.dialog) setEndVisible(conversation.root, conversation.dialog.id, now);
     if (now === isFollowing) return;
     isFollowing = now;
     conversation.draw();
   }
 
-  /** Where messages went, or the window has grown, the end may be there without a scroll. */
-  function findEnd(frame: MessageFrame): void {
-    if (!isFollowing && restOf(frame) < atEnd) follow(true);
+  /** Removed messages or a larger window can bring the end into view without a scroll event. */
+  function checkEnd(frame: MessageFrame): void {
+    if (!isFollowing && restOf(frame) < atEndPx) setFollowing(true);
   }
 
-  function rememberPlace(frame: MessageFrame): void {
+  function saveAnchor(frame: MessageFrame): void {
     lastTop = frame.element.scrollTop;
     size = sizeOf(frame);
     const message = isFollowing ? undefined : firstInView(frame);
@@ -69,60 +73,61 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   function moveToEnd(frame: MessageFrame, smooth = false): void {
     const { element } = frame;
     expandEnd(conversation.root, frame);
-    // What comes faster than it can be read is not worth a ride.
+    // Messages that arrive faster than they can be read are shown without animation.
     const behavior = smooth && restOf(frame) < element.clientHeight ? "smooth" : "instant";
-    riding = behavior === "smooth" ? element : undefined;
+    scrollingElement = behavior === "smooth" ? element : undefined;
     element.scrollTo({ top: element.scrollHeight, behavior });
   }
 
-  function turnBack(): void {
-    // The wheel alone doesn't end such a ride: it would carry the reader on to the end.
-    riding?.scrollTo({ top: riding.scrollTop, behavior: "instant" });
-    riding = undefined;
-    clearTimeout(turning);
-    turning = setTimeout(() => {
-      if (isMouseDown()) return turnBack();
-      turning = undefined;
-      if (hasNews && isFollowing) toEnd(true);
-      hasNews = false;
-    }, turnTime);
+  function pauseFollowing(): void {
+    // The wheel doesn't stop a smooth scroll, which would carry the user on to the end.
+    scrollingElement?.scrollTo({ top: scrollingElement.scrollTop, behavior: "instant" });
+    scrollingElement = undefined;
+    clearTimeout(pauseTimer);
+    pauseTimer = setTimeout(() => {
+      if (isMouseDown()) return pauseFollowing();
+      pauseTimer = undefined;
+      if (hasNewMessages && isFollowing) toEnd(true);
+      hasNewMessages = false;
+    }, wheelScrollMs);
   }
 
-  /** What is being clicked or marked stays under the mouse. The end comes into view after that. */
-  function holdStill({ target, offsetX }: MouseEvent): void {
+  /** Keeps a message in place while the user clicks or selects it. The end is scrolled into view afterwards. */
+  function onMouseDown({ target, offsetX }: MouseEvent): void {
     isOnScrollBar = (target as Element).matches(".ov-frame") && offsetX >= (target as Element).clientWidth;
-    const wasRiding = riding !== undefined;
-    turnBack();
-    hasNews ||= wasRiding;
+    const wasScrolling = scrollingElement !== undefined;
+    pauseFollowing();
+    hasNewMessages ||= wasScrolling;
   }
 
-  /** The frame was scrolled, or its reader has tried to. */
-  function look(frame: MessageFrame, wantsOlder = false): void {
-    // A new size moves the messages without anybody's doing: `onResize`, which comes next, sees to that.
+  /** Called when the frame was scrolled, or the user has tried to scroll it. */
+  function onScroll(frame: MessageFrame, wantsOlder = false): void {
+    // A resize also moves the messages. `onResize` runs next and handles that.
     if (frame !== conversation.frame || !frame.isShown || size !== sizeOf(frame)) return;
-    if (wantsOlder) turnBack();
+    if (wantsOlder) pauseFollowing();
     const { scrollTop, scrollHeight, clientHeight } = frame.element;
     const isDragged = isOnScrollBar && isMouseDown();
-    // The scroll bar ends at the last message that is laid out. A user who drags it there wants the newest one.
-    if (isDragged && frame.isFolded && scrollHeight - scrollTop - clientHeight < atEnd) {
+    // The scroll bar ends at the last message that is laid out. A user who drags it there wants the newest message.
+    if (isDragged && frame.isFolded && scrollHeight - scrollTop - clientHeight < atEndPx) {
       toEnd();
       return;
     }
-    // More messages would move the end of the scroll bar away from the mouse.
+    // During a drag, a new layout would move the end of the scroll bar away from the mouse.
     if (!isDragged) collapseDistant(frame);
     const isUp = scrollTop < lastTop;
-    const rest = restOf(frame);
-    if (rest <= nearEnd) follow(true);
-    else if (isUp) follow(false);
-    rememberPlace(frame);
-    clearTimeout(snap);
-    if (!isUp && rest > 0 && rest <= nearEnd) snap = setTimeout(() => isFollowing && toEnd(true), snapDelay);
-    // Where messages were taken away, the frame moves up by itself, and stands at its end.
-    const isAsked = wantsOlder || (isUp && rest >= atEnd);
-    if (scrollTop < nearHead && isAsked && !frame.uploadHistoryTimer) {
+    const distance = restOf(frame);
+    if (distance <= nearEndPx) setFollowing(true);
+    else if (isUp) setFollowing(false);
+    saveAnchor(frame);
+    clearTimeout(snapTimer);
+    if (!isUp && distance > 0 && distance <= nearEndPx)
+      snapTimer = setTimeout(() => isFollowing && toEnd(true), snapDelayMs);
+    // When messages are removed, the frame scrolls up without the user, and is at its end.
+    const wantsMore = wantsOlder || (isUp && distance >= atEndPx);
+    if (scrollTop < nearTopPx && wantsMore && !frame.uploadHistoryTimer) {
       frame.uploadHistoryTimer = setTimeout(() => {
         frame.uploadHistoryTimer = null;
-      }, pageTime);
+      }, pageTimeoutMs);
       loadOlder();
     }
   }
@@ -130,30 +135,30 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
   function toEnd(smooth = false): void {
     const frame = conversation.frame;
     if (!frame) return;
-    follow(true);
+    setFollowing(true);
     moveToEnd(frame, smooth);
   }
 
-  // Where everything fits in, the wheel is all that tells of the wish to see more.
-  frames.onScroll = (frame, event) => look(frame, event instanceof WheelEvent && event.deltaY < 0);
+  // If all messages fit into the view, nothing scrolls, and only the wheel event shows that the user wants older ones.
+  frames.onScroll = (frame, event) => onScroll(frame, event instanceof WheelEvent && event.deltaY < 0);
   frames.onResize = (frame) => {
     if (frame !== conversation.frame || !frame.isShown) return;
     size = sizeOf(frame);
-    // Lines that wrap anew would push away what is being read.
+    // Rewrapped lines would push the message that is being read out of view.
     if (isFollowing) moveToEnd(frame);
     else if (anchor?.message.isConnected) frame.element.scrollTop += topOf(anchor.message) - anchor.top;
-    findEnd(frame);
+    checkEnd(frame);
   };
   renderer.scrollDown = (id, { smooth = false } = {}) => {
     const frame = frames.get(id, true);
     if (!frame) return;
     if (conversation.isVisible && frame === conversation.frame) {
-      findEnd(frame);
-      if (!turning && isMouseDown()) turnBack();
-      if (turning) hasNews = true;
+      checkEnd(frame);
+      if (!pauseTimer && isMouseDown()) pauseFollowing();
+      if (pauseTimer) hasNewMessages = true;
       else if (isFollowing) moveToEnd(frame, smooth);
     } else {
-      // What has come meanwhile is at the end.
+      // Shows the new messages when the dialog is opened.
       frame.scrollOnShow = () => {
         frame.scrollOnShow = undefined;
         moveToEnd(frame);
@@ -166,19 +171,19 @@ export function frameScroll(conversation: Conversation, loadOlder: () => void): 
       return isFollowing;
     },
     start(frame) {
-      for (const timer of [snap, turning]) clearTimeout(timer);
-      turning = undefined;
-      hasNews = false;
-      follow(restOf(frame) <= nearEnd);
-      // It may have been left on the way there.
+      for (const timer of [snapTimer, pauseTimer]) clearTimeout(timer);
+      pauseTimer = undefined;
+      hasNewMessages = false;
+      setFollowing(restOf(frame) <= nearEndPx);
+      // The dialog may have been hidden during a smooth scroll to its end.
       if (isFollowing) moveToEnd(frame);
-      rememberPlace(frame);
-      // The wheel and the mouse button don't tell of keys, nor of what the browser scrolls by itself.
-      frame.element.onscroll ??= () => look(frame);
-      frame.element.onmousedown = holdStill;
+      saveAnchor(frame);
+      // Wheel and mouse events alone would miss scrolling by keys and by the browser.
+      frame.element.onscroll ??= () => onScroll(frame);
+      frame.element.onmousedown = onMouseDown;
     },
     toEnd,
-    wantOlder: () => conversation.frame && look(conversation.frame, true),
+    requestOlder: () => conversation.frame && onScroll(conversation.frame, true),
   };
 }
 
@@ -190,7 +195,7 @@ function topOf(element: Element): number {
   return element.getBoundingClientRect().top;
 }
 
-/** The first message that begins in view. */
+/** Returns the first message that begins in view, by binary search. */
 function firstInView({ element, container }: MessageFrame): Element | undefined {
   const top = topOf(element);
   let from = 0;
@@ -198,7 +203,7 @@ function firstInView({ element, container }: MessageFrame): Element | undefined 
   while (from < to) {
     const middle = (from + to) >> 1;
     const item = container.children[middle] as Element;
-    // What is folded up has no place.
+    // Folded messages have no position.
     if (topOf(item) >= top || !item.getClientRects().length) to = middle;
     else from = middle + 1;
   }

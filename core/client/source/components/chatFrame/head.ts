@@ -11,7 +11,7 @@ import { conferencePicture, nameWithoutMark, personPicture } from "../../ui/pers
 import { text } from "../../ui/texts.ts";
 import type { Conversation } from "./openDialog.ts";
 
-/** The head of the conversation: whose it is, and what can be done with it as a whole. Answers how it is drawn. */
+/** The head of the conversation: name, call buttons and menu. Returns the function that draws it. */
 export function conversationHead(conversation: Conversation): () => Content {
   const { root, draw } = conversation;
   let isLeftHidden = false;
@@ -21,13 +21,13 @@ export function conversationHead(conversation: Conversation): () => Content {
     if (!ovService.checkRights(CMD.RS.QCommonAllowDialogs)) root.$broadcast("showHideMenu");
     else root.$broadcast(isLeftHidden ? "showLeftSide" : "hideLeftSide");
   };
-  const tellLeft = (isHidden: boolean) => () => {
+  const onLeftSide = (isHidden: boolean) => () => {
     isLeftHidden = isHidden;
     draw();
   };
 
-  root.$on("hideLeftSide", tellLeft(true));
-  root.$on("showLeftSide", tellLeft(false));
+  root.$on("hideLeftSide", onLeftSide(true));
+  root.$on("showLeftSide", onLeftSide(false));
   root.$on("setUniBadge", (_event, [count]) => {
     unreadDialogs = count;
     draw();
@@ -83,7 +83,7 @@ function picture({ isConference, number, title }: OpenDialog, presence: number):
   return isConference ? conferencePicture(number) : personPicture(number, title, presence);
 }
 
-/** What a conference is about, or whether the partner is there. */
+/** Draws the topic of a conference, or the presence of the partner. */
 function line({ isConference, topic }: OpenDialog, presence: number): Content {
   const shown = isConference ? topic : ovService.getMyStatusTxt(presence);
   return shown ? html`<span class="ov-item-line ov-cut" title=${shown}>${shown}</span>` : nothing;

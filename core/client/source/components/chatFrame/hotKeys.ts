@@ -14,47 +14,47 @@ import type { Quoting } from "./quoting.ts";
 import type { SentTextHistory } from "./sentTextHistory.ts";
 
 interface Parts {
-  recalled: SentTextHistory;
+  sentTexts: SentTextHistory;
   quotes: Quoting;
   send(): void;
-  /** What was sent last is not among the messages yet. */
+  /** Whether the last message is still being sent, and so isn't among the drawn ones. */
   isSending(): boolean;
   scrollDown(): void;
-  wantOlder(): void;
+  requestOlder(): void;
   search(): void;
-  /** Goes from the input to the messages. */
-  toMessages(): void;
-  /** The text was changed by a key that types nothing. */
+  /** Moves the focus from the input to the messages. */
+  focusMessages(): void;
+  /** Called when a hotkey has changed the text, since that causes no input event. */
   keepDraft(): void;
 }
 
 const keys = ovConst.keyCodes;
-/** Given by a handler that leaves the key to the browser. */
-const letPass = true;
+/** Returned by handlers that leave the key to the browser. */
+const passThrough = true;
 
-/** The keys of the conversation: those in the input, and those that work from anywhere in the window. */
+/** Registers the hotkeys of the conversation: those of the input, and those that work in the whole window. */
 export function registerHotKeys(conversation: Conversation, parts: Parts): void {
   const { root, input } = conversation;
-  const { send, isSending, search, scrollDown, wantOlder, toMessages, keepDraft, quotes, recalled } = parts;
+  const { send, isSending, search, scrollDown, requestOlder, focusMessages, keepDraft, quotes, sentTexts } = parts;
 
   function editLast(): boolean {
     const { dialog, frame } = conversation;
-    // The last one in view may be an older one than is meant.
+    // While a message is being sent, the last drawn one is older than the one that the user means.
     const last = input.value.trim() || isSending() ? undefined : lastOwnText(frame);
-    if (!dialog || !last || !mayEdit(last, dialog.isConference)) return letPass;
+    if (!dialog || !last || !mayEdit(last, dialog.isConference)) return passThrough;
     quotes.edit(last);
-    return !letPass;
+    return !passThrough;
   }
 
   function recall(older: boolean): void {
-    const text = conversation.dialog && recalled.recall(conversation.dialog.id, input.value, older);
+    const text = conversation.dialog && sentTexts.recall(conversation.dialog.id, input.value, older);
     if (text === undefined) return;
-    // What stood there comes back when this is undone.
+    // Replaces the text in a way that undo can revert.
     input.select();
     conversation.insert(text);
   }
 
-  function convert(): void {
+  function convertLayout(): void {
     const { selectionStart, selectionEnd, value } = input;
     const isPart = selectionStart !== selectionEnd;
     const [start, end] = isPart ? [selectionStart, selectionEnd] : [0, value.length];
@@ -63,7 +63,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     keepDraft();
   }
 
-  /** Hands the partner over to a colleague. */
+  /** Redirects the partner to a colleague. */
   async function redirect(): Promise<void> {
     const { dialog, isVisible } = conversation;
     if (!isVisible || !isConversationInputEnabled() || !dialog || dialog.isConference) return;
@@ -74,19 +74,19 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   }
 
   function turnPage(direction: number): void {
-    // First: it halts whatever moves the messages.
-    if (direction < 0) wantOlder();
+    // First, because it stops a running smooth scroll.
+    if (direction < 0) requestOlder();
     const frame = conversation.frame?.element;
     frame?.scrollBy({ top: direction * frame.clientHeight * 0.85, behavior: "smooth" });
   }
 
-  /** Held down, the key answered a question, or closed a window, that lay over the input. */
+  /** Ignores a key that is held down: it may have confirmed or closed a dialog box over the input. */
   function sendOnce({ repeat }: KeyboardEvent): void {
     if (!repeat) send();
   }
 
   const inInput: HotkeyBinding[] = [
-    // While a box lies over the window, Enter means the box, and leaves the text alone.
+    // While a dialog box is open, Enter confirms it and leaves the text alone.
     { key: keys.enter, func: sendOnce, skipDefault: true },
     {
       key: keys.enter,
@@ -94,13 +94,13 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
       func: (event) =>
         Number(ovConst.ClientSettings.GeneralCtrlEnterSend) ? sendOnce(event) : conversation.insert("\n"),
     },
-    // The caret goes to the end of the text, and the messages stay where they are.
-    { key: keys.end, ctrlKey: true, func: () => letPass },
+    // In the input, the key moves the caret to the end and doesn't scroll the messages.
+    { key: keys.end, ctrlKey: true, func: () => passThrough },
     { key: keys.aup, func: editLast },
-    { key: keys.aup, ctrlKey: true, func: toMessages },
+    { key: keys.aup, ctrlKey: true, func: focusMessages },
     { key: keys.aup, altKey: true, func: () => recall(true) },
     { key: keys.adown, altKey: true, func: () => recall(false) },
-    { key: keys.f8, func: convert },
+    { key: keys.f8, func: convertLayout },
     { key: keys.pageup, func: () => turnPage(-1) },
     { key: keys.pagedown, func: () => turnPage(1) },
   ];
@@ -114,7 +114,7 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
         if (ovService.checkRights(CMD.RS.QBroadcasts)) root.$broadcast("selectDialog", ["SendBroadcast"]);
       },
     },
-    // The browser has a search of its own, which would come up over a box.
+    // Prevents the browser's own search, which would open over a dialog box.
     { key: keys.f, ctrlKey: true, func: search, skipDefault: true },
     {
       key: keys.f,
@@ -128,13 +128,13 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
     {
       key: keys.gravis,
       ctrlKey: true,
-      // Esc closes it with the menu.
+      // Opens the menu as well, so that Esc closes both.
       func: () => {
         root.$broadcast("showHideMenu", [true]);
         root.$broadcast("setChatViewAndTools", [{ frame: "Terminal" }]);
       },
     },
-    // The browser would load the page anew.
+    // Prevents a reload of the page.
     { key: keys.f5, func: () => {} },
   ];
 
@@ -143,27 +143,27 @@ export function registerHotKeys(conversation: Conversation, parts: Parts): void 
   bindActions(conversation);
 }
 
-/** Where the open dialog has buttons and menus. */
-const places: readonly ContributionPoint<OpenDialog, Action<OpenDialog>>[] = [
+/** The buttons and menus of the open dialog. */
+const actionPoints: readonly ContributionPoint<OpenDialog, Action<OpenDialog>>[] = [
   dialogActions,
   headButtons,
   inputButtons,
   attachActions,
 ];
 
-/** The keys of all that can be done with the open dialog, as far as it is offered there. */
+/** Binds the hotkeys of all actions for the open dialog. They only work while the action is offered. */
 function bindActions(conversation: Conversation): void {
   const { hotKeyDispatcher } = conversation.root;
   const name = "ChatFrameActions";
 
-  function press(place: (typeof places)[number], action: Action<OpenDialog>): void {
+  function press(point: (typeof actionPoints)[number], action: Action<OpenDialog>): void {
     const { dialog, isVisible } = conversation;
-    // In a dialog that has come up by itself nobody means to call or to send anything.
+    // In a dialog that has opened by itself, the key was meant for something else.
     if (
       !dialog ||
       !isVisible ||
       !isConversationInputEnabled() ||
-      !place.offered(dialog).includes(action) ||
+      !point.offered(dialog).includes(action) ||
       action.isDisabled?.(dialog)
     )
       return;
@@ -171,12 +171,12 @@ function bindActions(conversation: Conversation): void {
   }
 
   const bind = scheduleDraw(() => {
-    const bindings = places.flatMap((place) =>
-      place.items.flatMap((action) => (action.key ? [{ ...action.key, func: () => press(place, action) }] : [])),
+    const bindings = actionPoints.flatMap((point) =>
+      point.items.flatMap((action) => (action.key ? [{ ...action.key, func: () => press(point, action) }] : [])),
     );
     hotKeyDispatcher.removePreset(name);
     hotKeyDispatcher.addPreset(name, bindings, document);
   });
-  for (const place of places) place.addEventListener("change", bind);
+  for (const point of actionPoints) point.addEventListener("change", bind);
   bind();
 }

@@ -1,9 +1,9 @@
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
-/** What the head and a few messages need beside it. */
-const roomForOthers = 200;
-const smallest = 46;
+/** In pixels, for the head and a few messages. */
+const reservedPx = 200;
+const minHeightPx = 46;
 
 interface InputHeight {
   readonly value: number;
@@ -12,12 +12,12 @@ interface InputHeight {
   keep(): void;
 }
 
-/** The height of the input, as the user likes it; a long text makes it higher by itself. */
+/** The minimum height of the input, which the user can change. A long text makes the input higher. */
 export function inputHeight(root: RootScope, draw: () => void): InputHeight {
-  let value = smallest;
+  let value = minHeightPx;
 
   function resize(wanted: number): void {
-    value = Math.round(Math.max(Math.min(wanted, innerHeight - roomForOthers), smallest));
+    value = Math.round(Math.max(Math.min(wanted, innerHeight - reservedPx), minHeightPx));
     draw();
   }
 

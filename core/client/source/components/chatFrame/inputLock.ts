@@ -9,8 +9,8 @@ import { text } from "../../ui/texts.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /**
- * The input is closed while the dialog is not its user's own: he hasn't opened it, nor gone into it. No focus, no window
- * that gives the focus back and no letter that was meant for somebody else can reach it then. A click or Tab leads in.
+ * Makes the input inert while the user has neither opened the dialog nor clicked into it. No returning focus and no
+ * text that was meant for another dialog can get into it then. A click or Tab enables it.
  */
 export function lockInput(conversation: Conversation): void {
   const { input, draw } = conversation;
@@ -27,18 +27,18 @@ export function lockInput(conversation: Conversation): void {
     draw();
   });
 
-  const isClosed = () => conversation.isVisible && input.inert && !isKeyboardCovered();
-  const enter = ({ target }: Event) =>
-    isClosed() && (target as Element).closest("#ChatFrame") && enableConversationInput();
-  addEventListener("pointerdown", enter, { capture: true });
-  // While it is closed, the input leaves its clicks to the box around it.
+  const isLocked = () => conversation.isVisible && input.inert && !isKeyboardCovered();
+  const onPointerDown = ({ target }: Event) =>
+    isLocked() && (target as Element).closest("#ChatFrame") && enableConversationInput();
+  addEventListener("pointerdown", onPointerDown, { capture: true });
+  // An inert input leaves its clicks to the box around it.
   addEventListener("click", ({ target }) => {
     if ((target as Element).matches("#inputBox, #inputBox > .ov-write")) conversation.focus();
   });
   addEventListener(
     "keydown",
     (event) => {
-      if (event.key !== "Tab" || event.ctrlKey || event.altKey || !isClosed()) return;
+      if (event.key !== "Tab" || event.ctrlKey || event.altKey || !isLocked()) return;
       enableConversationInput();
       if (document.activeElement !== document.body) return;
       event.preventDefault();

@@ -1,4 +1,4 @@
-/** Text that was typed in the wrong keyboard layout: the same keys in the other one. */
+/** Corrects text that was typed in the wrong keyboard layout. Characters at the same position are on the same key. */
 
 const rows = {
   en: "qwertyuiop[]asdfghjkl;'zxcvbnm,.QWERTYUIOP{}ASDFGHJKL:ZXCVBNM<>`~\"",
@@ -6,7 +6,10 @@ const rows = {
   uk: "йцукенгшщзхїфівапролджєячсмитьбюЙЦУКЕНГШЩЗХЇФІВАПРОЛДЖЯЧСМИТЬБЮ`~Є",
 };
 
-/** English letters become those of the interface language, and Russian ones English; what no layout has stays. */
+/**
+ * Converts English letters to the layout of the interface language, and Russian ones to English. Other characters stay
+ * as they are.
+ */
 export function changeLayout(text: string, language: string): string {
   const own = rows[language as keyof typeof rows] ?? rows.en;
   return [...text]

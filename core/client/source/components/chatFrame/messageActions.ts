@@ -16,18 +16,24 @@ import type { Quoting } from "./quoting.ts";
 const { RS } = CMD;
 const previewLength = 20;
 
-/** What can be done with every message. Other units add what they can do with theirs. */
+/** Adds the menu entries for all messages. Other units add entries of their own. */
 export function addMessageActions(conversation: Conversation, quotes: Quoting, outbox: Outbox): void {
   const { root } = conversation;
-  /** What the server was told to delete, maybe on a slow line or one that was lost. It refuses to do so twice. */
+  /**
+   * Messages whose deletion was requested. The request may have been lost with the connection, but the server refuses
+   * to delete a message twice.
+   */
   const deleted = new Set<string>();
 
   function copy(text: string): void {
     void ovService.copyTextToClipboard(text);
     conversation.focus();
   }
-  /** Writes on a message where messages are written, though it was found on a page that covers this. */
-  const writing = (on: (message: DrawnMessage) => void) => (chosen: ChosenMessage) => {
+  /**
+   * Wraps an action that needs the input. If the message was found on a page that covers the conversation, that page is
+   * closed first.
+   */
+  const withInput = (on: (message: DrawnMessage) => void) => (chosen: ChosenMessage) => {
     if (!conversation.isVisible) root.leavePage();
     on(chosen.message);
   };
@@ -64,7 +70,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     icon: "reply",
     label: () => ovService.Lang(725),
     fits: ({ message }) => can(message.type, "reply"),
-    run: writing(quotes.reply),
+    run: withInput(quotes.reply),
   });
   messageActions.add({
     id: "forwardMessage",
@@ -84,7 +90,7 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     icon: "pencil",
     label: () => ovService.Lang(761),
     fits: ({ message, dialog }) => mayEdit(message, dialog.isConference),
-    run: writing(quotes.edit),
+    run: withInput(quotes.edit),
   });
   messageActions.add({
     id: "deleteMessage",
@@ -96,12 +102,12 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     run: (chosen) => void remove(chosen),
   });
 
-  /** The message goes when the server says so, here and for everybody else. */
+  /** Asks the server to delete the message. When the server confirms, it disappears for everyone. */
   async function remove({ dialog, message }: ChosenMessage): Promise<void> {
     const text = titleOf(message);
     const shown = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text;
     const [before, after] = ovService.Lang(587).replaceAll("<br>", "\n").split("%s");
-    const isMeant = await askConfirmation({
+    const isConfirmed = await askConfirmation({
       message: html`${before}${pictureOf(message) ?? shown}${after}`,
       confirm: words.delete,
       cancel: words.cancel,
@@ -109,12 +115,12 @@ export function addMessageActions(conversation: Conversation, quotes: Quoting, o
     });
     const command = dialog.isConference ? CMD.cs_moder_delete_conf_message : CMD.cs_delete_private_message;
     const name = `${dialog.id} ${message.index}`;
-    const order = async () => {
+    const requestDeletion = async () => {
       if (deleted.has(name) && !(await messageExists(root, dialog.id, message.index))) return;
       deleted.add(name);
       root.SendCMDToServer([command, ovConst.SessionID, dialog.number, message.index, 0]);
     };
-    if (isMeant) sendReliably(root, order);
+    if (isConfirmed) sendReliably(root, requestDeletion);
     conversation.focus();
   }
 }

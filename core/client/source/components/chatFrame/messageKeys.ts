@@ -2,20 +2,21 @@ import type { MessageMenu } from "./messageMenu.ts";
 import type { Conversation } from "./openDialog.ts";
 
 /**
- * The messages without a mouse: the arrows go from one to the next, Enter opens the menu, Esc and the arrow below the last
- * lead back to the input. Above the first one older ones come in. Answers the way in.
+ * Keyboard navigation in the messages. The arrow keys go from one to the next, Enter opens the menu, Esc and the down
+ * arrow at the last one return to the input, and the up arrow at the first one loads older messages. Returns the
+ * function that focuses the last message.
  */
 export function messageKeys(
   conversation: Conversation,
   output: HTMLElement,
   menu: MessageMenu,
-  wantOlder: () => void,
+  requestOlder: () => void,
 ): () => void {
   const messages = () => [...(conversation.frame?.container.querySelectorAll<HTMLElement>(".msgWrap") ?? [])];
 
-  function choose(message: HTMLElement | undefined): void {
+  function focusOrLoad(message: HTMLElement | undefined): void {
     if (!message) {
-      wantOlder();
+      requestOlder();
       return;
     }
     focusMessage(message);
@@ -24,11 +25,11 @@ export function messageKeys(
   output.addEventListener("keydown", (event) => {
     const target = event.target as HTMLElement;
     const message = target.closest<HTMLElement>(".msgWrap");
-    // A file of several that were sent together, or the way to a quoted message.
+    // One of several files that were sent together, or the link to a quoted message.
     if (event.key === "Enter" && target.matches(".openOrDownloadFile, .quoteUserName")) target.click();
     if (!message) return;
     if (target !== message) {
-      // Back from what stands in it.
+      // From an element inside the message, Esc returns to the message.
       if (event.key !== "Escape") return;
       event.stopPropagation();
       focusMessage(message);
@@ -36,8 +37,8 @@ export function messageKeys(
     }
     const all = messages();
     const at = all.indexOf(message);
-    if (event.key === "ArrowUp") choose(all[at - 1]);
-    else if (event.key === "ArrowDown" && all[at + 1]) choose(all[at + 1]);
+    if (event.key === "ArrowUp") focusOrLoad(all[at - 1]);
+    else if (event.key === "ArrowDown" && all[at + 1]) focusOrLoad(all[at + 1]);
     else if (event.key === "Enter") menu.open(message, message);
     else if (event.key === "Escape" || event.key === "ArrowDown") conversation.focus();
     else return;
@@ -46,7 +47,7 @@ export function messageKeys(
   });
   return () => {
     conversation.frame?.fold();
-    choose(messages().at(-1));
+    focusOrLoad(messages().at(-1));
   };
 }
 

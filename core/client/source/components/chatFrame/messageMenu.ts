@@ -15,13 +15,13 @@ import type { Conversation } from "./openDialog.ts";
 const { RS } = CMD;
 
 export interface MessageMenu {
-  /** Opens the menu of the message in which the element stands; false when it has none. */
+  /** Opens the menu of the message that contains the element. Returns false if it has none. */
   open(element: Element, place: MenuPlace): boolean;
-  /** Reacts with the code; an empty one takes the user's reaction back. */
+  /** Sets the user's reaction. An empty code removes it. */
   react(message: DrawnMessage, code: string): void;
 }
 
-/** The menu of a message: reactions, and below them what units can do with it. */
+/** The menu of a message: reactions, and below them the actions of all units. */
 export function messageMenu(conversation: Conversation): MessageMenu {
   const { root, renderer } = conversation;
 
@@ -30,14 +30,19 @@ export function messageMenu(conversation: Conversation): MessageMenu {
     const message = messageAround(element);
     if (!dialog || !message?.element.querySelector(".msgMenu")) return false;
     const chosen = { dialog, message, ...pointedAt(element), selection: selectionIn(message.element) };
-    const actions = menuEntries(messageActions, chosen, (action) => stillThere(chosen, (now) => action.run?.(now)));
+    const actions = menuEntries(messageActions, chosen, (action) =>
+      withCurrentMessage(chosen, (now) => action.run?.(now)),
+    );
     const reactions = mayReact(chosen) ? [reactionRow(chosen, () => close())] : [];
     const close = openMenu([...reactions, ...actions], place);
     return true;
   }
 
-  /** While the menu was open, the message may have been changed or deleted. An old one is found in the history alone. */
-  function stillThere(chosen: ChosenMessage, act: (now: ChosenMessage) => void): void {
+  /**
+   * Calls `act` with the current state of the message, which may have been changed or deleted while the menu was open.
+   * Messages in the history search may be too old to be in the frame.
+   */
+  function withCurrentMessage(chosen: ChosenMessage, act: (now: ChosenMessage) => void): void {
     const { element, index } = chosen.message;
     const message = element.closest("#HistorySearch")
       ? messageAround(element)
@@ -54,7 +59,7 @@ export function messageMenu(conversation: Conversation): MessageMenu {
     const row = document.createElement("div");
     row.className = "ov-menu-reactions";
     const codes = renderer.getReactionCodes();
-    // The usual ones stand in the lower line, next to the actions.
+    // The most common reactions are in the lower row, next to the actions.
     row.innerHTML = markup`${[...codes.slice(8), ...codes.slice(0, 8)].map((code) => {
       const picture = ovService.insertSmileyImg(code);
       const isMine = code === chosen.message.reaction;
@@ -65,7 +70,7 @@ export function messageMenu(conversation: Conversation): MessageMenu {
       const code = (target as Element).closest("button")?.value;
       if (code === undefined) return;
       close();
-      stillThere(chosen, ({ message }) => react(message, code === message.reaction ? "" : code));
+      withCurrentMessage(chosen, ({ message }) => react(message, code === message.reaction ? "" : code));
     });
     return row;
   }
@@ -79,7 +84,8 @@ export function messageMenu(conversation: Conversation): MessageMenu {
       for (const what of codes) {
         root.SendCMDToServer([CMD.cs_set_reaction, ovConst.SessionID, place, dialog.number, index, what]);
       }
-      // The server may have had it: the same code again would take it back.
+      // The server may have received the first request, and the same code again would remove the reaction. A retry
+      // therefore clears it first.
       codes = code && code !== reaction ? ["", code] : [""];
     });
   }
@@ -94,14 +100,16 @@ function pointedAt(element: Element): Pick<ChosenMessage, "link" | "media"> {
     element.closest<HTMLAnchorElement>(mediaLinks) ??
     button?.parentElement?.querySelector<HTMLAnchorElement>(".openOrDownloadFile") ??
     onlyMediaOf(element);
-  // A file of the server can't be opened by others with this address.
+  // The URL of a file on the server doesn't work for other users.
   const isFile = media !== undefined || link.includes(`/${ovConst.pathAliases.AliasFiles}/`);
   return { link: isFile ? "" : link, media };
 }
 
 const mediaLinks = ".chatImage, .openOrDownloadFile";
 
-/** Who opens the menu with a key, or with its button, points at the whole message. */
+/**
+ * Returns the file of a message if it has only one. A menu opened with a key or its button concerns the whole message.
+ */
 function onlyMediaOf(element: Element): HTMLAnchorElement | undefined {
   const message = element.matches(".msgWrap, .msgMenu") && element.closest(".msgWrap");
   const links = message ? [...message.querySelectorAll<HTMLAnchorElement>(mediaLinks)] : [];
@@ -109,7 +117,7 @@ function onlyMediaOf(element: Element): HTMLAnchorElement | undefined {
   return others.length ? undefined : only;
 }
 
-/** The selected text, when all of it is in the element. */
+/** Returns the selected text if all of it is in the element. */
 function selectionIn(element: Element): string {
   const selection = getSelection();
   const isInside = element.contains(selection?.anchorNode ?? null) && element.contains(selection?.focusNode ?? null);

@@ -9,31 +9,31 @@ import { frameScroll } from "./frameScroll.ts";
 import type { Conversation } from "./openDialog.ts";
 
 interface MessagesArea {
-  /** Holds the frames of the dialogs. */
+  /** Contains the frames of the dialogs. */
   readonly output: HTMLElement;
-  /** The dialog has come into view. */
+  /** Called when the dialog has become visible. */
   show(): void;
-  /** Another dialog is open. */
+  /** Called when another dialog is opened. */
   restart(): void;
-  /** Follows the end again for somebody who asked for it, and who then writes on. */
+  /** Scrolls to the end, follows new messages again, and focuses the input. */
   scrollDown(): void;
-  /** Goes on to older messages when the first one is in view already. */
-  wantOlder(): void;
-  /** With what lies over them. */
+  /** Loads older messages if the first one is in view. */
+  requestOlder(): void;
+  /** `over` is drawn on top of the messages. */
   draw(over: Content): TemplateResult;
-  /** Tells that older messages are on their way. */
+  /** Draws the indicator that older messages are being loaded. */
   drawLoading(): TemplateResult;
 }
 
 /**
- * So many dialogs come back as they were left, or fewer where somebody went far back in them: together they show so many
- * messages. The others are loaded like one that is opened for the first time.
+ * Limits of the frame cache, which lets a dialog reopen as the user left it: the number of dialogs, which goes down to
+ * the minimum while they have too many messages together. Other dialogs are loaded as if opened for the first time.
  */
-const mostSeen = 50;
-const fewestSeen = 10;
-const mostDrawn = 4000;
+const maxCachedDialogs = 50;
+const minCachedDialogs = 10;
+const maxCachedMessages = 4000;
 
-/** The messages of the open dialog, and the way back to their end. */
+/** The messages of the open dialog, and the button that scrolls to their end. */
 export function messagesArea(conversation: Conversation): MessagesArea {
   const { root, renderer, draw } = conversation;
   const frames = renderer.framesList;
@@ -41,10 +41,10 @@ export function messagesArea(conversation: Conversation): MessagesArea {
   output.id = "chatTextOutputChatFrame";
   frames.initView(output);
   let isLoading = false;
-  /** Dialogs whose history has come, though there may be nothing to see in it. */
-  const answered = new Set<string>();
-  /** Dialogs with a frame that was seen, the one longest ago first. */
-  const seen = new Set<string>();
+  /** Dialogs whose history has been loaded, even if it contained nothing to show. */
+  const loadedDialogs = new Set<string>();
+  /** Dialogs with a cached frame, the least recently shown first. */
+  const cachedDialogs = new Set<string>();
 
   const scroll = frameScroll(conversation, () => {
     const { dialog } = conversation;
@@ -54,22 +54,23 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     draw();
   });
 
-  /** What stands in a dialog without messages. */
+  /** Returns the text for a dialog without messages. */
   function emptyText(): string {
     if (isEmpty()) return text("conversation.empty");
     const { id = "", isConference } = conversation.dialog ?? {};
-    const isAwaited = !answered.has(id) && isHistoryEnabled(isConference ? "UID" : "UIN");
-    return isAwaited ? `${ovService.Lang(682)}...` : "";
+    const isPending = !loadedDialogs.has(id) && isHistoryEnabled(isConference ? "UID" : "UIN");
+    return isPending ? `${ovService.Lang(682)}...` : "";
   }
 
-  /** Whether nobody has written yet. */
+  /** Whether the dialog has no messages at all. */
   function isEmpty(): boolean {
     const { dialog } = conversation;
     if (!dialog) return true;
     const { number, isConference } = dialog;
     const last = root.$broadcast("getFirstLastMsg", [number, false, isConference ? "UID" : "UIN"]) ?? 0;
     if (last <= 0 || !isConference) return last <= 0;
-    // The first message of a conference may say no more than that there is one. It isn't seen, as who comes and goes isn't.
+    // The first message of a conference may only record its creation. Like those about joining and leaving, it isn't
+    // shown.
     return root.$broadcast("getConfHistoryMsg", [number, 1])?.MsgType === CMD.msgType.CONF_JUST_CREATED;
   }
 
@@ -78,29 +79,32 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     conversation.focus();
   }
 
-  /** Somebody may look into hundreds of dialogs before he starts the client anew, and all that is drawn slows down each key. */
-  function keepFew(shown: string): void {
-    seen.delete(shown);
-    seen.add(shown);
+  /**
+   * Removes the frames that were shown least recently. Users may open hundreds of dialogs in one run, and every drawn
+   * message slows down typing.
+   */
+  function trimCache(shown: string): void {
+    cachedDialogs.delete(shown);
+    cachedDialogs.add(shown);
     let drawn = 0;
-    for (const [place, id] of [...seen].reverse().entries()) {
+    for (const [place, id] of [...cachedDialogs].reverse().entries()) {
       drawn += frames.get(id, true)?.container.childElementCount ?? 0;
-      if (place >= fewestSeen && (place >= mostSeen || drawn > mostDrawn)) letGo(id);
+      if (place >= minCachedDialogs && (place >= maxCachedDialogs || drawn > maxCachedMessages)) removeFrame(id);
     }
   }
 
-  function letGo(id: string): void {
-    seen.delete(id);
-    // What its reader has put away must not come back, and what can't come back stays.
+  function removeFrame(id: string): void {
+    cachedDialogs.delete(id);
+    // Stays if the user has cleared it, since its messages would return, or if its history can't be loaded again.
     const isCleared = frames.get(id, true)?.element.hasAttribute("data-cleared");
     if (isCleared || (id.startsWith("UID") && !isHistoryEnabled("UID"))) return;
-    answered.delete(id);
+    loadedDialogs.delete(id);
     root.$broadcast("forgetMessages", [id]);
     frames.remove(id);
   }
 
   root.$on("syncHistoryDone", (_event, [id]) => {
-    answered.add(id);
+    loadedDialogs.add(id);
     if (id !== conversation.dialog?.id) return;
     isLoading = false;
     draw();
@@ -111,26 +115,26 @@ export function messagesArea(conversation: Conversation): MessagesArea {
     else renderer.scrollDown?.(id);
   });
 
-  function bringBack(): void {
-    scroll.wantOlder();
+  function loadEarlier(): void {
+    scroll.requestOlder();
     conversation.focus();
   }
 
-  /** In an empty frame stands the way back to what was said before. */
+  /** Shows a button in an empty frame that loads earlier messages. */
   function offerEarlier({ element }: MessageFrame): void {
     const label = text("conversation.earlier");
-    render(html`<button type="button" class="ov-link ov-earlier" @click=${bringBack}>${label}</button>`, element);
+    render(html`<button type="button" class="ov-link ov-earlier" @click=${loadEarlier}>${label}</button>`, element);
   }
 
-  const cleared = (id: string, all: boolean) => {
-    // It is empty because its reader wanted it so.
+  const onCleared = (id: string, all: boolean) => {
+    // The user has cleared all messages.
     const frame = all ? frames.get(id, true) : undefined;
     if (!frame) return;
     frame.element.setAttribute("data-cleared", "");
     offerEarlier(frame);
   };
-  root.$on("clearPrivateMessages", (_event, [uin, , all]) => cleared(`UIN-${uin}`, all));
-  root.$on("clearConfMessages", (_event, [uid, , all]) => cleared(`UID-${uid}`, all && isHistoryEnabled("UID")));
+  root.$on("clearPrivateMessages", (_event, [uin, , all]) => onCleared(`UIN-${uin}`, all));
+  root.$on("clearConfMessages", (_event, [uid, , all]) => onCleared(`UID-${uid}`, all && isHistoryEnabled("UID")));
 
   return {
     output,
@@ -139,9 +143,10 @@ export function messagesArea(conversation: Conversation): MessagesArea {
       if (!dialog) return;
       const frame = frames.get(dialog.id);
       frame.show();
-      // Nor does it come by itself where its reader wants no history. Without that there is no way back in a conference.
+      // If the user has turned off the history, it is only loaded with this button. In a conference it can't be loaded
+      // at all then.
       if (!dialog.isConference && !isHistoryEnabled("UIN") && !isEmpty()) offerEarlier(frame);
-      keepFew(dialog.id);
+      trimCache(dialog.id);
       if (renderer.needsRegroup(dialog.id)) renderer.regroupFrame(dialog.id);
       scroll.start(frame);
     },
@@ -149,7 +154,7 @@ export function messagesArea(conversation: Conversation): MessagesArea {
       isLoading = false;
     },
     scrollDown,
-    wantOlder: scroll.wantOlder,
+    requestOlder: scroll.requestOlder,
     draw(over) {
       output.style.setProperty("--ov-no-messages", JSON.stringify(emptyText()));
       return html`<div class="ov-output">

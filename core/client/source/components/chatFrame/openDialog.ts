@@ -19,20 +19,20 @@ export function runningMedia({ UID, State, Type, Invoker }: Partial<MediaStatus>
   return UID && State ? { UID, State, Type, Invoker } : undefined;
 }
 
-/** What the parts of the conversation view share. */
+/** Shared by the parts of the conversation view. */
 export interface Conversation {
   readonly root: RootScope;
   readonly renderer: OvMessageRender;
-  /** Where messages are written. */
+  /** The field in which messages are written. */
   readonly input: HTMLTextAreaElement;
   readonly dialog: OpenDialog | undefined;
-  /** Its messages. */
+  /** The messages of the open dialog. */
   readonly frame: MessageFrame | undefined;
-  /** The view is seen, and a dialog in it. */
+  /** Whether the view is visible and shows a dialog. */
   readonly isVisible: boolean;
-  /** Puts the caret where it was, or at the given place. */
+  /** Focuses the input, with the caret where it was or at the given position. */
   focus(caret?: number): void;
-  /** Adds to what is being written, where the caret stands. */
+  /** Inserts text into the input at the caret. */
   insert(text: string): void;
   draw(): void;
 }

@@ -1,6 +1,6 @@
 import type { Conversation } from "./openDialog.ts";
 
-/** Lets plugins add to the message that is being written. */
+/** Lets plugins insert text into the input. */
 export function addPluginComposerApi(conversation: Conversation): void {
   const { root, input } = conversation;
   root.$on("pluginComposerState", () => conversation.isVisible);
@@ -10,7 +10,7 @@ export function addPluginComposerApi(conversation: Conversation): void {
     const end = input.value.length;
     const isAtEnd = input.selectionStart === end;
     input.setRangeText(text, end, end, isAtEnd ? "end" : "preserve");
-    // As if it had been typed: it is kept with the draft.
+    // Stores the draft, as after typing.
     input.dispatchEvent(new Event("input"));
     const isWritingElsewhere = document.activeElement?.matches("input, textarea") && document.activeElement !== input;
     if (byUser || !isWritingElsewhere) conversation.focus();

@@ -12,16 +12,16 @@ import {
 } from "../../service/ovMessageRender/drawnMessages.ts";
 import type { Conversation } from "./openDialog.ts";
 
-/** The message above the input that is answered or changed. */
+/** The message that is being answered or edited. It is shown above the input. */
 export interface Quoted {
   kind: keyof MessageRelation;
   index: number;
   author: string;
   text: string;
   picture: Node | undefined;
-  /** As it was drawn: the dialog may not show it any more, or never have. */
+  /** The message as it was drawn when chosen. The dialog may no longer show it, or may never have. */
   message?: DrawnMessage;
-  /** What has been written on the change so far, as the drafts have it. */
+  /** The unsent edit, as stored in the drafts. */
   change?: DraftEdit | undefined;
 }
 
@@ -29,16 +29,16 @@ export interface Quoting {
   readonly quoted: Quoted | undefined;
   reply(message: DrawnMessage): void;
   edit(message: DrawnMessage): void;
-  /** Goes on with an answer, or with a change, that was not sent. The focus stays where it is. */
+  /** Resumes an unsent reply or edit without moving the focus. */
   resumeReply(message: DrawnMessage): void;
   resume(change: DraftEdit): void;
-  /** Back to a new message, whose draft stands in the input again. What was written on a change waits. */
+  /** Returns to the draft of a new message. An unsent edit stays in the drafts. */
   close(): void;
-  /** The user wants none of it. */
+  /** Discards the reply or edit. */
   giveUp(): void;
 }
 
-/** What is written answers a message, or takes its place, until it is sent or given up. */
+/** Relates the text in the input to a message that it answers or edits, until it is sent or discarded. */
 export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
   const { root, input, focus, draw } = conversation;
   let quoted: Quoted | undefined;
@@ -71,14 +71,14 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
     draw();
   }
 
-  const isChanging = () => quoted?.kind === "edit" && input.value !== quoted.text;
+  const isEditBegun = () => quoted?.kind === "edit" && input.value !== quoted.text;
 
-  // A click on a message takes the focus from the input: the key then goes to the body.
+  // On the body, because a click on a message takes the focus from the input.
   document.body.addEventListener("keydown", (event) => {
     const isMeant = event.target === input || event.target === document.body;
-    // Open smileys take the key first.
+    // An open emoji picker handles the key first.
     if (event.key !== "Escape" || !quoted || !isMeant || document.getElementById("smilesWindow")) return;
-    // Further out, the key hides the window.
+    // The key would also hide the window.
     event.stopPropagation();
     giveUp();
     focus();
@@ -86,23 +86,24 @@ export function quoting(conversation: Conversation, drafts: Drafts): Quoting {
   root.$on("addChatMessage", (_event, [{ MsgType, Msg }]) => {
     const { dialog, frame } = conversation;
     const isDeletion = MsgType === CMD.msgType.ADM_DELETE_MESSAGE && readDeletion(Msg)?.Idx === quoted?.index;
-    // Nobody quotes what was taken back. The same number may stand in another dialog.
+    // The quoted message was deleted. If it is still drawn, the deletion concerns a message with the same number in
+    // another dialog.
     if (!dialog || !quoted || !isDeletion || drawnMessage(frame, quoted.index)) return;
-    const written = isChanging() ? input.value : "";
+    const written = isEditBegun() ? input.value : "";
     giveUp();
     if (written) drafts.prependText(dialog.id, written);
   });
 
-  const cleared = (id: string, all: boolean) => {
-    if (all && id === conversation.dialog?.id && !isChanging()) close();
+  const onCleared = (id: string, all: boolean) => {
+    if (all && id === conversation.dialog?.id && !isEditBegun()) close();
   };
-  // An answer or a change that nobody has begun to write ends with it.
+  // Sending a message closes the reply or edit, unless the user has begun to write it.
   root.$on("messageSent", (_event, [id]) => {
-    const isBegun = quoted?.kind === "edit" ? isChanging() : input.value !== "";
+    const isBegun = quoted?.kind === "edit" ? isEditBegun() : input.value !== "";
     if (id === conversation.dialog?.id && !isBegun) close();
   });
-  root.$on("clearPrivateMessages", (_event, [uin, , all]) => cleared(`UIN-${uin}`, all));
-  root.$on("clearConfMessages", (_event, [uid, , all]) => cleared(`UID-${uid}`, all));
+  root.$on("clearPrivateMessages", (_event, [uin, , all]) => onCleared(`UIN-${uin}`, all));
+  root.$on("clearConfMessages", (_event, [uid, , all]) => onCleared(`UID-${uid}`, all));
 
   return {
     get quoted() {

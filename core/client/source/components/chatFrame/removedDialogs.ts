@@ -9,20 +9,20 @@ import { text } from "../../ui/texts.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** Somebody has closed the conference for all. It is about to leave the lists. */
+    /** The conference was closed for everyone and is about to be removed from the lists. */
     conferenceClosed(uid: number): void;
-    /** The user has no way into this dialog ("UIN-12", "UID-3") any more. It is about to leave the lists. */
+    /** The user has lost access to this dialog ("UIN-12", "UID-3"), which is about to be removed from the lists. */
     dialogGone(dialog: string): void;
   }
 }
 
 const storedName = "conferences-";
 
-/** A dialog that is gone takes its input along: what the user was writing there is handed to him. */
-export function recoverUnsentTexts(root: RootScope, { drafts, returnToDraft: giveUp }: Outbox): void {
+/** Offers the user their unsent text when its dialog is gone. */
+export function recoverUnsentTexts(root: RootScope, { drafts, returnToDraft }: Outbox): void {
   /**
-   * By their names, the conferences that he is in, since one may also go while the program doesn't run, and the dialogs
-   * whose words he has not been handed yet.
+   * Names of dialogs by their ID: the user's conferences, since one may be closed while the client isn't running, and
+   * removed dialogs whose text wasn't offered yet.
    */
   const names: Record<string, string> = {};
   let loading: Promise<unknown> | undefined;
@@ -40,9 +40,9 @@ export function recoverUnsentTexts(root: RootScope, { drafts, returnToDraft: giv
   };
   let isStarted = false;
 
-  /** Asks him whether he wants his words; false when there are none. */
-  async function handBack(dialog: string, title: string): Promise<boolean> {
-    giveUp(dialog);
+  /** Offers the unsent text of a dialog to the user. Returns false if there is none. */
+  async function offerText(dialog: string, title: string): Promise<boolean> {
+    returnToDraft(dialog);
     const code = codeDraftKey(dialog);
     await Promise.all([drafts.whenLoaded(dialog), drafts.whenLoaded(code), load()]);
     const changes = drafts.edits(dialog).map(({ text }) => text);
@@ -60,13 +60,13 @@ export function recoverUnsentTexts(root: RootScope, { drafts, returnToDraft: giv
     const name = dialogName(root, dialog);
     if (!name) return;
     const title = text("conf.closed", name);
-    if (!(await handBack(dialog, title))) return toast(title);
+    if (!(await offerText(dialog, title))) return toast(title);
     for (const place of [dialog, codeDraftKey(dialog)]) drafts.setText(place, "");
     for (const change of drafts.edits(dialog)) drafts.replaceEdit(dialog, change);
   });
-  // What he wrote stays there, too: he may come back.
+  // The drafts stay as well, since the user may get access again.
   root.$on("dialogGone", (_event, [dialog]) => {
-    if (isListedDialog(root, dialog)) void handBack(dialog, dialogName(root, dialog));
+    if (isListedDialog(root, dialog)) void offerText(dialog, dialogName(root, dialog));
   });
 
   root.$on("restoreMessage", async () => {
@@ -78,13 +78,13 @@ export function recoverUnsentTexts(root: RootScope, { drafts, returnToDraft: giv
         for (const { UID, Name } of confs) remember(`UID-${UID}`, Name);
       },
     ]);
-    for (const [dialog, name] of before) if (!isListedDialog(root, dialog)) await handBack(dialog, name);
+    for (const [dialog, name] of before) if (!isListedDialog(root, dialog)) await offerText(dialog, name);
   });
   root.$on("addOrUpdateConfDialogs", (_event, [{ UID, ConfName }]) => {
-    // A login brings hundreds.
+    // A login sends hundreds of these events. Its conferences are stored all at once, above.
     if (isStarted && root.LoginIsFinished) remember(`UID-${UID}`, ConfName);
   });
-  // Whoever leaves one himself leaves his words there.
+  // When the user leaves a conference, their drafts stay there and aren't offered.
   root.$on("removeConfFromDialogs", (_event, [uid]) => {
     if (isStarted) forget(`UID-${uid}`);
   });

@@ -4,7 +4,7 @@ import type { Content } from "../../ui/elements.ts";
 import { repeat } from "../../ui/repeat.ts";
 import type { Conversation } from "./openDialog.ts";
 
-/** What units show around the messages of the open dialog, or over them. */
+/** Draws what units show around or over the messages of the open dialog. */
 export function conversationStrips(conversation: Conversation): (group: Strip["group"]) => Content {
   strips.addEventListener("change", conversation.draw);
   return (group) => {

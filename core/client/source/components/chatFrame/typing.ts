@@ -4,21 +4,21 @@ import type { OpenDialog } from "../../service/dialogIds.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { Conversation } from "./openDialog.ts";
 
-/** Of so many signs the others hear once. */
-const signsPerNotice = 10;
-const shownTime = 4000;
+/** The partner is notified once for this many characters. */
+const charsPerNotification = 10;
+const shownMs = 4000;
 
 interface Typing {
-  /** The name of who is typing in the open dialog; empty for nobody. */
+  /** The name of the person who is typing in the open dialog, or an empty string. */
   readonly typist: string;
-  /** Another dialog is open. */
+  /** Called when another dialog is opened. */
   restart(): void;
 }
 
-/** Tells the others that the user is typing, and the user that they are. */
+/** Notifies the partner while the user is typing, and shows who else is. */
 export function typing(conversation: Conversation): Typing {
   const { root, input, draw } = conversation;
-  let signs = 0;
+  let typedChars = 0;
   let typist = 0;
   let clearing: ReturnType<typeof setTimeout> | undefined;
 
@@ -28,17 +28,17 @@ export function typing(conversation: Conversation): Typing {
     typist = 0;
   }
 
-  function tell({ isConference, number }: OpenDialog): void {
+  function notifyPartner({ isConference, number }: OpenDialog): void {
     const command = isConference ? CMD.cs_typing_notify_conf : CMD.cs_typing_notify;
     root.SendCMDToServer([command, ovConst.SessionID, number]);
   }
 
   input.addEventListener("keydown", playKey);
-  // Many keys only move or scroll, and a draft that comes back was typed before.
+  // Ignores keys that only move the caret or scroll, and restored drafts, which were typed before.
   input.addEventListener("input", ({ isTrusted }) => {
     if (!isTrusted) return;
-    signs = (signs + 1) % signsPerNotice;
-    if (signs === 0 && conversation.dialog && ovConst.LoggedIn) tell(conversation.dialog);
+    typedChars = (typedChars + 1) % charsPerNotification;
+    if (typedChars === 0 && conversation.dialog && ovConst.LoggedIn) notifyPartner(conversation.dialog);
   });
 
   function playKey({ ctrlKey, altKey, keyCode }: KeyboardEvent): void {
@@ -53,7 +53,7 @@ export function typing(conversation: Conversation): Typing {
     const isHere = dialog?.isConference ? dialog.number === UID : !UID && dialog?.number === UIN;
     if (!isHere || !isVisible) return;
     clearTimeout(clearing);
-    clearing = setTimeout(clear, shownTime);
+    clearing = setTimeout(clear, shownMs);
     typist = UIN;
     draw();
   });
@@ -66,7 +66,7 @@ export function typing(conversation: Conversation): Typing {
       return typist ? root.getDisplayName(typist) : "";
     },
     restart() {
-      signs = 0;
+      typedChars = 0;
       clear();
     },
   };

@@ -5,22 +5,26 @@ import { isPageCovered } from "../../ui/unsolicited.ts";
 import { isPasteKey, isTextKey } from "../../ui/userActivity.ts";
 import type { Conversation } from "./openDialog.ts";
 
-/** Where somebody writes. The pages of the server have fields of their own. */
+/** Elements that take typed text. The iframes show pages of the server, which have fields of their own. */
 const writable = "input:not([type=checkbox], [type=file]), textarea, iframe";
-/** The controls of calls and conferences lie over the page. */
-const callPlaces = ".floating-cpanel-host, .ov-media-window";
-/** Where letters have no other meaning. A menu or a question that has had its answer keeps the focus while it fades away. */
-const idlePlaces = `body, .ov-window, :is(#ChatWrapper, .ov-window, ${callPlaces}) :not(${writable}, option),
+/** Controls of calls and conferences, which float over the page. */
+const callControls = ".floating-cpanel-host, .ov-media-window";
+/**
+ * Elements in which typed text has no other meaning. A closed menu or dialog box keeps the focus while it fades out.
+ */
+const idleElements = `body, .ov-window, :is(#ChatWrapper, .ov-window, ${callControls}) :not(${writable}, option),
   :is(vaadin-context-menu, vaadin-confirm-dialog):not([opened]) *`;
-/** What is written in a window over the page, or on a page that stands in place of the conversation, such as a broadcast. */
+/** Text fields of windows over the page, and of pages that replace the conversation, such as a new broadcast. */
 const windowText = ".ov-window textarea";
 const pageText = "main > :not([hidden]) > .ov-page textarea";
-/** Those that have no use for the keyboard. In lists the arrows go on from them, and a blank halts what is played. */
-const buttons = `:is(#ChatWrapper, ${callPlaces}) :is(button, vaadin-button):not(.ov-long-list *, .ov-frames *, select *)`;
+/**
+ * Buttons that don't need the focus. In lists the arrow keys go on from a focused button, and Space pauses playback.
+ */
+const buttons = `:is(#ChatWrapper, ${callControls}) :is(button, vaadin-button):not(.ov-long-list *, .ov-frames *, select *)`;
 
 /**
- * Whoever writes goes on with his text, whatever he has clicked on meanwhile: buttons leave him the keyboard, and where
- * something else has taken it, the next key that writes is for the text all the same.
+ * Lets the user go on writing after a click anywhere: buttons don't take the focus from the text, and if another
+ * element has taken it, the next typed character returns it.
  */
 export function keepTypingFocus(conversation: Conversation): void {
   const { input } = conversation;
@@ -31,34 +35,37 @@ export function keepTypingFocus(conversation: Conversation): void {
     const other = document.querySelector<HTMLTextAreaElement>(isCovered ? windowText : pageText);
     return other ?? (conversation.isVisible && !isCovered ? input : undefined);
   }
-  const goToText = () => textInView()?.focus({ preventScroll: true });
+  const focusText = () => textInView()?.focus({ preventScroll: true });
 
-  /** Has had the keyboard since the last click, and no key yet. */
-  let clicked: Element | null = null;
-  const noteClick = ({ detail, button }: MouseEvent) => {
-    clicked = detail || button === 2 ? document.activeElement : null;
-    if (clicked) isSentence = false;
+  /** The element that the last click has focused, until a key is pressed. */
+  let clickedElement: Element | null = null;
+  const onClick = ({ detail, button }: MouseEvent) => {
+    clickedElement = detail || button === 2 ? document.activeElement : null;
+    if (clickedElement) isTypingText = false;
   };
 
-  /** The key before was a letter: a sentence answers and presses nothing with its blanks and its end. */
-  let isSentence = false;
+  /**
+   * Whether the last key typed a character. The next Space or Enter then belongs to the sentence and must not press a
+   * button.
+   */
+  let isTypingText = false;
 
-  const hearKey = (event: KeyboardEvent) => {
+  const onKeydown = (event: KeyboardEvent) => {
     const { key, ctrlKey, altKey, metaKey } = event;
-    // A capital, or another language, begins with one of these.
+    // These keys precede a capital letter or another keyboard layout.
     if (["Shift", "Alt", "AltGraph"].includes(key)) return;
     const focused = document.activeElement;
-    const endsWord = isSentence && (key === " " || key === "Enter") && focused?.matches("button, vaadin-button");
-    if (key !== " ") isSentence = isTextKey(event);
-    const isLedByKeys = focused !== clicked && focused !== document.body;
-    const isBesideAll = focused === document.body && clicked === focused;
-    const isInMenu = clicked !== null && focused?.closest("vaadin-context-menu[opened]");
-    clicked = null;
-    // Whoever looks into a menu with the mouse and then writes chooses no entry by that.
+    const endsWord = isTypingText && (key === " " || key === "Enter") && focused?.matches("button, vaadin-button");
+    if (key !== " ") isTypingText = isTextKey(event);
+    const isFocusedByKey = focused !== clickedElement && focused !== document.body;
+    const isEmptyAreaClicked = focused === document.body && clickedElement === focused;
+    const isInMenu = clickedElement !== null && focused?.closest("vaadin-context-menu[opened]");
+    clickedElement = null;
+    // If the user has opened a menu with the mouse and then types, that closes the menu and doesn't choose an entry.
     if (isInMenu && isTextKey(event) && textInView()) {
       event.stopImmediatePropagation();
       closeMenu();
-      goToText();
+      focusText();
       return;
     }
     if (endsWord && (!textInView() || focused?.closest("vaadin-confirm-dialog"))) {
@@ -66,46 +73,47 @@ export function keepTypingFocus(conversation: Conversation): void {
       event.stopImmediatePropagation();
       return;
     }
-    if (!focused?.matches(idlePlaces)) return;
-    if (isPasteKey(event) || (isTextKey(event) && key !== " ")) return goToText();
+    if (!focused?.matches(idleElements)) return;
+    if (isPasteKey(event) || (isTextKey(event) && key !== " ")) return focusText();
     const text = textInView();
-    // Whoever has come with the keys presses what he has come to.
-    if (!text || isLedByKeys || ctrlKey || altKey || metaKey || !(key === " " || key === "Enter")) return;
-    // The lists beside the message have a use for the blank.
+    // If the user has moved the focus with the keyboard, Space and Enter press the focused element.
+    if (!text || isFocusedByKey || ctrlKey || altKey || metaKey || !(key === " " || key === "Enter")) return;
+    // The lists beside the message handle Space themselves.
     if (text === input && (!input.value || focused.closest(".ov-long-list, .ov-frames"))) return;
     if (text === input && key === "Enter") {
-      // It may have been meant for something else. Whoever has clicked beside everything before sends with the next one.
-      if (!isBesideAll) return;
+      // Enter may have been meant for the clicked element. After a click on an empty area it only focuses the input,
+      // and the next one sends.
+      if (!isEmptyAreaClicked) return;
       event.preventDefault();
     }
-    goToText();
-    // It writes, and neither presses the same once more nor publishes a notice.
+    focusText();
+    // The key only types: it must neither press the same button again nor publish a notice.
     event.stopImmediatePropagation();
   };
 
-  const leaveKeyboard = (event: MouseEvent) => {
+  const onMousedown = (event: MouseEvent) => {
     const target = event.target as Element;
     const isButton = target.closest(buttons) !== null;
-    const isCall = target.closest(callPlaces) !== null;
-    // Whoever mutes himself writes on, also when he has clicked on a message before.
-    if (isButton && isCall && document.activeElement?.matches(idlePlaces)) goToText();
+    const isCall = target.closest(callControls) !== null;
+    // A user who mutes the microphone goes on writing, even after a click on a message.
+    if (isButton && isCall && document.activeElement?.matches(idleElements)) focusText();
     const { activeElement } = document;
-    // A form may wait for its field to be left; a call doesn't.
+    // A form may react when its field loses the focus. A call doesn't depend on that.
     const writes = activeElement === input || (isCall && activeElement?.matches(writable));
-    // Nobody writes behind pictures that fill the window, and no button there needs the keyboard.
+    // While pictures fill the window there is no text to write, and no button there needs the focus.
     if (isMediaFullscreen() ? activeElement !== document.body : !writes) return;
     if (isButton) event.preventDefault();
-    // The input has it back when the pictures are smaller again.
+    // The input gets the focus back when the pictures are reduced again.
     if (target.closest("#minMaxScreen")) (activeElement as HTMLElement).blur();
     if (!target.closest("#ChatWrapper label:has([type=checkbox])")) return;
-    // A switch takes it with the click.
+    // A switch takes the focus when it is clicked.
     target.addEventListener("click", () => setTimeout(() => conversation.focus()), { once: true });
   };
 
-  document.addEventListener("click", noteClick, { capture: true });
-  document.addEventListener("contextmenu", noteClick, { capture: true });
-  document.addEventListener("keydown", hearKey, { capture: true });
-  document.addEventListener("mousedown", leaveKeyboard);
-  // Whoever has chosen a day with the mouse is through with its field: what he writes next is lost there.
-  document.addEventListener("date-tap", goToText);
+  document.addEventListener("click", onClick, { capture: true });
+  document.addEventListener("contextmenu", onClick, { capture: true });
+  document.addEventListener("keydown", onKeydown, { capture: true });
+  document.addEventListener("mousedown", onMousedown);
+  // After choosing a day with the mouse, the user is done with that field. Text typed there would be lost.
+  document.addEventListener("date-tap", focusText);
 }

@@ -1,27 +1,28 @@
 /**
- * The browser undoes what was done in a field also when the field holds another text since: what was deleted in one dialog
- * would come back in the next, before other people. Answers the way to begin anew.
+ * Keeps the undo history of each dialog apart. The browser undoes changes even if the field holds another text by now:
+ * text deleted in one dialog would come back in the next one, for other people to read. Returns the function that
+ * starts a new history.
  */
 export function isolateUndoHistory(input: HTMLTextAreaElement): () => void {
-  /** Each text that has stood there since then: undoing leads to one of them. */
-  const known = new Set<number>();
+  /** Hashes of all texts since the history was started. Undo may only lead to one of them. */
+  const knownTexts = new Set<number>();
   let before = "";
 
   input.addEventListener("beforeinput", () => {
     before = input.value;
-    known.add(sumOf(before));
+    knownTexts.add(hashOf(before));
   });
   input.addEventListener("input", (event) => {
-    const sum = sumOf(input.value);
-    if (!(event instanceof InputEvent && /^history/.test(event.inputType))) known.add(sum);
-    else if (!known.has(sum)) input.value = before;
+    const hash = hashOf(input.value);
+    if (!(event instanceof InputEvent && /^history/.test(event.inputType))) knownTexts.add(hash);
+    else if (!knownTexts.has(hash)) input.value = before;
   });
-  return () => known.clear();
+  return () => knownTexts.clear();
 }
 
-/** Long texts are changed with each key: to keep them all would take too much memory. */
-function sumOf(text: string): number {
-  let sum = text.length;
-  for (let i = 0; i < text.length; i++) sum = (Math.imul(sum, 31) + text.charCodeAt(i)) | 0;
-  return sum;
+/** Returns a hash. Long texts change with every key, and storing each version would take too much memory. */
+function hashOf(text: string): number {
+  let hash = text.length;
+  for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 31) + text.charCodeAt(i)) | 0;
+  return hash;
 }

@@ -2,13 +2,13 @@ import { html, render } from "lit";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { type Content, icon } from "../../ui/elements.ts";
 
-/** The parts of the conversation from top to bottom. Each draws itself; the whole is drawn anew after each change. */
+/** The parts of the conversation from top to bottom. Each draws itself, and any change redraws them all. */
 interface Pane {
   head: Content;
   above: Content;
   messages: Content;
   below: Content;
-  /** Who is typing. */
+  /** The name of the person who is typing. */
   typist: string;
   loading: Content;
   composer: Content;
