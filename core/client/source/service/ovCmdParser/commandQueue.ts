@@ -56,15 +56,17 @@ export class CommandQueue {
 }
 
 /**
- * How long commands may keep the page busy before it draws and handles input: as long as the last frame took, within these
- * limits. With a fixed time a slow computer would spend nearly all of it on drawing.
+ * How long commands may keep the page busy before it draws and handles input: as long as the last frame took, within
+ * these limits. With a fixed time a slow computer would spend nearly all of it on drawing.
  */
 const minBudgetMs = 10;
 const maxBudgetMs = 100;
 /** A window that isn't drawn, such as a minimized one, may get no animation frames without being `hidden`. */
 const maxFrameDelayMs = 50;
 
-/** Gives commands a part of the time between two frames. Each runs in a task of its own, after the promises of the last. */
+/**
+ * Gives commands a part of the time between two frames. Each runs in a task of its own, after the promises of the last.
+ */
 class FrameBudget implements Pace {
   /** When the budget is used up. Undefined if no command has run since the last frame. */
   #end: number | undefined;

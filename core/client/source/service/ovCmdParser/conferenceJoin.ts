@@ -4,7 +4,10 @@ import { ovConst } from "../ovConst.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
 
-/** Who is in a text conference, the user himself included: the local database knows it as long as the checksum is right. */
+/**
+ * Loads the members of a text conference, the user included: from the local database if its checksum is current,
+ * otherwise from the server.
+ */
 export function joinHandlers({ root, callbacks }: HubContext): ServerHandlers {
   function join(conference: ServerMessages[typeof CMD.sc_join_txt_channel]): void {
     const { UID, UserListCRC32 } = conference;
@@ -12,13 +15,13 @@ export function joinHandlers({ root, callbacks }: HubContext): ServerHandlers {
     root.$broadcast("hidelockInterface");
     root.$broadcast("addNewConfData", [{ ...conference, UID }]);
     root.$broadcast("getConfUins", [UID, ([cached]) => findMembers(UID, UserListCRC32, cached)]);
-    // Others may bring the user into theirs while he waits for his own, or after the server has refused him one.
-    const fits = ({ confName }: { confName?: string }) => confName?.trim() === conference.ConfName?.trim();
-    callbacks.takeFirst(CMD.cs_create_txt_channel, fits)?.(conference);
+    // Matches by name: colleagues may add the user to their conferences while the user's own is still being created.
+    const isRequested = ({ confName }: { confName?: string }) => confName?.trim() === conference.ConfName?.trim();
+    callbacks.takeFirst(CMD.cs_create_txt_channel, isRequested)?.(conference);
   }
 
-  function findMembers(uid: number, sum: number | undefined, cached: MembersRow | undefined): void {
-    const uins = cached?.CRC32 === sum ? (cached?.UINS.split(",").map(Number) ?? []) : [];
+  function findMembers(uid: number, checksum: number | undefined, cached: MembersRow | undefined): void {
+    const uins = cached?.CRC32 === checksum ? (cached?.UINS.split(",").map(Number) ?? []) : [];
     if (uins.includes(ovConst.UserInfo.UIN)) {
       showMembers(uid, uins);
       return;
@@ -29,7 +32,7 @@ export function joinHandlers({ root, callbacks }: HubContext): ServerHandlers {
       uid,
       true,
       (answer) => {
-        const members = answer.Ranges ? spread(answer.Ranges) : answer.UINS;
+        const members = answer.Ranges ? expandRanges(answer.Ranges) : answer.UINS;
         root.$broadcast("setConfUins", [answer.UID, answer.UserListCRC32, members.join()]);
         showMembers(answer.UID, members);
       },
@@ -56,15 +59,15 @@ export function joinHandlers({ root, callbacks }: HubContext): ServerHandlers {
   };
 }
 
-/** No organisation has more people; a longer list is a mistake. */
-const mostMembers = 100_000;
+/** A longer list can only be an error. */
+const maxMembers = 100_000;
 
-/** The numbers in ranges such as "5-7,9". */
-function spread(ranges: string): number[] {
+/** Expands ranges such as "5-7,9". */
+function expandRanges(ranges: string): number[] {
   const uins: number[] = [];
   for (const item of ranges.split(",")) {
     const [first = 0, last = first] = item.split("-").map(Number);
-    for (let uin = first; uin <= last && uins.length < mostMembers; uin++) uins.push(uin);
+    for (let uin = first; uin <= last && uins.length < maxMembers; uin++) uins.push(uin);
   }
   return uins;
 }

@@ -1,7 +1,4 @@
-/**
- * News of the server and the host that the hub hands on to whichever units want them. What a single unit answers is
- * declared beside that unit.
- */
+/** Events of the server and the host that several units handle. Those with a single handler are declared beside it. */
 import type { ProgressInfo, UpdateEnd, UploadFailure, UploadOptions } from "../../../modules/cmd/channelRecords.ts";
 import type { CMD } from "../../../modules/cmd/cmd.ts";
 import type { WebinarAction } from "../../../modules/ovtools/media/webinarState.ts";
@@ -13,7 +10,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     showUserGeoposition(): void;
     on_sc_integrations(integrations: ServerMessages[typeof CMD.sc_integrations]): void;
 
-    // Calls and conferences with sound or picture
+    // Audio and video calls and conferences
     resetStartOrphans(): void;
     media_conf_leave(who: ServerMessages[typeof CMD.sc_media_conf_leave]): void;
     media_conf_user_joined(who: ServerMessages[typeof CMD.sc_media_conf_user_joined]): void;

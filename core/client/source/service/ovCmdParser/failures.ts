@@ -9,9 +9,9 @@ import type { HostHandlers, HubContext, ServerHandlers } from "./hub.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** The server has refused something and does not say what: whoever waits for it may wait in vain. */
+    /** The server has refused something without naming the request, so any pending one may stay without a response. */
     serverRefused(): void;
-    /** The user doesn't want to wait for the end of the login. */
+    /** The user has cancelled the login in progress. */
     loginCancelled(): void;
   }
 }
@@ -21,59 +21,61 @@ type ErrorItems = NonNullable<ServerError["Params"]>;
 
 const { NetworkError, Disconnected, WrongPassword } = CMD.Errors;
 
-/** The line is gone; the server refuses something, or the session itself. */
-type Failure = "gone" | "refusal" | "end";
+/** The connection was lost, the server refused a request, or it ended the session. */
+type Failure = "disconnect" | "refusal" | "sessionEnd";
 
 /**
- * What it leads to. "again": the client logs in by itself until it succeeds. The others tell the user, and when he has
- * read it the session goes on, the login form is there, or the page begins anew.
+ * "reconnect": the client retries the login until it succeeds. The others show the error first; then the session goes
+ * on, the login form opens, or the page reloads.
  */
-type Outcome = "again" | "goesOn" | "form" | "anew";
+type Outcome = "reconnect" | "continue" | "loginForm" | "reload";
 
-/** The units load what belongs to a user once he is let in: from there on the next one needs a new page. */
+/** Once a user is accepted, the units hold their data, so that another user needs a fresh page. */
 const outcomes = {
-  typed: { gone: "form", refusal: "form", end: "form" },
-  remembered: { gone: "again", refusal: "form", end: "form" },
-  returning: { gone: "again", refusal: "again", end: "anew" },
-  typedAccepted: { gone: "anew", refusal: "goesOn", end: "anew" },
-  open: { gone: "again", refusal: "goesOn", end: "anew" },
+  typedLogin: { disconnect: "loginForm", refusal: "loginForm", sessionEnd: "loginForm" },
+  rememberedLogin: { disconnect: "reconnect", refusal: "loginForm", sessionEnd: "loginForm" },
+  reconnecting: { disconnect: "reconnect", refusal: "reconnect", sessionEnd: "reload" },
+  typedAccepted: { disconnect: "reload", refusal: "continue", sessionEnd: "reload" },
+  open: { disconnect: "reconnect", refusal: "continue", sessionEnd: "reload" },
 } satisfies Record<string, Record<Failure, Outcome>>;
 
-/** None without a session: what its old line still brings means nothing. */
-function stage(): keyof typeof outcomes | undefined {
+/** Undefined without a session: late events of its old connection are ignored. */
+function sessionStage(): keyof typeof outcomes | undefined {
   const { phase, id, isTyped, isReturn } = session;
   if (!id || phase === "leaving") return undefined;
-  if (phase === "registering") return "typed";
-  if (phase === "login") return isTyped ? "typed" : isReturn ? "returning" : "remembered";
+  if (phase === "registering") return "typedLogin";
+  if (phase === "login") return isTyped ? "typedLogin" : isReturn ? "reconnecting" : "rememberedLogin";
   return phase === "accepted" && isTyped ? "typedAccepted" : "open";
 }
 
-/** Errors that end a session that is under way. */
+/** Errors that end an open session. */
 const fatalErrors = new Set([3, 4, 14, 15, 21, 23, 24, 44, 60, 71, 79, 80, 81, 82, 92]);
 
 /**
- * Refusals of a login that no further attempt changes: the account is blocked or gone, its password or that of its domain
- * is another one by now, or the versions don't fit. A domain may even lock an account whose old password it hears again
- * and again.
+ * Errors after which no login is retried: the account is blocked or deleted, its password has changed, or the versions
+ * are incompatible. A domain may even lock an account after repeated attempts with an old password.
  */
 const lastingRefusals = new Set([4, 14, 15, 17, 71, 79, 80, 81, 82, 92, 209]);
 
-/** Some of them only refuse what the user wants to change of himself: his old password is wrong, or the nickname taken. */
+/**
+ * Errors that may only refuse a change of the user's own account, with the request for it: the old password is wrong,
+ * or the nickname is taken.
+ */
 const refusedChanges = new Map<number, string>([
   [WrongPassword, CMD.cs_set_account_password],
   [21, CMD.cs_set_uin_info],
   [23, CMD.cs_set_uin_info],
 ]);
 
-/** Told in passing: a message was not forwarded, or the update that the server offers can't be installed here. */
+/** Errors shown as a toast: a message was not forwarded, or the offered update can't be installed here. */
 const isPassingError = (number: number) => number === 147 || (number >= 412 && number <= 416);
 
-/** The server's errors, and the end of the connection or of the program, whoever brings the news. */
+/** Handles the server's errors, lost connections and the end of the program. */
 export function failureHandlers(context: HubContext): { server: ServerHandlers; host: HostHandlers } {
   const { root } = context;
 
-  function doubt(): void {
-    context.callbacks.doubt();
+  function onRefusal(): void {
+    context.callbacks.onRefusal();
     root.$broadcast("serverRefused");
   }
 
@@ -84,7 +86,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     console.warn(`ERR [${number}]: ${ovService.myReplace(text, params)}`);
     if (isPassingError(number)) {
       root.ErrorActions[number]?.(params);
-      doubt();
+      onRefusal();
       root.$broadcast("shortErrorMsg", [text ? ovService.myReplace(text, params) : ovService.Lang(993)]);
       return;
     }
@@ -96,17 +98,17 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     }
 
     if (number === NetworkError) {
-      // In a session the next ping tells of it.
-      if (!ovConst.LoggedIn) fail("gone", number, text, params);
+      // In an open session the next ping detects a lost connection.
+      if (!ovConst.LoggedIn) fail("disconnect", number, text, params);
       return;
     }
-    // Whoever hears of the refusal stops waiting.
+    // Read first, because the handlers of `serverRefused` stop waiting.
     const isAwaited = isAwaiting();
-    doubt();
-    // Whoever then tries it in another way gets the next answer: the old order would take it for its own.
+    onRefusal();
+    // Drops the pending account changes. Otherwise they would take the response to the user's next attempt.
     const changes = [...refusedChanges.values()].map((code) => context.callbacks.takeFirst(code, () => true));
-    const isTheEnd = (session.phase === "login" ? lastingRefusals : fatalErrors).has(number);
-    fail(isTheEnd ? "end" : "refusal", number, text, params, isAwaited || changes.some(Boolean));
+    const isSessionEnd = (session.phase === "login" ? lastingRefusals : fatalErrors).has(number);
+    fail(isSessionEnd ? "sessionEnd" : "refusal", number, text, params, isAwaited || changes.some(Boolean));
   }
 
   function fail(
@@ -116,44 +118,45 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     params: ErrorItems = [],
     isAnswer = false,
   ): void {
-    const before = stage();
-    if (!before) return;
+    const stageBefore = sessionStage();
+    if (!stageBefore) return;
     const { isReturn } = session;
-    const act = () => root.ErrorActions[Number(code)]?.(params);
-    const outcome: Outcome = outcomes[before][act() ? "end" : failure];
-    if (outcome === "again") {
+    const runErrorAction = () => root.ErrorActions[Number(code)]?.(params);
+    const outcome: Outcome = outcomes[stageBefore][runErrorAction() ? "sessionEnd" : failure];
+    if (outcome === "reconnect") {
       const reason = ovService.myReplace(text, params);
-      // Networks recover, and servers come back. A bad certificate waits for somebody who hears of it.
+      // Only a bad certificate is explained, because it won't recover by itself.
       restore(/certificate/.test(reason) ? reason : "");
       return;
     }
 
-    if (outcome === "goesOn") {
-      // The login doesn't wait for what may have been refused: the directory also takes people who come later.
+    if (outcome === "continue") {
+      // The refused request may be the one for the user directory. The login goes on without it; missing people are
+      // added later.
       if (!ovConst.LoggedIn) context.callbacks.takeFirst(CMD.cs_get_fresh_users_data, () => true)?.([]);
       root.$broadcast("hidelockInterface", ["all"]);
-      const tell = () => root.$broadcast("ErrorMsg", [code, text, params]);
-      if (isAnswer) runAsResult(tell);
-      else tell();
+      const showError = () => root.$broadcast("ErrorMsg", [code, text, params]);
+      if (isAnswer) runAsResult(showError);
+      else showError();
       return;
     }
     session.change("out");
-    // In place of the notice that the connection is being restored.
+    // Removes the notice that the connection is being restored.
     if (isReturn) root.$broadcast("hideAllErrors");
-    // Whoever has hidden the window would go on believing that he is there for his colleagues.
+    // With the window hidden, the user would believe that they are still online.
     if (!ovConst.mainWindowSate.visible) tellHost(CMD.ce_show_on_top);
-    const closed = () => {
-      // The box takes a while to fade out, and the user may have logged in again meanwhile.
+    const onErrorClosed = () => {
+      // The error box takes a while to fade out. The user may have logged in again by then.
       if (session.phase !== "out") return;
       root.$broadcast("hidelockInterface", ["all"]);
-      act();
-      // A line that breaks says nothing against the login.
-      if (failure === "gone") ovService.SaveSessionSettings(ovConst.LoginInfo.login);
-      else if (before !== "typed") root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
-      if (outcome === "anew") location.reload();
+      runErrorAction();
+      // After a lost connection the saved login is still valid.
+      if (failure === "disconnect") ovService.SaveSessionSettings(ovConst.LoginInfo.login);
+      else if (stageBefore !== "typedLogin") root.UNIT.ctrlServersManager.setAutoConnectInfo("", false, "");
+      if (outcome === "reload") location.reload();
       else showForm();
     };
-    root.$broadcast("ErrorMsg", [code, text, params, closed]);
+    root.$broadcast("ErrorMsg", [code, text, params, onErrorClosed]);
   }
 
   function showForm(): void {
@@ -161,7 +164,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
     root.$broadcast("enableLogin");
   }
 
-  /** Tells that the connection is being restored, and goes about it. */
+  /** Shows that the connection is being restored. The phase "lost" starts the reconnect. */
   function restore(reason: string): void {
     const wasLoggedIn = ovConst.LoggedIn;
     session.change("lost");
@@ -175,30 +178,31 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       root.$broadcast("clearNotificationBlink");
     }
     const message = `${ovService.Error(Disconnected)}\n${ovService.Lang(539)}\n${reason}`.trimEnd();
-    root.$broadcast("ErrorMsg", [Disconnected, message, [], giveUp, ovService.Lang(540)]);
+    root.$broadcast("ErrorMsg", [Disconnected, message, [], logOut, ovService.Lang(540)]);
   }
 
-  /** The next start waits for the user to log in. */
-  function giveUp(): void {
+  /** Forgets the saved login, so that the reloaded page doesn't log in by itself. */
+  function logOut(): void {
     ovService.ClearSessionSettings(true, true);
     location.reload();
   }
 
   root.$on("loginCancelled", () => {
-    // Else it would begin again by itself, or with what the units have loaded of this user.
-    if (root.loginFormHidden) return giveUp();
+    // The login form would reuse the data that the units have loaded for this user, or the client would log in again by
+    // itself.
+    if (root.loginFormHidden) return logOut();
     session.change("out");
     showForm();
   });
 
-  const onDrop = () => fail("gone", "0", ovService.Lang(517));
+  const onDrop = () => fail("disconnect", "0", ovService.Lang(517));
 
   function onCloseRequest(): void {
     const mayClose = !ovConst.LoggedIn || ovService.checkRights(CMD.RS.QAllowCloseProgram);
     if (!mayClose || root.exitConfirmWindow) return;
     root.$broadcast("hidelockInterface", ["all"]);
     root.$broadcast("hideAllErrors");
-    // The login form stays: who answers "No" needs it.
+    // The login form stays open in case the user answers "No".
     root.$broadcast("quitFromProgram");
   }
 
@@ -213,7 +217,7 @@ export function failureHandlers(context: HubContext): { server: ServerHandlers; 
       },
     },
     host: {
-      // What the connection has brought before is still handled.
+      // Queued, so that commands received before the disconnect are still handled.
       [CMD.ec_drop_connect]: () => root.ProcessCMD([CMD.sc_drop_connect, {}]),
       [CMD.ec_system_suspend]: () => {
         root.systemSuspened = true;

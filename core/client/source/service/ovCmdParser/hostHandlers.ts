@@ -12,19 +12,19 @@ import type { HostHandlers, HubContext } from "./hub.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** The user has come back to the window; every unit does what that means to it. */
+    /** The user has returned to the window. */
     on_mainWindowFocused(): void;
-    /** Closed by its cross or with Esc: the program goes on. */
+    /** The window was closed with its button or with Esc. The program keeps running. */
     mainWindowHidden(): void;
   }
 }
 
-/** What the host's messages mean to the page. */
+/** Handles the host's messages. */
 export function hostHandlers(context: HubContext): HostHandlers {
   const { root } = context;
   const send = root.$broadcast.bind(root);
 
-  /** The server does not learn it from the user, so it is no command of his and counts nowhere. */
+  /** Bypasses `SendCMDToServer`, so that the usage statistics don't count it as an action of the user. */
   function setState(state: number, name: string): void {
     if (!ovConst.LoggedIn) return;
     console.log(`${name} setstate ${state === ovConst.states.away ? "away" : "online"}`);
@@ -32,13 +32,13 @@ export function hostHandlers(context: HubContext): HostHandlers {
     send("changeOwnState", [state]);
   }
 
-  /** What came into the open dialog meanwhile is read only now. */
+  /** Messages that arrived in the open dialog while the user was away count as read from now on. */
   const comeBack = () => {
     if (markUserBack() && ovConst.isWindowFocused) send("on_mainWindowFocused");
   };
-  // The host looks every few seconds.
+  // The host checks for user activity only every few seconds.
   for (const sign of ["pointermove", "keydown"]) globalThis.addEventListener?.(sign, comeBack, { capture: true });
-  // A film that has filled the screen, or a window over the page.
+  // A fullscreen video or a window over the page may have hidden the dialog.
   for (const change of ["fullscreenchange", pageUncovered]) {
     globalThis.addEventListener?.(change, () => recheckReadState(root), { capture: true });
   }
@@ -95,7 +95,7 @@ export function hostHandlers(context: HubContext): HostHandlers {
 
     // Updates and plugins
     [CMD.ec_download_update]: (server) => {
-      // The server lets nobody in without it, and may close the line meanwhile.
+      // The server requires the update for a login, and may close the connection now.
       session.change("out");
       send("hidelockInterface", ["all"]);
       send("hideLogin");
@@ -125,7 +125,7 @@ export function hostHandlers(context: HubContext): HostHandlers {
     [CMD.ec_file_upload_aborted]: (file) => send("on_file_upload_aborted", [file]),
     [CMD.ec_file_upload_error]: (error) => send("on_file_upload_error", [error]),
 
-    // Files straight from user to user
+    // Direct file transfers between users
     [CMD.ec_file_direct_upload_start]: (transfer) => send("on_file_direct_upload_wait_accept", [transfer]),
     [CMD.ec_file_direct_upload_progress]: (progress) => send("on_file_direct_upload_progress", [progress]),
     [CMD.ec_file_direct_upload_complete]: (transfer) => send("on_file_direct_upload_complete", [transfer]),

@@ -4,13 +4,13 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { ServerMessages } from "../serverMessages/index.ts";
 import type { PendingCallbacks } from "./pendingCallbacks.ts";
 
-/** What the hub tells the usage statistics. */
+/** The part of the usage statistics that the hub needs. */
 export interface LoginStatistics {
   isReady(): boolean;
   loadStat(serverId: string | number | null | undefined, uin: number): void;
 }
 
-/** What the handlers of the hub share. */
+/** Shared by the handlers of the hub. */
 export interface HubContext {
   root: RootScope;
   connect: Pick<OvConnect, "SendDataToServer" | "SetCallBackFunctionByCMD">;
@@ -18,7 +18,7 @@ export interface HubContext {
   statistics?: LoginStatistics | undefined;
 }
 
-/** What the server's commands mean to the page. */
+/** A handler for each command of the server. */
 export type ServerHandlers = { [C in keyof ServerMessages]?: (message: ServerMessages[C]) => void };
 export type SpecialSenders = Record<string, (...args: never[]) => void>;
 export type HostHandlers = { [C in keyof HostMessages]?: (data: HostMessages[C]) => void };

@@ -11,7 +11,7 @@ import { CommandQueue, type Pace } from "./commandQueue.ts";
 import { failureHandlers } from "./failures.ts";
 import { hostHandlers } from "./hostHandlers.ts";
 import type { HostHandlers, HubContext, LoginStatistics, ServerHandlers, SpecialSenders } from "./hub.ts";
-import { PendingCallbacks, uncorrelatedResponses } from "./pendingCallbacks.ts";
+import { PendingCallbacks, uncorrelatedRequests } from "./pendingCallbacks.ts";
 import { serverHandlers } from "./serverHandlers.ts";
 import { sessionSenders } from "./sessionSenders.ts";
 import { sessionHandlers } from "./sessionStart.ts";
@@ -20,9 +20,9 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
     /** The page is ready for the host's messages. */
     prepareHost(): void;
-    /** What "traffic_log" carries: one of `traffic_type`. */
+    /** Selects what `traffic_log` reports: one of `traffic_type`. */
     traffic_view(mode: number): void;
-    /** A command that passed, for whoever watches the traffic. */
+    /** Reports a command to or from the server, for the terminal page. */
     traffic_log(isIncoming: boolean, text: string): void;
   }
 }
@@ -42,15 +42,15 @@ function read(code: string, data: unknown): unknown {
 }
 
 /**
- * The command hub: every command of the page passes here on its way out, and every command that arrives finds its
- * handler, or the callback that waits for it, here.
+ * The command hub. It sends every command of the page, and passes every incoming one to its handler or to the callback
+ * that waits for the response.
  */
 export class OvCmdParser {
   readonly #context: HubContext;
   readonly #specialSenders: SpecialSenders;
   readonly #incomingHandlers: ServerHandlers;
   readonly #hostHandlers: HostHandlers;
-  /** Everything that the server sends, answers included. */
+  /** Everything from the server, responses included. */
   readonly #incoming: CommandQueue;
   #trafficMode: number = ovConst.traffic_type.off;
 
@@ -70,16 +70,15 @@ export class OvCmdParser {
     root.$on("prepareHost", () => this.#openChannels());
   }
 
-  /** Sends a plain server command; true when it has a sender of its own, or is none. */
+  /** Sends a plain server command. Returns true if the command needs a special sender instead, or is unknown. */
   MultiSender(code: string, ...args: CommandArgument[]): boolean {
     if (code in this.#specialSenders || !commandCode(code)) return true;
     const payload = args.join("\r");
     this.#context.connect.SendDataToServer({ CMD: code, Data: payload });
     this.#mirror(false, code, payload);
-    // The server reads in order, so its pong tells that it has read what came before.
+    // The server reads commands in order, so its pong acknowledges this one.
     const { root, callbacks } = this.#context;
-    if (uncorrelatedResponses.has(code))
-      root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, callbacks.onRead(code)]);
+    if (uncorrelatedRequests.has(code)) root.SendCMDToServer([CMD.cs_ping2, ovConst.SessionID, callbacks.onRead(code)]);
     return false;
   }
 
@@ -112,7 +111,7 @@ export class OvCmdParser {
     return false;
   }
 
-  /** Keeps the function that closes a command for its answer; true when there was one. */
+  /** Stores the callback at the end of a command until the response arrives. Returns true if there is one. */
   addCustomCbCMD(code: string, ...args: unknown[]): true | undefined {
     const callback = args.at(-1);
     if (typeof callback !== "function") return undefined;
@@ -120,12 +119,12 @@ export class OvCmdParser {
     return true;
   }
 
-  /** The answer, should it still come, is not for this function any more. */
+  /** Removes a callback whose response isn't wanted any more. */
   forgetRequest(code: string, callback: unknown): void {
     this.#context.callbacks.takeFirst(code, (waiting) => waiting === callback);
   }
 
-  /** Called when the session ends: what its server still had to say must not reach the next one. */
+  /** Called when the session ends: its unhandled commands and responses must not reach the next one. */
   forgetServerRequests(): void {
     this.#incoming.clear();
     this.#context.callbacks.forgetAll();
@@ -134,7 +133,7 @@ export class OvCmdParser {
   #handle(code: string, args: unknown[]): void {
     this.#mirror(true, code, args);
     const handler = this.#incomingHandlers[code as keyof ServerMessages] as (message: unknown) => void;
-    // Nothing of it takes the keyboard, unless its user waits for that.
+    // What a command opens must not take the focus, unless the user is waiting for it.
     runUnsolicited(() => handler(read(code, args[0] ?? "")));
   }
 

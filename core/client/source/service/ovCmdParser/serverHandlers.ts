@@ -12,54 +12,57 @@ import type { FrameName } from "../views.ts";
 import { joinHandlers } from "./conferenceJoin.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
 
-/** Names of the events that take one record. */
+/** The events with a single record as argument. */
 type RecordEvent = { [N in EventName]: EventArgs<N> extends [unknown, ...unknown[]] ? N : never }[EventName];
 
-/** What the server's commands mean to the page, one row for each. */
+/** Returns a handler for each command of the server. */
 export function serverHandlers(context: HubContext): ServerHandlers {
   const { root, callbacks } = context;
   const send = root.$broadcast.bind(root);
 
   /** Passes the record on as an event. */
-  const tell =
+  const emit =
     <N extends RecordEvent>(event: N) =>
     (data: EventArgs<N>[0]): void => {
       (send as (event: EventName, args: unknown[]) => void)(event, [data]);
     };
 
-  /** Gives the record to the first callback that waits for it; the rest is for records that nobody asked for. */
-  const answer = <C extends keyof ServerMessages>(reply: C, otherwise?: (data: ServerMessages[C]) => void) => {
+  /** Passes the record to the first callback that waits for it, or to `onUnsolicited` if there is none. */
+  const resolveRequest = <C extends keyof ServerMessages>(
+    reply: C,
+    onUnsolicited?: (data: ServerMessages[C]) => void,
+  ) => {
     const requests = Object.entries(responseOf).flatMap(([request, code]) => (code === reply ? [request] : []));
     return (data: ServerMessages[C]): void => {
-      if (!requests.some((request) => callbacks.resolve(request, data))) otherwise?.(data);
+      if (!requests.some((request) => callbacks.resolve(request, data))) onUnsolicited?.(data);
     };
   };
 
   /**
-   * Gives a profile to whoever waits for that person: the server may have refused a question before, and then the oldest
-   * callback waits for somebody else.
+   * Passes a profile to the callback that waits for this person. The oldest one may wait for another person, whose
+   * request the server has refused.
    */
-  const answerOfPerson =
+  const resolvePersonRequest =
     <T extends { UIN?: number }>(request: string) =>
     (profile: T): void => {
-      const fits = ({ uin }: { uin?: number }) => profile.UIN === undefined || uin === profile.UIN;
-      callbacks.takeFirst(request, fits)?.(profile);
+      const isRequested = ({ uin }: { uin?: number }) => profile.UIN === undefined || uin === profile.UIN;
+      callbacks.takeFirst(request, isRequested)?.(profile);
     };
 
-  /** The answer ends the wait of whoever asked under the interface lock. */
-  const unlock =
+  /** Unlocks the interface, which a request may have locked until its response. */
+  const unlockInterface =
     <T>(then: (data: T) => void) =>
     (data: T): void => {
       send("hidelockInterface");
       then(data);
     };
 
-  /** Opens a page of the window, unless this client lacks it. */
+  /** Opens a page, unless this client doesn't have it. */
   const open = (frame: FrameName) => {
     if (root.$isAnswered(`show${frame}`)) send("setChatViewAndTools", [{ frame }]);
   };
-  /** Places of the window that the server can open, by its number for them. */
-  const places: Record<number, (id: number) => void> = {
+  /** What the server can open in the window, by its number. */
+  const openers: Record<number, (id: number) => void> = {
     1: (uin) => send("OpenPrivate", [uin]),
     2: (uid) => send("OpenConf", [uid]),
     3: () => open("Forum"),
@@ -71,9 +74,9 @@ export function serverHandlers(context: HubContext): ServerHandlers {
   };
 
   const stopTransfer =
-    (way?: "outgoing" | "incoming") =>
+    (direction?: "outgoing" | "incoming") =>
     ({ UIN }: { UIN: number }) =>
-      send("on_file_direct_stopped", [UIN, way]);
+      send("on_file_direct_stopped", [UIN, direction]);
 
   return {
     ...joinHandlers(context),
@@ -81,18 +84,20 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     // Messages and dialogs
     [CMD.sc_private]: (message) => message && send("OnPrivateMessage", [message]),
     [CMD.sc_put_msg2txt_channel]: (message) => message && send("OnConfMessage", [message]),
-    [CMD.sc_grant_private_access]: unlock(tell("OpenPrivateRequest")),
-    [CMD.sc_private_read]: answer(CMD.sc_private_read, (mark) =>
+    [CMD.sc_grant_private_access]: unlockInterface(emit("OpenPrivateRequest")),
+    [CMD.sc_private_read]: resolveRequest(CMD.sc_private_read, (mark) =>
       send("on_private_read_notify", [{ ...mark, iRead: true }]),
     ),
-    [CMD.sc_private_read_notify]: tell("on_private_read_notify"),
-    [CMD.sc_private_got_notify]: tell("on_private_got_notify"),
-    [CMD.sc_conf_read]: tell("on_conf_read"),
-    [CMD.sc_sync_private_history]: answer(CMD.sc_sync_private_history, tell("drawHistoryMessages")),
-    [CMD.sc_channel_history_messages]: unlock(answer(CMD.sc_channel_history_messages, tell("onConfHistory"))),
-    [CMD.sc_typing_notify]: tell("onTypingNotify"),
-    [CMD.sc_typing_notify_conf]: tell("onTypingNotify"),
-    [CMD.sc_integrations]: tell("on_sc_integrations"),
+    [CMD.sc_private_read_notify]: emit("on_private_read_notify"),
+    [CMD.sc_private_got_notify]: emit("on_private_got_notify"),
+    [CMD.sc_conf_read]: emit("on_conf_read"),
+    [CMD.sc_sync_private_history]: resolveRequest(CMD.sc_sync_private_history, emit("drawHistoryMessages")),
+    [CMD.sc_channel_history_messages]: unlockInterface(
+      resolveRequest(CMD.sc_channel_history_messages, emit("onConfHistory")),
+    ),
+    [CMD.sc_typing_notify]: emit("onTypingNotify"),
+    [CMD.sc_typing_notify_conf]: emit("onTypingNotify"),
+    [CMD.sc_integrations]: emit("on_sc_integrations"),
     [CMD.sc_tech_message]: (notice) => send("addCustomMSG", [{ ...notice, isTechMsg: true }]),
     [CMD.sc_remove_conversations]: ({ Private, Conf }) => {
       if (Private) send("clearAllDialogsMessages");
@@ -100,33 +105,33 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     },
 
     // Conferences
-    [CMD.sc_leave_txt_channel]: tell("confLeaveUser"),
+    [CMD.sc_leave_txt_channel]: emit("confLeaveUser"),
     [CMD.sc_kill_txt_ch]: ({ UID }) => {
       send("conferenceClosed", [UID]);
       send("confLeaveUser", [{ UID, UINS: [ovConst.UserInfo.UIN] }]);
     },
     [CMD.sc_tech_kick]: (kick) => send("confKickUser", [{ ...kick, UIN: ovConst.UserInfo.UIN }, true]),
-    [CMD.sc_conf_status_change]: tell("conf_status_change"),
+    [CMD.sc_conf_status_change]: emit("conf_status_change"),
     [CMD.sc_txt_channel_give_grant]: (grant) => {
       ovConst.confsGrants[grant.UID] = grant;
     },
 
     // Users
-    [CMD.sc_user_state]: tell("changeUserState"),
-    [CMD.sc_just_connect_disconnect_users]: tell("onlineOfflineUsers"),
+    [CMD.sc_user_state]: emit("changeUserState"),
+    [CMD.sc_just_connect_disconnect_users]: emit("onlineOfflineUsers"),
     [CMD.sc_online_notify]: ({ UIN }) => {
-      const tellOf = ([user]: { DisplayName: string; ChangeID?: number | undefined }[]) => {
-        // The server answers with the change -1 when nobody has the number any more.
+      const showNotice = ([user]: { DisplayName: string; ChangeID?: number | undefined }[]) => {
+        // The server sends -1 for a user that doesn't exist any more.
         if (!user || user.DisplayName === unknownName || user.ChangeID === -1) return;
         const Text = ovService.Lang(651, [user.DisplayName]);
         send("addCustomMSG", [{ UIN, inOnline: true, noBlink: true, Text }]);
       };
-      send("getInfoByUserUINs", [UIN, tellOf]);
+      send("getInfoByUserUINs", [UIN, showNotice]);
     },
     [CMD.sc_users_changeid_data]: (users) => {
       const questions = [CMD.cs_get_users_changeid_data, CMD.cs_get_fresh_users_data];
       if (questions.some((question) => callbacks.resolve(question, users))) return;
-      // Colleagues change their profiles, too, and the user his own at another computer.
+      // Only a record of the user's own acknowledges a change of their profile.
       const me = users.find(({ UIN }) => ovService.IM(UIN));
       if (me) callbacks.takeFirst(CMD.cs_set_uin_info, () => true)?.(users);
       if (me?.DisplayName) send("changeMyName", [me.DisplayName]);
@@ -144,11 +149,13 @@ export function serverHandlers(context: HubContext): ServerHandlers {
     [CMD.sc_remove_users]: ({ UINS }) => {
       if (UINS.length) send("removeUsers", [UINS]);
     },
-    [CMD.sc_private_info]: unlock(answerOfPerson(CMD.cs_get_private_info)),
-    [CMD.sc_users_list]: unlock(answer(CMD.sc_users_list)),
-    [CMD.sc_get_uin_info]: unlock(answerOfPerson(CMD.cs_get_uin_info)),
-    [CMD.sc_get_contacts_list]: unlock(answer(CMD.sc_get_contacts_list)),
-    [CMD.sc_get_common_contacts_list]: unlock(answer(CMD.sc_get_common_contacts_list, tell("newCommonContactList"))),
+    [CMD.sc_private_info]: unlockInterface(resolvePersonRequest(CMD.cs_get_private_info)),
+    [CMD.sc_users_list]: unlockInterface(resolveRequest(CMD.sc_users_list)),
+    [CMD.sc_get_uin_info]: unlockInterface(resolvePersonRequest(CMD.cs_get_uin_info)),
+    [CMD.sc_get_contacts_list]: unlockInterface(resolveRequest(CMD.sc_get_contacts_list)),
+    [CMD.sc_get_common_contacts_list]: unlockInterface(
+      resolveRequest(CMD.sc_get_common_contacts_list, emit("newCommonContactList")),
+    ),
     [CMD.sc_caches]: (caches) => {
       ovConst.contactsCaches = caches;
       root.$broadcast("contactSumsCame");
@@ -163,16 +170,16 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       ]),
 
     // The server and its services
-    [CMD.sc_pong]: answer(CMD.sc_pong),
+    [CMD.sc_pong]: resolveRequest(CMD.sc_pong),
     [CMD.sc_adm_command_complete]: ({ Cmd }) => callbacks.resolve(Cmd, undefined),
-    [CMD.sc_apply_client_settings]: answer(CMD.sc_apply_client_settings, tell("changeUserProfile")),
-    // What it leaves out stays as it is.
+    [CMD.sc_apply_client_settings]: resolveRequest(CMD.sc_apply_client_settings, emit("changeUserProfile")),
+    // Options that are left out keep their values.
     [CMD.sc_common_options]: (options) => void Object.assign(ovConst.UserInfo, options),
     [CMD.sc_web_services_info]: (services) => {
-      // File addresses need their part of the path, also from a server that tells only what is special.
+      // File addresses need every alias, but some servers only send those that differ from the defaults.
       ovConst.pathAliases = { ...ovConst.pathAliases, ...services };
       tellHost(CMD.ce_web_services_info, ovConst.pathAliases);
-      // Before the rights come, there are no buttons for them.
+      // The buttons depend on the rights, which may arrive later.
       if (ovConst.MyRightsSet.length) root.checkAbilityByRights("setRightsDialogs");
     },
     [CMD.sc_server_ports]: (ports) => {
@@ -193,7 +200,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       ]),
     [CMD.sc_set_remote_client_current_place_id]: ({ Show, Place, ID }) => {
       if (Show) tellHost(CMD.ce_show_on_top);
-      openOrOffer(root, () => places[Place]?.(ID), text("news.place"), "page");
+      openOrOffer(root, () => openers[Place]?.(ID), text("news.place"), "page");
     },
     [CMD.sc_token_created]: (token) => {
       const waiting = callbacks.takeFirst(
@@ -206,13 +213,13 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       else if (token.Where.startsWith("ftp_")) openFileArea(token.Where, token.Token);
       else console.warn(`sc_token_created: no callback, Where=${token.Where}`);
     },
-    [CMD.Logs]: unlock(tell("LogsChunk")),
+    [CMD.Logs]: unlockInterface(emit("LogsChunk")),
 
     // Broadcasts and the bulletin board
     [CMD.sc_broadcast]: (broadcasts) => {
       if (!broadcasts.length) return;
       send("onReceiveBroadcast", [broadcasts]);
-      // The window stays on top, and open, until the broadcast is closed. Without its page nobody could do that.
+      // The window stays on top until the user closes the broadcast, which is impossible without its page.
       if (root.$isAnswered("onReceiveBroadcast")) tellHost(CMD.ce_show_on_top, true, true);
       else console.warn("A broadcast came that this client can't show");
     },
@@ -221,7 +228,7 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       const Msg = ovService.Lang(643, [read.ID, read.ReadedCount, read.TotalCount, read.UserNick]);
       send("addCustomMSG", [{ UIN: ovConst.VerlaUIN, Msg }]);
     },
-    [CMD.sc_bbs_changed]: unlock(() => send("receiveBBS")),
+    [CMD.sc_bbs_changed]: unlockInterface(() => send("receiveBBS")),
 
     // Files
     [CMD.sc_files_offline_exists]: (files) => {
@@ -232,59 +239,59 @@ export function serverHandlers(context: HubContext): ServerHandlers {
       send("on_file_request_transfer", [request]);
       send("showNotifyMessage", [true, ovService.Lang(600), request.DisplayName, false, request.UIN]);
     },
-    [CMD.sc_files_transfer_accept]: tell("on_file_direct_upload_accept"),
-    [CMD.sc_files_transfer_progress]: tell("on_files_transfer_progress"),
-    // The host sees itself which files are here.
+    [CMD.sc_files_transfer_accept]: emit("on_file_direct_upload_accept"),
+    [CMD.sc_files_transfer_progress]: emit("on_files_transfer_progress"),
+    // The host tracks the transferred files itself.
     [CMD.sc_file_internal_sended_ok_idx]: () => {},
     [CMD.sc_files_success_recieved]: () => {},
     [CMD.sc_files_transfer_deny]: stopTransfer("outgoing"),
     [CMD.sc_files_transfer_abort]: stopTransfer(),
     [CMD.sc_files_request_timeout]: stopTransfer(),
     [CMD.sc_files_transfer_request_abort]: stopTransfer("incoming"),
-    // The other side can't reach this client; its user learns what to do instead.
+    // The other client can't connect to this one. Its user gets a message that says what to do instead.
     [CMD.sc_file_internal_send_idx]: ({ UIN }) => {
       const message = { UIN, Msg: ovService.Lang(620), MsgType: CMD.msgType.TEXT };
       root.SendCMDToServer([CMD.cs_private_msg, ovConst.SessionID, JSON.stringify(message)]);
     },
 
-    // Calls and conferences with sound or picture
-    [CMD.sc_media_call]: tell("sc_media_call"),
-    [CMD.sc_media_call_start_ok]: tell("sc_media_call_start_ok"),
-    [CMD.sc_media_call_accept]: tell("sc_media_call_accept"),
-    [CMD.sc_media_call_reject]: tell("sc_media_call_reject"),
-    [CMD.sc_media_call_close]: tell("sc_media_call_close"),
-    [CMD.sc_media_call_error]: tell("sc_media_call_error"),
-    [CMD.sc_media_call_busy]: tell("sc_media_call_busy"),
-    [CMD.sc_media_ready]: tell("sc_media_ready"),
-    [CMD.sc_media_offer]: tell("sc_media_offer"),
-    [CMD.sc_media_answer]: tell("sc_media_answer"),
-    [CMD.sc_media_ice_candidate]: tell("sc_media_ice_candidate"),
-    [CMD.sc_media_change_settings]: tell("sc_media_change_settings"),
-    [CMD.sc_media_incoming_call_missed]: tell("sc_media_incoming_call_missed"),
+    // Audio and video calls and conferences
+    [CMD.sc_media_call]: emit("sc_media_call"),
+    [CMD.sc_media_call_start_ok]: emit("sc_media_call_start_ok"),
+    [CMD.sc_media_call_accept]: emit("sc_media_call_accept"),
+    [CMD.sc_media_call_reject]: emit("sc_media_call_reject"),
+    [CMD.sc_media_call_close]: emit("sc_media_call_close"),
+    [CMD.sc_media_call_error]: emit("sc_media_call_error"),
+    [CMD.sc_media_call_busy]: emit("sc_media_call_busy"),
+    [CMD.sc_media_ready]: emit("sc_media_ready"),
+    [CMD.sc_media_offer]: emit("sc_media_offer"),
+    [CMD.sc_media_answer]: emit("sc_media_answer"),
+    [CMD.sc_media_ice_candidate]: emit("sc_media_ice_candidate"),
+    [CMD.sc_media_change_settings]: emit("sc_media_change_settings"),
+    [CMD.sc_media_incoming_call_missed]: emit("sc_media_incoming_call_missed"),
     [CMD.sc_media_incoming_call_accepted_by_another_cid]: () => send("sc_media_incoming_call_accepted_by_another_cid"),
-    [CMD.sc_media_conf]: tell("sc_media_conf"),
-    [CMD.sc_media_conf_leave]: tell("media_conf_leave"),
-    [CMD.sc_media_conf_user_joined]: tell("media_conf_user_joined"),
+    [CMD.sc_media_conf]: emit("sc_media_conf"),
+    [CMD.sc_media_conf_leave]: emit("media_conf_leave"),
+    [CMD.sc_media_conf_user_joined]: emit("media_conf_user_joined"),
     [CMD.sc_media_conf_join]: (join) => {
-      const fits = ({ confUID }: { confUID?: number }) =>
+      const isRequested = ({ confUID }: { confUID?: number }) =>
         join.UID === undefined || confUID === undefined || confUID === join.UID;
-      callbacks.takeFirst(CMD.cs_media_conf_join, fits)?.(join);
+      callbacks.takeFirst(CMD.cs_media_conf_join, isRequested)?.(join);
     },
-    [CMD.sc_media_conf_broadcast]: (news) => {
-      if (news.scope === "webinar") send("webinar_action", [webinarAction(news)]);
-      else if (news.cmd) send("media_conf_broadcast", [news]);
+    [CMD.sc_media_conf_broadcast]: (broadcast) => {
+      if (broadcast.scope === "webinar") send("webinar_action", [webinarAction(broadcast)]);
+      else if (broadcast.cmd) send("media_conf_broadcast", [broadcast]);
     },
   };
 }
 
-/** Opens a folder of the server's file area for which the token was made. */
+/** Opens the folder of the server's file area that the token is for. */
 function openFileArea(where: string, token: string): void {
   const address = ovService.createHostPath(null, ovConst.UserInfo.PortFTP, true);
   tellHost(CMD.ce_open_ftp_url, `ftp://${where}:${token}@${address}`);
 }
 
-function webinarAction(news: ServerMessages[typeof CMD.sc_media_conf_broadcast]): WebinarAction {
-  const { UID, UIN, CID, ver = 0, action = "", actionId = "", ts = 0, payload } = news;
+function webinarAction(broadcast: ServerMessages[typeof CMD.sc_media_conf_broadcast]): WebinarAction {
+  const { UID, UIN, CID, ver = 0, action = "", actionId = "", ts = 0, payload } = broadcast;
   const scope = "webinar";
   return { scope, ver, confUID: String(UID), action, actionId, originUIN: UIN, originCID: CID, ts, payload };
 }

@@ -4,7 +4,7 @@ import { ovConst } from "../ovConst.ts";
 import { session } from "../session.ts";
 import type { HubContext, SpecialSenders } from "./hub.ts";
 
-/** The commands whose payload is no plain list of arguments: logins, the keep-alive and the end of a session. */
+/** Senders for the commands whose payload isn't a plain list of arguments: logins, the ping and the logout. */
 export function sessionSenders(context: HubContext): SpecialSenders {
   const { root, connect, callbacks } = context;
   const send = (CMD: string, Data: unknown) => connect.SendDataToServer({ CMD, Data });
@@ -14,7 +14,8 @@ export function sessionSenders(context: HubContext): SpecialSenders {
     connect.SetCallBackFunctionByCMD(CMD.Login, (answer) => {
       const [id, ...passwords] = answer.split("\r");
       if (passwords.length) {
-        // The host protects passwords that are to be remembered; the next login sends these forms as they are.
+        // The host returns passwords that are to be remembered in an encrypted form, which the next login sends as it
+        // is.
         [ovConst.LoginInfo.pwd = "", ovConst.LoginInfo.servPwd = ""] = passwords;
         if (remember) ovService.SaveSessionSettings(ovConst.LoginInfo.login, true);
       }
@@ -57,7 +58,7 @@ export function sessionSenders(context: HubContext): SpecialSenders {
     whenBlocked(() => ovService.SaveSessionSettings(ovConst.LoginInfo.login, ovConst.LoginInfo.rm));
   }
 
-  /** The host refuses the login itself, with an error number. */
+  /** Handles a login that the host itself refuses with an error number. */
   function whenBlocked(then?: () => void): void {
     connect.SetCallBackFunctionByCMD(CMD.Blocked, (number) => {
       console.warn("Blocked");
@@ -82,7 +83,7 @@ export function sessionSenders(context: HubContext): SpecialSenders {
   };
 }
 
-/** What a login and a registration tell alike. */
+/** The fields that a login and a registration have in common. */
 function account(Pass: string, ServPass: string, RM: boolean): Record<string, unknown> {
   const { Host, Port, AltHost, AltPort, Secured } = ovConst.ServerInfo;
   return {
@@ -109,7 +110,7 @@ function browser(): Record<string, unknown> {
   };
 }
 
-/** A login with a slash names a user of the directory service: "domain/name". */
+/** "domain/name" is a user of the directory service. */
 function loginStyle(password: string): string {
   const { AD, STANDARD, NO_PASS } = CMD.loginStyle;
   if (ovConst.LoginInfo.login.indexOf("/") > 0) return AD;

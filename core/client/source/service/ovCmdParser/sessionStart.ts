@@ -9,38 +9,38 @@ import { session } from "../session.ts";
 import type { FrameName } from "../views.ts";
 import type { HubContext, ServerHandlers } from "./hub.ts";
 
-/** What has been entered there is nowhere else. */
-const forms: ReadonlySet<FrameName> = new Set<FrameName>(["UserProfile", "HistorySearch"]);
+/** Frames with input that would be lost if they were closed. */
+const framesWithInput: ReadonlySet<FrameName> = new Set<FrameName>(["UserProfile", "HistorySearch"]);
 
 /**
- * From the server's login record to the finished login. The rights and the end of the login may arrive before the local
- * database is open, and the connection may be lost at any step: each step that waited asks whether its session still is
- * the current one.
+ * Runs a login from the server's first record to its end. Rights and `sc_login_finish` may arrive before the local
+ * database is open, and the connection may be lost at any step. So each asynchronous step checks whether its session is
+ * still the current one.
  */
 export function sessionHandlers(context: HubContext): ServerHandlers {
   const { root, statistics } = context;
-  /** The login restores a lost session, whose chat window is still there. */
-  let resumes = false;
-  /** Set from the login record until the rights: they bring up the chat window once in a login. */
-  let chatToShow = false;
-  let hadChat = false;
-  let isSettled = false;
-  /** The server may finish the login before the people are there. */
-  let finish: ServerMessages[typeof CMD.sc_login_finish] | undefined;
+  /** Whether the login restores a lost session, whose chat window still exists. */
+  let isResuming = false;
+  /** Whether the chat window opens when the rights arrive. They may arrive several times in a session. */
+  let isChatPending = false;
+  let hasShownChat = false;
+  let isFirstLoginDone = false;
+  /** Set if the server finishes the login before the users are loaded. */
+  let pendingFinish: ServerMessages[typeof CMD.sc_login_finish] | undefined;
 
   function startSession(record: ServerMessages[typeof CMD.sc_login]): void {
     const { UserInfo, ServerInfo } = ovConst;
-    // What was asked while there was no connection stays without an answer, too.
+    // Requests made without a connection won't be answered either.
     context.callbacks.forgetAll();
     session.change("accepted");
-    finish = undefined;
-    resumes = session.isReturn && hadChat;
-    // Another server, or one that was set up anew, gives the numbers of this page's people and messages to others.
-    if (resumes && record.ServID && record.ServID !== UserInfo.ServID) {
+    pendingFinish = undefined;
+    isResuming = session.isReturn && hasShownChat;
+    // On another server, or one that was set up anew, the IDs of the loaded users and messages belong to others.
+    if (isResuming && record.ServID && record.ServID !== UserInfo.ServID) {
       location.reload();
       return;
     }
-    chatToShow = !resumes;
+    isChatPending = !isResuming;
 
     Object.assign(UserInfo, record);
     UserInfo.onlineState = UserInfo.State;
@@ -52,10 +52,10 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
 
     root.$broadcast("setPrivatDialogsIdx", [UserInfo.PvDlgIdx]);
     root.$broadcast("setAllUsersInfo", [[robot(ovConst.VerlaName)]]);
-    if (!resumes) root.$broadcast("hideLogin");
-    // Whoever writes there goes on, and not in the conversation below.
-    else if (!forms.has(root.visibleFrame()) && !document.activeElement?.matches("input, textarea, iframe")) {
-      // It takes the page along that it has opened.
+    if (!isResuming) root.$broadcast("hideLogin");
+    // Returns to the conversation, unless the user is typing somewhere else.
+    else if (!framesWithInput.has(root.visibleFrame()) && !document.activeElement?.matches("input, textarea, iframe")) {
+      // Also closes the page that was opened from the menu.
       root.$broadcast("showHideMenu", [false]);
       root.$broadcast("setChatViewAndTools", [{}]);
     }
@@ -68,7 +68,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
       opened = true;
       loadUsers(id);
     };
-    // Without a database the login goes on and takes all users from the server.
+    // Without a database, all users are fetched from the server.
     if (!root.$broadcast("initDB", [UserInfo.ServID ?? "", onOpen])) onOpen();
   }
 
@@ -77,23 +77,23 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     const newest = ovConst.UserInfo.UsersID ?? 0;
     console.log(`usersID: ${known} maxID: ${newest}`);
     root.$broadcast("loadAllAvatars");
-    const goOn = () => {
+    const proceed = () => {
       if (session.id === id && session.phase === "accepted") finishStart(id);
     };
     if (known !== 0 && known >= newest) {
-      goOn();
+      proceed();
       return;
     }
-    const timer = setTimeout(goOn, serverTimeoutMs);
-    const take = (users: UserRecord[]) => {
+    const timer = setTimeout(proceed, serverTimeoutMs);
+    const onUsers = (users: UserRecord[]) => {
       clearTimeout(timer);
       if (users.length) {
         root.$broadcast("setAllUsersInfo", [users, true]);
         root.$broadcast("setMaxUserID", [newest]);
       }
-      goOn();
+      proceed();
     };
-    root.SendCMDToServer([CMD.cs_get_fresh_users_data, id, known, take]);
+    root.SendCMDToServer([CMD.cs_get_fresh_users_data, id, known, onUsers]);
   }
 
   function finishStart(id: string): void {
@@ -107,10 +107,10 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
       root.SendCMDToServer([CMD.cs_get_options_preset, id, UserInfo.OptionsPresetID]);
     }
     session.change("loaded");
-    if (finish) finishLogin(finish);
+    if (pendingFinish) finishLogin(pendingFinish);
   }
 
-  /** Who comes back is there again; only "do not disturb" outlives a login. */
+  /** Sets the user online. Of the earlier states, only "do not disturb" is kept. */
   function goOnline(id: string): void {
     const { dnd, online } = ovConst.states;
     const { UserInfo } = ovConst;
@@ -120,11 +120,11 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     UserInfo.onlineState = online;
   }
 
-  function takeRights({ RightsSet }: { RightsSet: string }): void {
+  function applyRights({ RightsSet }: { RightsSet: string }): void {
     ovConst.MyRightsSet = [...RightsSet].map((right) => right !== "0");
-    if (chatToShow) {
-      chatToShow = false;
-      hadChat = true;
+    if (isChatPending) {
+      isChatPending = false;
+      hasShownChat = true;
       root.$broadcast("showChatWrapper");
       root.$broadcast("showChatFrame", [ovConst.containers.center]);
     }
@@ -133,7 +133,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
 
   function finishLogin(record: ServerMessages[typeof CMD.sc_login_finish]): void {
     if (!ovConst.LoggedIn) {
-      finish = record;
+      pendingFinish = record;
       return;
     }
     const { RobotNick, CID } = record;
@@ -147,9 +147,9 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     root.$broadcast("loadPopularEmoji");
     root.$broadcast("loadPrivateDialogsList", [
       () => {
-        // Only now is it certain which of the last messages have not arrived.
+        // From here on the outbox can check which messages were not delivered.
         root.$broadcast("restoreMessage");
-        if (!resumes && root.GetChatTypeID() === "UIN--1") root.showWelcome();
+        if (!isResuming && root.GetChatTypeID() === "UIN--1") root.showWelcome();
       },
     ]);
     root.$broadcast("loadHistoryDialogsList");
@@ -158,9 +158,9 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     root.$broadcast("hideAllErrors");
     root.$broadcast("setClientTitle");
 
-    if (resumes) resumeChat();
+    if (isResuming) resumeChat();
     // The connection may have been lost just before the end of the first login.
-    if (!resumes || !isSettled) settleIn();
+    if (!isResuming || !isFirstLoginDone) completeFirstLogin();
     tellHost(CMD.ce_login_finish, UserInfo.AutoAwayTime);
     root.$broadcast("hidelockInterface", ["all"]);
     console.log("--------========== LOGGED IN! ==========--------");
@@ -169,13 +169,13 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
   function resumeChat(): void {
     root.$broadcast("showChatWrapper");
     const send = root.SendCMDToServer as (command: unknown[]) => void;
-    for (const [code, [_session, ...args]] of context.callbacks.lost) send([code, ovConst.SessionID, ...args]);
+    for (const [code, [_session, ...args]] of context.callbacks.interrupted) send([code, ovConst.SessionID, ...args]);
     if (statistics && !statistics.isReady()) statistics.loadStat(ovConst.ServerInfo.ID, ovConst.UserInfo.UIN);
   }
 
-  /** The first login of a start: the server and the login are remembered, and the user's own things are loaded. */
-  function settleIn(): void {
-    isSettled = true;
+  /** Runs once after a start: remembers the server and the login, and loads the user's templates and statistics. */
+  function completeFirstLogin(): void {
+    isFirstLoginDone = true;
     const { LoginInfo, ServerInfo, UserInfo, SessionID } = ovConst;
     const servers = root.UNIT.ctrlServersManager;
     if (ServerInfo.ID) root.$broadcast("addServerOnSuccessConnect", [ServerInfo.ID]);
@@ -192,7 +192,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     statistics?.loadStat(ServerInfo.ID, UserInfo.UIN);
   }
 
-  /** The new account logs in over a connection of its own. */
+  /** Logs the new account in over a new connection. */
   function loginAsRegistered({ UIN }: { UIN: number }): void {
     const { LoginInfo } = ovConst;
     const { pwd, servPwd, rm } = LoginInfo;
@@ -201,7 +201,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
     setTimeout(() => root.SendCMDToServer([CMD.Login, String(UIN), pwd, servPwd, rm, id]), 100);
   }
 
-  /** A step that still waited in the queue when its session was lost must not bring that back to life. */
+  /** Skips steps that were still queued when their session was lost: they must not revive it. */
   const inSession =
     <T>(step: (data: T) => void) =>
     (data: T): void => {
@@ -210,7 +210,7 @@ export function sessionHandlers(context: HubContext): ServerHandlers {
 
   return {
     [CMD.sc_login]: inSession(startSession),
-    [CMD.sc_get_all_rights]: inSession(takeRights),
+    [CMD.sc_get_all_rights]: inSession(applyRights),
     [CMD.sc_login_finish]: inSession(finishLogin),
     [CMD.sc_registered]: loginAsRegistered,
   };
@@ -220,7 +220,7 @@ function robot(DisplayName: string): UserRecord {
   return { UIN: ovConst.VerlaUIN, DisplayName, ChangeID: 0, Avatar: 0, Sex: -1, TeamLead: true };
 }
 
-/** "dd.mm.yyyy.hh.nn.ss.zzz" in UTC; anything else leaves the clock as it is. */
+/** Parses "dd.mm.yyyy.hh.nn.ss.zzz" in UTC. Ignores anything else. */
 function setServerClock(text: string | undefined): void {
   const fields = (text ?? "").split(".").map(Number);
   if (fields.length !== 7) return;
