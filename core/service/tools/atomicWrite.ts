@@ -7,7 +7,10 @@ import { move } from "../move.ts";
 import { markAsDownloaded } from "./markAsDownloaded.ts";
 import { largeBuffer } from "./webRequest.ts";
 
-/** Each with its place. What the program's end breaks off would lie in the user's folders for ever. */
+/**
+ * Temporary files and the paths that they are written for. Deleted when the program exits, or they would stay in the
+ * user's folders.
+ */
 const unfinished = new Map<string, string>();
 process.once("exit", () => {
   for (const part of unfinished.keys()) {
@@ -19,19 +22,19 @@ process.once("exit", () => {
   }
 });
 
-/** Whether a file is on its way to this place. */
+/** Whether a file is being written for this path. */
 export const isBeingWritten = (path: string): boolean => [...unfinished.values()].includes(path);
 
 /**
- * Has a file written beside its place and moves it there once it is whole: whatever fails, a file that was there before
- * stays, and none is left half written. `write` ends the stream, and fails unless all has come.
+ * Writes to a temporary file beside `path` and moves it there once it is complete. If anything fails, an existing file
+ * at `path` stays as it was. `write` must end the stream, and throw if the content is incomplete.
  */
 export async function writeAtomically<Result>(
   path: string,
   write: (file: WriteStream) => Promise<Result>,
   toPlace: (part: string, path: string) => Promise<unknown> = move,
 ): Promise<Result> {
-  // The name itself may be as long as the disk allows.
+  // Not based on the file's name, which may already be as long as the disk allows.
   const part = join(dirname(path), `${RandomHash(10)}.tmp`);
   unfinished.set(part, path);
   const file = createWriteStream(part, { flags: "wx", highWaterMark: largeBuffer });

@@ -6,17 +6,17 @@ import { FileWalker } from "../files.ts";
 export interface DirectOffer {
   FilesCount: number;
   FilesSize: number;
-  /** What the peer is told: five fields for each file and each chosen folder, with a mark behind every field. */
+  /** Sent to the peer: five fields for each file and each chosen folder, each followed by the terminator. */
   List: string;
-  /** Files and folders in the order in which they are sent. */
+  /** In the order in which they are sent. */
   FilesList: DirectFile[];
 }
 
 const TERMINATOR = "•";
-/** Ends a field of the list, or a line of the transfer: no name may bring it along. */
+/** These end a field of the list or a line of the transfer, so names must not contain them. */
 const unsendable = /[•\r\n\0]/g;
 
-/** Lists the chosen files and folders, these with everything in them. Fails when one of the chosen can't be read. */
+/** Lists the chosen files and folders with everything in them. Throws if one of the chosen paths can't be read. */
 export async function makeOffer(paths: string[]): Promise<DirectOffer> {
   const chosen: DirectFile[] = [];
   const found: DirectFile[] = [];

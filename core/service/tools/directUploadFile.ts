@@ -8,24 +8,24 @@ import { makeOffer } from "./directOffer.ts";
 import { checkInterfaces } from "./findPeer.ts";
 import { percentOf } from "./progress.ts";
 
-/** Sends a command to the chat server, which hands it on to the other user. */
+/** Sends a command to the chat server, which forwards it to the other user. */
 export type TellServer = (code: ClientCommandCode, ...args: (string | number)[]) => void;
 
 const reportTime = 500;
-/** The peer's client reads the last answers before the connection ends. */
+/** Lets the peer's client read the last replies before the connection closes. */
 const farewellTime = 50;
 
 /**
- * Sends files straight to another user of the chat server. There is one transfer at a time: offered, accepted by the peer
- * that it was offered to, and then under way.
+ * Sends files directly to another user of the chat server. There is one transfer at a time: first offered, then
+ * accepted by the peer, then in progress.
  */
 export class DirectUpload {
   readonly #tellServer: TellServer;
   readonly #send: SendToPage;
   #transfer: DirectTransfer | undefined;
-  /** What was chosen last, while its folders are being read. */
+  /** The latest chosen paths, while their folders are being read. */
   #chosen: readonly string[] | undefined;
-  /** Set while files are on their way. */
+  /** Set while files are being sent. */
   #connection: Promise<FtpConnection> | undefined;
 
   constructor(tellServer: TellServer, send: SendToPage) {
@@ -37,11 +37,11 @@ export class DirectUpload {
     return this.#connection !== undefined;
   }
 
-  /** Offers files and folders to a user. An offer that nobody has accepted yet is replaced. */
+  /** Offers files and folders to a user. Replaces an offer that hasn't been accepted yet. */
   async offer(UIN: number, myUIN: number, paths: string[]): Promise<void> {
     this.#chosen = paths;
     const { List, ...files } = await makeOffer(paths);
-    // That may take long: the user may have chosen something else meanwhile, or have logged out.
+    // Reading large folders takes long: meanwhile the user may have chosen other files or logged out.
     if (this.#chosen !== paths) return;
     if (this.isUnderWay) throw new Error("Other uploading was started");
     const { FilesCount, FilesSize, FilesList } = files;
@@ -53,7 +53,7 @@ export class DirectUpload {
     this.#send(CMD.ec_file_direct_upload_start, this.#transfer);
   }
 
-  /** Sends what was offered. Only the one whom it was offered to can accept it. */
+  /** Sends the offered files. Ignored unless it comes from the user who got the offer. */
   async start({ UIN, Interfaces, Port }: DirectAcceptance): Promise<void> {
     const transfer = this.#transfer;
     if (!transfer || this.isUnderWay || Number(UIN) !== Number(transfer.UIN)) return;
@@ -71,7 +71,7 @@ export class DirectUpload {
       this.#send(CMD.ec_file_direct_upload_complete, transfer);
       this.abort();
     } catch (failure) {
-      // Who broke it off needs no message.
+      // The user or the peer has aborted the transfer, so there is no error to report.
       if (!isKept()) return;
       this.abort();
       this.#tellServer(CMD.cs_files_transfer_abort, transfer.UIN);
@@ -80,7 +80,7 @@ export class DirectUpload {
     }
   }
 
-  /** Forgets the transfer and breaks it off where it is. */
+  /** Drops the current transfer and closes its connection. */
   abort(): void {
     this.#connection?.then((connection) => connection.close()).catch(() => {});
     this.#connection = undefined;
@@ -104,7 +104,7 @@ export class DirectUpload {
   }
 }
 
-/** Tells the page twice a second how far a transfer is, and the peer every other time. */
+/** Reports the progress of a transfer: to the page twice a second, to the peer half as often. */
 class Progress {
   readonly #transfer: DirectTransfer;
   readonly #tellServer: TellServer;
@@ -123,7 +123,7 @@ class Progress {
     this.#send = send;
   }
 
-  /** So many bytes of the current file have gone. */
+  /** Called with the number of bytes of the current file that have been sent. */
   readonly moved = (bytes: number): void => {
     this.#current = bytes;
     if (Date.now() - this.#lastReport >= reportTime) this.report(false);

@@ -20,19 +20,19 @@ interface Surroundings {
   mainWindow: BrowserWindow;
   cache: ImageCache;
   downloads: Downloads;
-  /** A link with the keys of the present session; nothing when there is none. */
+  /** Returns the link with the keys of the current session, or undefined if there is none. */
   freshLink(url: string): string | undefined;
 }
 
-/** Pictures of the server, each in a window of its own. */
+/** Shows pictures from the server, each in a window of its own. */
 export class ImageWindows {
   readonly #around: Surroundings;
-  /** The dialogs for saving belong to the one that was opened last. */
+  /** Save dialogs belong to the window that was opened last. */
   readonly #open = new Set<BrowserWindow>();
 
   constructor(around: Surroundings) {
     this.#around = around;
-    // With the page goes its user: the next one sees none of his pictures.
+    // The page navigates when the user logs out; the next user must not see these pictures.
     around.mainWindow.webContents.on("did-navigate", () => {
       for (const window of this.#open) window.close();
     });
@@ -43,7 +43,7 @@ export class ImageWindows {
     const url = freshLink(link);
     if (!url) return downloads.tellFailure("Download session is not ready");
     const name = imageFileName(url);
-    // On the display where the picture was clicked.
+    // Opens on the display where the picture was clicked.
     const [x, y] = mainWindow.getPosition();
     const window = new shell.BrowserWindow({
       x,
@@ -74,7 +74,7 @@ export class ImageWindows {
     if (!window.isDestroyed()) window.webContents.send("previewImg", picture);
   }
 
-  /** Asks where to put a picture, and fetches it. */
+  /** Asks where to save a picture, then downloads it. */
   async downloadImage(link: string): Promise<void> {
     await this.#save(link, imageFileName(link));
   }
@@ -87,7 +87,7 @@ export class ImageWindows {
       const copy = (file: WriteStream) => pipeline(createReadStream(cached), file);
       await downloads.run(path, undefined, () => writeAtomically(path, copy));
     } else if (/^data:/i.test(link)) {
-      // Such as the photo of a person: the address itself holds the picture.
+      // A data URL, such as a person's photo, contains the picture itself.
       const content = Buffer.from(await (await fetch(link)).arrayBuffer());
       await downloads.run(path, undefined, () => writeAtomically(path, async (file) => void file.end(content)));
     } else await downloads.download(freshLink(link), path);
@@ -108,7 +108,7 @@ export class ImageWindows {
   }
 }
 
-/** What the picture of an address is called. */
+/** Returns the file name for a picture's address. */
 function imageFileName(url: string): string {
   const data = /^data:(?:image\/([\w-]+))?/i.exec(url);
   return data ? `image.${(data[1] ?? "png").toLowerCase().replace("jpeg", "jpg")}` : nameInLink(url, "image.png");

@@ -10,7 +10,7 @@ import { DamagedFile, DownloadRefusal } from "./fetchFile.ts";
 import { makeFolderInside, placeInside, sanitizeFileName } from "./safeNames.ts";
 import { findFreeName } from "./uniquePath.ts";
 
-/** Gets one file from the server into a place on the disk, whole or not at all. */
+/** Downloads one file to a path, completely or not at all. */
 export type FetchFile = (file: BundleFile, target: string, onBytes: (bytes: number) => void) => Promise<void>;
 
 export interface BundleProgress {
@@ -21,7 +21,7 @@ export interface BundleProgress {
 
 type BundleFile = BundleDownload["Files"][number];
 
-/** Some files could not be fetched; all others are in their places. */
+/** Some files could not be downloaded. All others are saved. */
 export class MissingFiles extends Error {
   constructor(names: string[], cause: string) {
     const others = names.length > maxNames ? ` (+${names.length - maxNames})` : "";
@@ -31,15 +31,15 @@ export class MissingFiles extends Error {
 const maxNames = 3;
 
 /**
- * Fills a folder with the files of a bundle and the folders that they lie in. Files of an earlier download are replaced; of
- * two files whose names are the same on this disk the second gets a free one. Entries whose paths lead out of the folder are
- * left out.
+ * Downloads the files and folders of a bundle into one folder. Replaces files of an earlier download. If two files of
+ * the bundle have the same name on this disk, the second gets a free name. Entries whose paths lead out of the folder
+ * are skipped.
  */
 export class BundleFiles {
-  /** The folder that is filled. */
+  /** The folder that the bundle is saved in. */
   readonly root: string;
   readonly #bundle: BundleDownload;
-  /** The files that are still to be fetched, with the places that they are meant for. */
+  /** The files that are still to be downloaded, with their target paths. */
   readonly #missing = new Map<BundleFile, string>();
   readonly #own = new OwnFiles();
 
@@ -54,8 +54,8 @@ export class BundleFiles {
   }
 
   /**
-   * Fetches the files that are not there yet. Goes on after damaged ones, and then fails with `MissingFiles`; any other
-   * failure ends it at once. Either way it can be called again.
+   * Downloads the missing files. Continues after damaged ones and throws `MissingFiles` at the end; any other error
+   * stops it at once. Can be called again after either.
    */
   async fetch(fetchFile: FetchFile, onProgress: (progress: BundleProgress) => void): Promise<void> {
     const { root } = this;
@@ -98,19 +98,19 @@ export class BundleFiles {
 const sizeOf = (files: BundleFile[]): number => files.reduce((sum, { Size }) => sum + Size, 0);
 
 /**
- * The files that one download has put in their places. Which names are the same is asked of the disk: on many "A.txt" is
- * "a.txt", and on some it also doesn't matter how an accent is written.
+ * The files that this download has written. They are compared by inode, because the disk decides which names are equal:
+ * many ignore case, and some how an accent is encoded.
  */
 class OwnFiles {
   readonly #ids = new Set<string>();
 
   async add(path: string): Promise<void> {
     const status = await statusOf(path);
-    // A virus scanner may have taken it away.
+    // A virus scanner may have removed it.
     if (status) this.#ids.add(idOf(status));
   }
 
-  /** The place itself, unless one of these files lies there, or a folder, which no file can replace; else one beside it. */
+  /** Returns the path itself, or the next free one if it is a folder or one of these files. */
   async freePlace(place: string): Promise<string> {
     const folder = dirname(place);
     const name = await findFreeName(basename(place), async (candidate) => {
@@ -124,13 +124,13 @@ class OwnFiles {
 const statusOf = (path: string) => lstat(path, { bigint: true }).catch(() => undefined);
 const idOf = ({ dev, ino }: BigIntStats): string => `${dev} ${ino}`;
 
-/** Always a folder directly inside the chosen one. */
+/** Returns the folder of a bundle, always directly inside `parent`. */
 export function rootOf({ Caption, BundleID }: BundleDownload, parent: string): string {
   const name = Caption !== "." && Caption !== ".." && sanitizeFileName(Caption, "");
   return join(parent, name || sanitizeFileName(`bundle_${BundleID}`));
 }
 
-/** Before a file is asked for again, in milliseconds. */
+/** Delays before each retry of a file. */
 const pauses = [1000, 3000, 10_000];
 const networkFaults =
   "ECONNRESET ECONNREFUSED EPIPE ETIMEDOUT EHOSTUNREACH ENETUNREACH ERR_STREAM_PREMATURE_CLOSE".split(" ");
@@ -140,7 +140,7 @@ function mayPass(failure: NodeJS.ErrnoException): boolean {
   return failure instanceof DownloadRefusal || networkFaults.includes(String(code));
 }
 
-/** One connection that breaks among thousands must not cost all the other files. */
+/** Retries after network errors, so that one broken connection doesn't end a download of thousands of files. */
 async function patiently(work: () => Promise<void>): Promise<void> {
   for (const pause of pauses) {
     try {

@@ -5,14 +5,14 @@ import { causeText, ovError } from "../textTables.ts";
 import { type ExpectedContent, type FetchedFile, FileNotFound, fetchFile } from "./fetchFile.ts";
 import { progressInfo, Throttle } from "./progress.ts";
 
-/** One file, or several that the user sees as one. */
+/** One download as the user sees it: a file, or all files of a bundle. */
 export interface Transfer {
   readonly rayID: string;
   /** Aborted when the user cancels. */
   readonly signal: AbortSignal;
 }
 
-/** The downloads of a window: each tells its start, its progress and, once, its end. */
+/** The downloads of a window. Each reports its start, its progress and, exactly once, its end to the page. */
 export class Downloads {
   readonly #send: SendToPage;
   readonly #running = new Map<string, AbortController>();
@@ -21,7 +21,7 @@ export class Downloads {
     this.#send = send;
   }
 
-  /** Fetches a file into its place. Nothing comes back when the user cancels. */
+  /** Downloads a file to `path`. Returns undefined if the user cancels. */
   download(
     url: string | undefined,
     path: string,
@@ -41,7 +41,7 @@ export class Downloads {
     });
   }
 
-  /** Does the work of one transfer, and tells the window its start and its end. Nothing when the user cancels. */
+  /** Runs one transfer and reports its start and end to the page. Returns undefined if the user cancels. */
   async run<Result>(
     path: string,
     owner: string | undefined,
@@ -67,7 +67,7 @@ export class Downloads {
     }
   }
 
-  /** Fetches one of the files of a transfer. */
+  /** Downloads one file of a transfer. */
   async fetch(
     url: string | undefined,
     path: string,
@@ -84,7 +84,7 @@ export class Downloads {
     }
   }
 
-  /** Ends a transfer, by default the latest one. */
+  /** Cancels a transfer, by default the latest one. */
   abortDownload(rayID = [...this.#running.keys()].at(-1)): void {
     this.#running.get(rayID ?? "")?.abort();
   }

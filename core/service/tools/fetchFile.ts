@@ -7,7 +7,7 @@ import { error, messageOf } from "../quorlConsole.ts";
 import { writeAtomically } from "./atomicWrite.ts";
 import { ask } from "./webRequest.ts";
 
-/** What its sender has told of a file. */
+/** What the sender's message says about a file. */
 export interface ExpectedContent {
   hash?: string | undefined;
   /** In bytes. */
@@ -16,38 +16,38 @@ export interface ExpectedContent {
 
 export interface FetchOptions extends ExpectedContent {
   signal: AbortSignal;
-  /** Bytes received so far, and how many there will be, where the server tells. */
+  /** Called with the bytes received so far and the expected total, if the server has sent one. */
   onProgress(done: number, total: number | undefined): void;
 }
 
 export interface FetchedFile {
   /** SHA-1 of the written file. */
   hash: string;
-  /** Bytes received, which are fewer than those of the file when they came packed. */
+  /** Bytes received: fewer than the file has if the response was compressed. */
   received: number;
 }
 
-/** The server answers, but can't give this file as it was sent. Others may still be fetched. */
+/** The server responds, but can't deliver this file as it was sent. Other files may still work. */
 export class DamagedFile extends Error {}
 
 /** The server has no such file. */
 export class FileNotFound extends DamagedFile {}
 
-/** The server does not give the file: most likely the session has ended. */
+/** The server refuses to deliver the file, most likely because the session has ended. */
 export class DownloadRefusal extends Error {}
 
-/** A proxy's page, another file, or nothing at all has come in place of what was sent. */
+/** The content differs from what was sent, for example because a proxy has answered with its own page. */
 export class ContentMismatch extends DamagedFile {
   override message = "this is not the file that was sent";
   readonly code = "OTHER_CONTENT";
 }
 
-/** Packing costs more time than a local network saves, except for texts. */
+/** Only text is requested compressed: on a local network, compressing anything else takes more time than it saves. */
 const texts = /\.(?:txt|log|csv|tsv|json|xml|html?|css|js|ts|md|sql|svg|rtf|ya?ml|ini|conf)$/i;
 
 /**
- * Fetches a file of the chat server into its place, whole or not at all. It fails also when that is another file than its
- * sender has told: a larger one is broken off, any other stays where it is.
+ * Downloads a file of the chat server to `path`, completely or not at all. Throws `ContentMismatch` if the file differs
+ * from what its sender announced: a larger one is cut off and not saved, any other is saved all the same.
  */
 export async function fetchFile(url: string, path: string, options: FetchOptions): Promise<FetchedFile> {
   try {
@@ -88,7 +88,7 @@ async function receive(answer: IncomingMessage, file: WriteStream, options: Fetc
     onProgress(received, total);
   });
 
-  // Whoever fails first is to blame; the others fail with it.
+  // The first stream to fail is the cause; the others fail as a consequence.
   let culprit: string | undefined;
   const blame = (name: string) => () => {
     culprit ??= name;

@@ -5,14 +5,14 @@ import type { Shell } from "../host/program.ts";
 import { ovLang } from "../textTables.ts";
 import { uniqueName } from "./uniquePath.ts";
 
-/** The system's dialogs for places on the disk, over one window. Without an answer the user has cancelled. */
+/** The system's file dialogs over one window. They return undefined if the user cancels. */
 export interface FileDialogs {
-  /** Where to save a file. A name that is taken in the folder is offered with a number. */
+  /** Asks where to save a file. If the name is taken in the folder, one with a number is suggested. */
   openDialogDownload(folder: string, name: string): Promise<string | undefined>;
   chooseFolder(folder: string): Promise<string | undefined>;
   /** Asks for a folder to save something in. */
   chooseFolderToSave(folder: string): Promise<string | undefined>;
-  /** Whether files may be written into a folder: asked when something lies there. */
+  /** Whether files may be written into a folder. Asks the user if it isn't empty. */
   mayFill(folder: string): Promise<boolean>;
 }
 
@@ -54,11 +54,14 @@ export function fileDialogs({ dialog }: Pick<Shell, "dialog">, window: BrowserWi
   };
 }
 
-/** Written as the system writes it, with a separator at the end. Without a folder the system chooses one. */
+/**
+ * Returns the folder in the system's notation, with a separator at the end. For an empty one the system chooses the
+ * start.
+ */
 function startFolder(folder: string): string {
   const path = systemPath(folder);
   return !path || path.endsWith(sep) ? path : path + sep;
 }
 
-/** The profile keeps its paths with "/". */
+/** Paths are stored with "/" in the profile. */
 export const systemPath = (path: string): string => path.replaceAll(sep === "\\" ? "/" : "\\", sep);

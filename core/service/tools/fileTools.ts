@@ -21,7 +21,7 @@ import type { TemporaryUploads } from "./temporaryUploads.ts";
 import { Uploads } from "./uploadFile.ts";
 import { UserDownloads } from "./userDownloads.ts";
 
-/** What moves files for the main window. */
+/** The modules that transfer files for the main window. */
 export type FileTools = ReturnType<typeof makeFileTools>;
 
 export function makeFileTools(
@@ -52,14 +52,14 @@ export function makeFileTools(
     freshLink,
   });
 
-  /** Asks for a folder, in which the bundle gets one of its own. Returns undefined if the user cancels. */
+  /** Asks where to save a bundle, which gets a folder of its own there. Returns undefined if the user cancels. */
   async function placeBundle(bundle: BundleDownload): Promise<BundleFiles | undefined> {
     const parent = await dialogs.chooseFolderToSave(settings.download_folder);
     const files = parent && new BundleFiles(bundle, parent);
     return files && (await dialogs.mayFill(files.root)) ? files : undefined;
   }
 
-  /** Bundles that are not complete, by the page's mark: a retry asks for no folder, and fetches only what is missing. */
+  /** Incomplete bundles by the page's ID for them. A retry asks for no folder and downloads only the missing files. */
   const incomplete = new Map<string, BundleFiles>();
 
   async function downloadBundle(bundle: BundleDownload, owner: string): Promise<void> {
@@ -69,7 +69,7 @@ export function makeFileTools(
     incomplete.set(owner, files);
     const { root } = files;
     const tellRoot = () => send(CMD.ec_bundlefiles_downloaded, { BundleID: bundle.BundleID, Root: root });
-    // Those who send a folder give it no other title.
+    // A folder that was sent has no caption, only its path.
     const title = bundle.Caption || bundle.Folders[0]?.Path || bundle.Files[0]?.Name || "";
     const fetchAll = async (transfer: Transfer): Promise<true> => {
       const progress = new Throttle(({ name, done, total }: BundleProgress) =>
@@ -83,7 +83,7 @@ export function makeFileTools(
       return true;
     };
     const isComplete = await downloads.run(title, owner, fetchAll).catch((failure) => {
-      // The user can look at the others.
+      // Some files are missing, but the user can open the others.
       if (failure instanceof MissingFiles) tellRoot();
       throw failure;
     });

@@ -3,12 +3,12 @@ import { log, messageOf } from "../quorlConsole.ts";
 
 const greeting = "220 Welcome to OV FTP Server";
 const answerTime = 1000;
-/** No computer has more. A longer list would have this one search the network for the other side. */
+/** No computer has more addresses. Without a limit, a peer could make this client scan the network. */
 const mostAddresses = 32;
 
 /**
- * Finds the address at which a peer waits for this user's files. Of the addresses that it has named, most lead nowhere
- * from here, and some may lead to another computer.
+ * Returns the address at which a peer waits for this user's files. Most addresses that the peer lists can't be reached
+ * from here, and some may belong to another computer. Throws if none works.
  */
 export async function checkInterfaces(addresses: string[], port: number, myUIN: number): Promise<string> {
   for (const address of addresses

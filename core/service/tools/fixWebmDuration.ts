@@ -1,4 +1,4 @@
-/** Recordings that the page makes piece by piece come without their length; players then can't jump in them. */
+/** WebM files that are recorded piece by piece contain no duration, so players can't seek in them. This adds it. */
 import { createReadStream } from "node:fs";
 import { open } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
@@ -6,13 +6,16 @@ import { error, messageOf } from "../quorlConsole.ts";
 import { writeAtomically } from "./atomicWrite.ts";
 
 const ids = { Segment: 0x18538067, Info: 0x1549a966, Duration: 0x4489, TimecodeScale: 0x2ad7b1 };
-/** Nanoseconds per unit, where a file doesn't say. */
+/** Nanoseconds per unit if the file doesn't specify it. */
 const usualScale = 1_000_000;
 
-/** The head lies in the first few hundred bytes. What follows, hours of sound and picture, never has to be in memory. */
+/**
+ * The header is in the first few hundred bytes. The rest, which may be hours of video, is copied without loading it
+ * into memory.
+ */
 const startLength = 65_536;
 
-/** Writes a duration, in milliseconds, into the head of a WebM file. A file of another form stays as it is. */
+/** Writes a duration, in milliseconds, into the header of a WebM file. Any other file stays unchanged. */
 export async function fixWebmDuration(path: string, duration: number): Promise<void> {
   try {
     const start = await readStart(path);
@@ -34,9 +37,9 @@ async function readStart(path: string): Promise<Buffer> {
   return buffer.subarray(0, bytesRead);
 }
 
-/** A part of the file: its id and size come first, then its data. */
+/** An EBML element: its ID and size, followed by its data. */
 interface Element {
-  /** Where the size is written, and in how many bytes. */
+  /** Position of the size field, and its length in bytes. */
   sizeAt: number;
   sizeLength: number;
   size: number;
@@ -44,7 +47,7 @@ interface Element {
   end: number;
 }
 
-/** The file, or its start, with the duration in it, or why there is no place for it. */
+/** Returns the file, or its start, with the duration added, or an error message. */
 export function withDuration(file: Buffer, duration: number): Buffer | string {
   const segment = find(file, ids.Segment, 0, file.length);
   if (!segment) return "Segment not found";
@@ -64,7 +67,7 @@ export function withDuration(file: Buffer, duration: number): Buffer | string {
   const infoSize = encodeVINT(size, info.sizeLength) ?? encodeVINT(size, info.sizeLength + 1);
   if (!infoSize) return "cannot encode new Info size";
   const growth = added.length + infoSize.length - info.sizeLength;
-  // Of a recording that goes on nobody knew the size, and it may stay so.
+  // A live recording is written with an unknown size, which may stay so.
   const isKnown = segment.size !== 2 ** (7 * segment.sizeLength) - 1;
   const segmentSize = isKnown ? encodeVINT(segment.size + growth, segment.sizeLength) : undefined;
   if (isKnown && !segmentSize) return "cannot encode new Segment size";
@@ -78,7 +81,7 @@ export function withDuration(file: Buffer, duration: number): Buffer | string {
   ]);
 }
 
-/** The first element with this id among those that follow each other between two places. */
+/** Returns the first element with this ID between two positions, without searching inside elements. */
 function find(file: Buffer, wanted: number, from: number, to: number): Element | undefined {
   for (let at = from; at < to; ) {
     const id = readEBMLId(file, at);
@@ -99,7 +102,7 @@ interface Read {
   length: number;
 }
 
-/** An id keeps the bit that tells its length. */
+/** Unlike a size, an ID includes the marker bits of its length. */
 function readEBMLId(file: Buffer, at: number): Read | undefined {
   const length = Math.clz32(file[at] ?? 0) - 23;
   return length <= 4 && at + length <= file.length ? { value: file.readUIntBE(at, length), length } : undefined;
@@ -114,7 +117,7 @@ function readVINT(file: Buffer, at: number): Read | undefined {
   return { value, length };
 }
 
-/** Nothing for a value that needs more bytes. All bits set would mean that the size is unknown. */
+/** Returns undefined if the value needs more bytes. All bits set would mean an unknown size. */
 function encodeVINT(value: number, length: number): Buffer | undefined {
   if (length > 8 || value > 2 ** (7 * length) - 2) return undefined;
   const bytes = Buffer.alloc(length);

@@ -4,7 +4,7 @@ import { stat } from "node:fs/promises";
 import type { HashedFile } from "../../client/modules/cmd/channelRecords.ts";
 import { bufferFor } from "./webRequest.ts";
 
-/** Reads a file once, for all that has to be known of it before it is sent. */
+/** Reads a file once and returns everything that is needed to send it. */
 export async function hashFile(
   path: string,
   signal: AbortSignal,
@@ -27,7 +27,7 @@ export async function hashFile(
     size: done,
     lastModified: Math.floor(status.mtimeMs),
     hash: hash.digest("hex"),
-    // Of a PNG picture, as "640x480".
+    // "640x480", for PNG pictures only.
     ...(resolution && { resolution }),
   };
 }

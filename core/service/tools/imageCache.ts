@@ -3,14 +3,17 @@ import { basename, join } from "node:path";
 import { getProfilePath } from "../Profile.ts";
 import { fetchFile } from "./fetchFile.ts";
 
-/** By which a picture is kept: its hash and its ending. Nothing for an address that names no content. */
+/**
+ * Returns the name of a picture in the cache: its hash and its extension. Returns undefined if the address contains no
+ * hash.
+ */
 function parseCacheKey(url: string): string | undefined {
   const [, hash, name] = /\/([\da-f]{40})\/([^/]+)$/i.exec(URL.parse(url)?.pathname ?? "") ?? [];
   const ending = /\.[\w-]+$/.exec(name ?? "")?.[0];
   return hash && ending && hash + ending.toLowerCase();
 }
 
-/** Pictures that were looked at stay on the disk: to see or save one again takes no request. */
+/** Caches pictures from the server on disk, so that viewing or saving one again needs no request. */
 export class ImageCache {
   readonly #folder: () => string;
   readonly #coming = new Map<string, Promise<string>>();
@@ -19,7 +22,9 @@ export class ImageCache {
     this.#folder = folder;
   }
 
-  /** Gives the path of the picture, which is fetched when it is not there yet: once, however many ask for it. */
+  /**
+   * Returns the path of a cached picture and downloads it first if necessary. Simultaneous calls share one download.
+   */
   async ensureCached(url: string): Promise<string> {
     const key = parseCacheKey(url);
     if (!key) throw new Error("this address names no content");
@@ -36,7 +41,7 @@ export class ImageCache {
     const [hash] = basename(path).split(".", 1);
     const options = { hash, signal: new AbortController().signal, onProgress: () => {} };
     await fetchFile(url, path, options).catch(async (failure) => {
-      // What is kept is never asked for again, so it has to be the right one.
+      // Cached files are never downloaded again, so a wrong one must not stay.
       await rm(path, { force: true });
       throw failure;
     });

@@ -5,8 +5,8 @@ import type { ListedFile } from "../../client/modules/cmd/channelRecords.ts";
 import { FileWalker } from "../files.ts";
 
 /**
- * The chosen files and folders, each folder followed by everything in it. Fails when one of the chosen is not there; what
- * else can't be read is left out.
+ * Returns the chosen files and folders, each folder followed by its contents. Throws if a chosen path doesn't exist;
+ * anything else that can't be read is skipped.
  */
 export async function listFilesRecursively(places: readonly string[], signal: AbortSignal): Promise<ListedFile[]> {
   const found: ListedFile[] = [];
@@ -16,7 +16,7 @@ export async function listFilesRecursively(places: readonly string[], signal: Ab
     const add = (name: string, status: Stats, folder: string): void => {
       signal.throwIfAborted();
       const isFolder = status.isDirectory();
-      // A pipe or a device would never end.
+      // Reading a pipe or a device would never end.
       if (!isFolder && !status.isFile()) return;
       const path = folder + name;
       const inside = path.slice(above.length).replaceAll("\\", "/").replace(/^\/+/, "");

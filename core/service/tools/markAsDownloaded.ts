@@ -4,8 +4,8 @@ import { promisify } from "node:util";
 import { log, messageOf } from "../quorlConsole.ts";
 
 /**
- * Tells the system that a file has come from others: it asks before such a program runs, and office programs open such a
- * document without its macros. Linux knows no mark of this kind, and some disks keep none.
+ * Marks a file as downloaded, so that the system warns before running it and office programs open it without macros.
+ * Linux has no such mark, and some disks can't store it.
  */
 export async function markAsDownloaded(path: string, platform: string = process.platform): Promise<void> {
   try {

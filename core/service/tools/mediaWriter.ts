@@ -11,17 +11,17 @@ interface Recording {
   isWebm: boolean;
   start: number;
   file: Promise<FileHandle>;
-  /** The pieces are written one after the other. */
+  /** Resolves when all pieces so far are written. They are written one after the other. */
   written: Promise<void>;
-  /** It takes no more pieces. */
+  /** Set once the recording is being closed: later pieces are ignored. */
   isFinishing: boolean;
 }
 
-/** Recordings that the page sends while they are made: each piece goes to the end of the file of its name. */
+/** Saves recordings while the page makes them: each piece is appended to the file of that name. */
 export class MediaWriter {
   readonly #recordings = new Map<string, Recording>();
 
-  /** Without a folder the file goes to the user's documents. */
+  /** Without a folder, the file is saved in the user's documents. */
   write(data: Uint8Array, name: string, type: string, folder?: string): Promise<void> {
     const recording = this.#recordings.get(name) ?? this.#begin(name, type, typedFolder(folder || "Documents"));
     if (recording.isFinishing) return Promise.resolve();
@@ -29,7 +29,7 @@ export class MediaWriter {
     return recording.written;
   }
 
-  /** Closes a recording, or all of them. */
+  /** Closes one recording, or all of them. */
   async finish(name?: string): Promise<void> {
     const names = name === undefined ? [...this.#recordings.keys()] : [name];
     await Promise.all(names.map((name) => this.#end(name)));
@@ -37,7 +37,7 @@ export class MediaWriter {
 
   #begin(name: string, type: string, folder: string): Recording {
     const fileName = sanitizeFileName(ExtractFileName(name), "recording");
-    // An earlier recording of the same name stays.
+    // An earlier recording of the same name is kept.
     const path = mkdir(folder, { recursive: true }).then(() => createUniqueFile(folder, fileName));
     const recording: Recording = {
       path,
@@ -59,7 +59,7 @@ export class MediaWriter {
     try {
       await recording.written.finally(async () => (await recording.file).close());
       const path = await recording.path;
-      // It was over before there was anything to write: nobody can play an empty file.
+      // The recording ended before any data came; an empty file can't be played.
       if (!(await stat(path)).size) await rm(path);
       else if (recording.isWebm) await fixWebmDuration(path, duration);
     } catch (failure) {

@@ -9,25 +9,27 @@ import { bufferFor, openRequest, readText } from "./webRequest.ts";
 
 interface PostOptions {
   signal: AbortSignal;
-  /** Bytes of this part that are on their way. */
+  /** Called with the number of bytes of this range that have been sent. */
   onProgress(sent: number): void;
 }
 
 export interface Answer {
   status: number;
   body: string;
-  /** Whether the server has got everything. One that refuses may answer earlier. */
+  /** Whether the whole file was sent. A server that refuses it may answer earlier. */
   isSent: boolean;
 }
 
-/** How long the network may take no bytes, and how long the server may then think, in milliseconds. */
+/** How long the network may accept no data, and how long the server may then take to respond. */
 const stallTime = 60_000;
 const answerTime = 120_000;
 
-/** The file can't be read, or not as it was announced. Trying again won't help. */
+/** The file can't be read or has changed since it was announced. A retry won't help. */
 export class UnreadableFile extends Error {}
 
-/** Sends the bytes from `start` up to `end` as a form with one file, and gives the server's answer. */
+/**
+ * Sends the bytes from `start` up to, but not including, `end` as a form with one file. Returns the server's response.
+ */
 export async function postFile(
   url: string,
   source: FileOnDisk,
@@ -87,13 +89,13 @@ export async function postFile(
     });
     return { status: answer.statusCode ?? 0, body, isSent };
   } finally {
-    // What is left of the file is not pushed into a request that has its answer.
+    // The server may respond before it has everything; the rest of the file is not sent then.
     request.destroy();
     await sending;
   }
 }
 
-/** Posts a form without anything in it. */
+/** Posts an empty form and returns the status of the response. */
 export async function postEmpty(url: string): Promise<number> {
   const boundary = makeBoundary("----ovCancel");
   const body = `--${boundary}--\r\n`;
@@ -122,7 +124,7 @@ async function checkUnchanged(file: FileHandle, { size, lastModified }: FileOnDi
 const makeBoundary = (start: string): string => `${start}${randomBytes(8).toString("hex")}${Date.now().toString(16)}`;
 
 function partHead(boundary: string, name: string): Buffer {
-  // As browsers write names: none of them may end the line.
+  // Escaped as browsers do it, so that a name can't end the header line.
   const quoted = name.replaceAll('"', '\\"').replaceAll("\r", "%0D").replaceAll("\n", "%0A");
   return Buffer.from(
     `--${boundary}\r\nContent-Disposition: form-data; name="custom_file"; filename="${quoted}"\r\n` +

@@ -1,6 +1,6 @@
 import { extname } from "node:path";
 
-/** Endings with which one of the systems runs a file, or lets it run something, when it is opened. */
+/** Extensions of files that run code when they are opened, on any of the systems. */
 const endings = new Set(
   `
   .accda .accde .action .ade .adp .app .appimage .appinstaller .applescript .application .appref-ms .appx .appxbundle
@@ -16,5 +16,5 @@ const endings = new Set(
     .split(/\s+/),
 );
 
-/** Whether opening the file may run what is in it, instead of showing it. */
+/** Whether opening the file may run code in it instead of showing it. */
 export const isProgram = (path: string): boolean => endings.has(extname(path).toLowerCase());

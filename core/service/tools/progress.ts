@@ -1,10 +1,9 @@
 import type { ProgressInfo } from "../../client/modules/cmd/channelRecords.ts";
 import { ExtractFileName, format_size } from "../text.ts";
 
-/** Often enough for the eye. */
 const pause = 100;
 
-/** How far a file is, ready to be shown. Of a file whose size nobody has told only what is done is known. */
+/** Returns the progress of a file as text. Without a known total it contains only the bytes so far. */
 export function progressInfo(path: string, done: number, total: number | undefined): ProgressInfo {
   const isKnown = total !== undefined;
   return {
@@ -15,10 +14,10 @@ export function progressInfo(path: string, done: number, total: number | undefin
   };
 }
 
-/** An empty file is done at once. */
+/** An empty file counts as complete. */
 export const percentOf = (done: number, total: number): number => (total ? Math.round((done * 100) / total) : 100);
 
-/** Passes the latest value on, at most once in a while; nothing after it was stopped. */
+/** Passes on the latest value at a limited rate, and nothing after `stop`. */
 export class Throttle<Value> {
   readonly #pass: (value: Value) => void;
   #latest: Value | undefined;

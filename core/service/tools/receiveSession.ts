@@ -8,33 +8,33 @@ import type { OfferedFiles } from "./offeredFiles.ts";
 import { ReceivedFiles } from "./receivedFiles.ts";
 import { largeBuffer } from "./webRequest.ts";
 
-/** Somebody whose files the user has accepted. */
+/** A user whose files this user has accepted. */
 export interface AcceptedPeer {
   uin: number;
-  /** Where the files go. */
+  /** Where the files are saved. */
   folder: string;
   offered: OfferedFiles;
-  /** The peer has gone; `allOK` when all that it offered is here. */
+  /** Called when the peer has disconnected. `allOK` if all offered files have arrived. */
   closeConnection(allOK: boolean): void;
-  /** This disk does not take them. */
+  /** Called when a file can't be saved on this computer. */
   failed(cause: string): void;
 }
 
 export interface SessionOwner {
   dataPorts: PortRange;
   isExpected(uin: number): boolean;
-  /** Lets an expected peer in, once. */
+  /** Admits an expected peer, once. */
   enter(uin: number): AcceptedPeer | undefined;
   left(peer: AcceptedPeer, allOK: boolean): void;
 }
 
 const longestLine = 32_768;
-/** For a login, and for the next command or the next bytes of a file. */
+/** For a login, the next command and the next bytes of a file. */
 const patience = 60_000;
-/** Some files grow between the offer and their turn. */
+/** Some files, such as logs, grow between the offer and the transfer. */
 const mostOf = (offered: number): number => offered * 1.1 + 100_000;
 
-/** One connection of a sender: FTP, as far as it is needed to store files. */
+/** The connection of one sender. Implements the part of FTP that is needed to store files. */
 export class ReceiveSession {
   readonly #control: Socket;
   readonly #owner: SessionOwner;
@@ -56,7 +56,7 @@ export class ReceiveSession {
     control.on("data", (text) => this.#read(String(text)));
     control.on("close", () => {
       this.#closeData();
-      // What has arrived whole may still be on its way to its place.
+      // A file that has arrived completely may still be being moved to its path.
       void this.#work.finally(() => this.#peer && this.#owner.left(this.#peer, this.#peer.offered.isComplete));
     });
   }
@@ -78,7 +78,7 @@ export class ReceiveSession {
   #refuse(failure: unknown): void {
     log(`Receiving files: ${messageOf(failure)}`);
     const cause = causeText(failure);
-    // Of a connection nothing but its end can fail to be read.
+    // A failed read means that the connection broke, which `left` reports. Other system errors come from this disk.
     const { syscall = "read" } = failure as NodeJS.ErrnoException;
     if (syscall !== "read") this.#peer?.failed(cause);
     this.#reply(`451 ${cause.replaceAll(/\s+/g, " ")}`);
@@ -105,7 +105,7 @@ export class ReceiveSession {
     this.#reply("331 Password, please");
   }
 
-  /** Senders know no other word than their own number; the user has accepted this one just now. */
+  /** Senders log in with their user number as name and password. Only users whose files were just accepted get in. */
   #logIn(password: string): void {
     this.#peer = password === this.#user ? this.#owner.enter(Number(password)) : undefined;
     if (!this.#peer) {
@@ -163,7 +163,7 @@ export class ReceiveSession {
       this.#reply("226 It is here");
     } catch (failure) {
       this.#refuse(failure);
-      // The sender learns more from the answer than from a broken stream.
+      // Gives the sender time to read the reply before the data connection closes.
       await wait(100);
     } finally {
       this.#closeData();
@@ -172,8 +172,9 @@ export class ReceiveSession {
   }
 
   /**
-   * A sender that breaks down ends its streams as if the file ended there. A file may also have changed since it was
-   * offered, but then its sender still waits for the answer.
+   * Whether a file has arrived completely. A sender that crashes closes its connections as if the file ended there. If
+   * the size differs because the file has changed since the offer, the sender is still connected and waits for the
+   * reply.
    */
   async #isWhole(size: number, offered: number): Promise<boolean> {
     if (size === offered) return true;
@@ -181,18 +182,18 @@ export class ReceiveSession {
     return this.#control.readable;
   }
 
-  /** Opens a port for one connection of this sender, and tells its number. */
+  /** Opens a port for one data connection from this sender and returns its number. */
   async #openData(): Promise<number> {
     this.#closeData();
     const server = createServer({ pauseOnConnect: true, highWaterMark: largeBuffer });
     this.#passive = server;
     for (let tries = 0; !(await listenWithin(server, this.#owner.dataPorts)); tries++) {
-      // A fixed port serves one sender after the other.
+      // With a fixed port, senders have to take turns.
       if (tries > 100 || this.#control.destroyed) throw new Error("There is no free port for the file");
       await wait(50);
     }
     this.#data = this.#connected(server);
-    // Who never sends the file never hears of it either.
+    // If the sender never sends a file, nothing awaits this promise, and its rejection would count as unhandled.
     this.#data.catch(() => {});
     return (server.address() as AddressInfo).port;
   }

@@ -8,12 +8,12 @@ import { makeFolderInside, sanitizeFileName } from "./safeNames.ts";
 import { createUniqueFolder, moveToUniquePath } from "./uniquePath.ts";
 
 /**
- * Puts the files of one transfer into the folder that the user chose for them. Whatever paths the sender gives, they end
- * up below it, beside what lies there already: a folder that is sent again becomes a second one.
+ * Saves the files of one transfer in the folder that the user chose for them. No path from the sender leads out of it,
+ * and existing files are kept: a folder that is sent again is saved under a new name.
  */
 export class ReceivedFiles {
   readonly #root: string;
-  /** Folders made so far, by the path that was sent. */
+  /** Folders created so far, by the path that the sender gave. */
   readonly #folders = new Map<string, string>();
 
   constructor(root: string) {
@@ -25,8 +25,8 @@ export class ReceivedFiles {
   }
 
   /**
-   * Stores a file once all of its content is here and `isWhole` agrees, and tells its size; till then its name stays free.
-   * The content's stream stays open, so that a refusal can reach the sender before it is closed.
+   * Saves a file once all of its content has arrived and `isWhole` confirms it. Returns its size. The content's stream
+   * stays open, so that an error can be reported to the sender before it is closed.
    */
   async store(
     sent: string,
@@ -75,7 +75,7 @@ export class ReceivedFiles {
   }
 }
 
-/** The same path however it is written: senders use either separator, and begin those of folders with one. */
+/** Normalizes a path from a sender: both separators are in use, and folders begin with one. */
 export const plainPath = (sent: string): string => partsOf(sent).join("/");
 
 const partsOf = (sent: string): string[] =>

@@ -1,24 +1,24 @@
 /**
- * Names and paths that come from others (senders of files, links, the server) and become places on this disk. Whatever
- * they hold, they stay in the folder that they are meant for, and can be created on every system.
+ * Turns names and paths from senders, links and the server into safe ones for this disk: they never lead out of their
+ * folder, and can be created on every system.
  */
 import { lstat } from "node:fs/promises";
 import { isAbsolute, relative, resolve, sep } from "node:path";
 import { makeFolder } from "../files.ts";
 import { ExtractFileName } from "../text.ts";
 
-/** Separators and what Windows keeps for itself, which copies of a file meet sooner or later. */
+/** Separators, and characters that Windows doesn't allow in names, because files get copied there. */
 const forbidden = /[<>:|?*"\\/]+/g;
-/** Marks that change the direction of writing can make "exe.fdp" look like "pdf.exe". */
+/** Control characters. Those that change the writing direction can make "exe.fdp" look like "pdf.exe". */
 const invisible = /[\p{Cc}\u202a-\u202e\u2066-\u2069]+/gu;
 const device = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])$/i;
 
-/** File systems take 255 bytes; the rest is for " (12)" and ".tmp". */
+/** File systems allow 255 bytes. The rest is for additions such as " (12)" and ".tmp". */
 const longestName = 240;
 
 /**
- * A name for one file or folder. What can't stand in it becomes "_"; when nothing is left, `instead` takes its place.
- * A path is no name: cut its folders off first, unless they are meant to stay readable in it.
+ * Returns a valid name for one file or folder, or `instead` if nothing is left of it. Invalid characters become "_",
+ * separators too: for the last part of a path, cut off the folders first.
  */
 export function sanitizeFileName(sent: string, instead = "_"): string {
   const name = sent.toWellFormed().replace(invisible, "").replace(forbidden, "_").trimStart();
@@ -29,7 +29,7 @@ export function sanitizeFileName(sent: string, instead = "_"): string {
   return shortened((isDevice ? "_" : "") + name.slice(0, end));
 }
 
-/** The name of the file that a link leads to. */
+/** Returns the name of the file that a link leads to. */
 export function nameInLink(url: string, instead?: string): string {
   const name = ExtractFileName(url.replace(/[?#].*$/s, ""));
   try {
@@ -39,7 +39,7 @@ export function nameInLink(url: string, instead?: string): string {
   }
 }
 
-/** Keeps the ending: it tells what the file is opened with. */
+/** Keeps the extension, which decides what program opens the file. */
 function shortened(name: string): string {
   if (Buffer.byteLength(name) <= longestName) return name;
   const ending = /\.[^.]{1,20}$/.exec(name)?.[0] ?? "";
@@ -54,8 +54,8 @@ function shortened(name: string): string {
 }
 
 /**
- * The place below a folder that a relative path names; the empty path names the folder itself. Nothing for a path that
- * leads elsewhere: an absolute one, one with a drive, or one with ".." in it.
+ * Resolves a relative path inside a folder. Returns undefined if it leads elsewhere: an absolute path, or one with a
+ * drive or "..".
  */
 export function placeInside(folder: string, sent: string): string | undefined {
   if (sent === "") return resolve(folder);
@@ -64,9 +64,7 @@ export function placeInside(folder: string, sent: string): string | undefined {
   return resolve(folder, ...parts.map((part) => sanitizeFileName(part)));
 }
 
-/**
- * Creates a folder below another one, with those between. Refuses when a link lies on the way: it could lead anywhere.
- */
+/** Creates a folder and its parents inside `root`. Throws if one of them is a link, which could lead anywhere. */
 export async function makeFolderInside(root: string, folder: string): Promise<void> {
   const way = relative(root, folder);
   if (isAbsolute(way) || way.split(sep)[0] === "..") throw new Error(`${folder} lies outside ${root}`);

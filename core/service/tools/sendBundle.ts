@@ -16,12 +16,12 @@ interface Surroundings {
 
 type Work<Result> = (file: HashedFile, signal: AbortSignal, onDone: (bytes: number) => void) => Promise<Result>;
 
-/** Small files are on their way sooner than the server answers, so several go at once. */
+/** Small files are sent faster than the server responds, so several are sent in parallel. */
 const lanes = 4;
 
 /**
- * The files of bundles, which may be thousands: the page gives them all at once, for reading and then for sending. One that
- * can't be read or that the server refuses doesn't hold up the others; without the server nothing goes on.
+ * Reads and sends the files of bundles, which may be thousands. A file that can't be read or is refused by the server
+ * is skipped; if the server fails, everything stops.
  */
 export class BundleUploads {
   readonly #around: Surroundings;
@@ -41,7 +41,7 @@ export class BundleUploads {
     }
   }
 
-  /** The hash of each file; the empty text for one that is not as the page has seen it. */
+  /** Returns the hash of each file, or "" for one that has changed since the page listed it or can't be read. */
   hash(files: readonly FileOnDisk[], owner: string): Promise<string[]> {
     return this.#each(files, owner, "", async ({ path, size, lastModified }, signal, onDone) => {
       const file = await hashFile(path, signal, onDone).catch((failure) => {
@@ -51,7 +51,7 @@ export class BundleUploads {
     });
   }
 
-  /** Which of the files have come to the server. */
+  /** Returns for each file whether the server has it now. */
   upload(files: readonly HashedFile[], owner: string): Promise<boolean[]> {
     const session = loginsOfOne(this.#around.session);
     return this.#each(files, owner, false, async (file, signal, onProgress) => {
@@ -60,7 +60,7 @@ export class BundleUploads {
     });
   }
 
-  /** The page has no more use for what it began under this name; without one, for anything. */
+  /** Cancels everything that was started for this owner, or for all. */
   abort(owner?: string): void {
     for (const [name, running] of this.#running) if (owner === undefined || name === owner) running.abort();
   }
@@ -78,7 +78,7 @@ export class BundleUploads {
       this.#around.send(CMD.ec_file_upload_prepare_progress, { owner, percent: percentOf(done, total) }),
     );
     const results: Result[] = [];
-    /** Bytes of each file that are done. */
+    /** Bytes of each file that are read or sent. */
     const done: number[] = [];
     let sum = 0;
     const one = async ({ hash = "", ...file }: (typeof files)[number], index: number): Promise<void> => {
@@ -102,7 +102,7 @@ export class BundleUploads {
       await Promise.all(Array.from({ length: lanes }, lane));
       return results;
     } finally {
-      // When one lane has failed, the others are of no use.
+      // If one worker has failed, this stops the others.
       abort.abort();
       progress.stop();
       this.#running.delete(owner);
@@ -110,7 +110,9 @@ export class BundleUploads {
   }
 }
 
-/** The next file may fare better. A server that is out of order takes none of them. */
+/**
+ * Whether only this file is affected. With a server error (5xx) or an ended session (403), all others would fail too.
+ */
 const isOfFile = (failure: unknown): boolean =>
   failure instanceof UnreadableFile ||
   (failure instanceof UploadRefusal && failure.status < 500 && failure.status !== 403);

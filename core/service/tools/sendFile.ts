@@ -5,10 +5,10 @@ import { error, info, messageOf } from "../quorlConsole.ts";
 import { postEmpty, postFile, UnreadableFile } from "./postFile.ts";
 import { cancelUrl, readReply, sendChunks, type UploadKeys, UploadRefusal, uploadUrl } from "./uploadProtocol.ts";
 
-/** "block" sends a file in chunks, each of which is repeated when it is lost; every other mode sends it in one piece. */
+/** "block" sends a file in chunks and retries each one that is lost; every other mode sends it in one piece. */
 export type UploadMode = string | undefined;
 
-/** The login that files are sent with; nothing while nobody is logged in, also for a moment after a lost connection. */
+/** Returns the current session, or undefined if the user isn't logged in, for example during a reconnect. */
 export type GetSession = () => UploadSession | undefined;
 interface UploadSession {
   /** "http://10.0.0.1:8080" */
@@ -22,12 +22,12 @@ export interface SendOptions {
 }
 
 const busyPause = 500;
-/** How long a lost connection may take to come back, in milliseconds. */
+/** How long a reconnect may take. */
 const patience = 60_000;
 
 /**
- * Sends a file to the server's file service. A session may end meanwhile, because the client has lost its server for a
- * moment: the file then goes on with the user's next one.
+ * Sends a file to the server's file service. If the client reconnects meanwhile, the old session becomes invalid, and
+ * the file is sent in the user's next one.
  */
 export async function sendFile(
   session: GetSession,
@@ -43,7 +43,7 @@ export async function sendFile(
     let lastProgress = Date.now();
     const watch = setInterval(() => {
       if (!isNext(session())) lastProgress = Date.now();
-      // It stands still although the next login has worked: its own connection is dead.
+      // No progress although the client has reconnected: this upload's own connection is dead.
       else if (Date.now() - lastProgress > serverTimeoutMs) dead.abort();
     }, 1000);
     const onProgress = (done: number): void => {
@@ -65,24 +65,27 @@ export async function sendFile(
   }
 }
 
-/** The present login, or the one that follows a lost connection. */
+/** Returns the current session. During a reconnect it waits for the next one. */
 export async function restoredUpload(session: GetSession, signal: AbortSignal): Promise<UploadSession | undefined> {
   for (const limit = Date.now() + patience; !session() && Date.now() < limit; ) await wait(500, undefined, { signal });
   return session();
 }
 
-/** The logins of one user. Whoever logs in after him neither sends nor fetches what he has begun. */
+/**
+ * Returns only sessions of the user who is logged in now. A user who logs in later must not continue this user's
+ * transfers.
+ */
 export function loginsOfOne(session: GetSession): GetSession {
   let user = session()?.keys.uin;
   return () => {
     const login = session();
-    // The connection may have been lost when it began.
+    // There may have been no connection at the start, so the first session decides.
     user ??= login?.keys.uin;
     return login?.keys.uin === user ? login : undefined;
   };
 }
 
-/** An upload that fails is cancelled on the server, unless that may be just about to keep the file. */
+/** Cancels a failed upload on the server, unless the server may have received it completely. */
 async function sendTo(url: string, file: HashedFile, mode: UploadMode, options: SendOptions): Promise<void> {
   const { signal, onProgress } = options;
   let isSent = false;
@@ -107,16 +110,16 @@ async function sendTo(url: string, file: HashedFile, mode: UploadMode, options: 
   }
 }
 
-/** The session has ended, or what the server holds under this hash is somebody else's. */
+/** The session has ended, or the upload with this hash belongs to another user. */
 const isForbidden = (failure: unknown): boolean => failure instanceof UploadRefusal && failure.status === 403;
 const isFinal = (failure: unknown): boolean => failure instanceof UnreadableFile || isForbidden(failure);
 
-/** Tells the server to forget what it holds of an upload. Whatever comes of it, the upload has ended. */
+/** Asks the server to drop an incomplete upload. Errors are only logged. */
 async function cancel(url: string): Promise<void> {
   try {
     let status = await postEmpty(cancelUrl(url));
     if (status === 409) {
-      // A chunk is just being written.
+      // The server is still writing a chunk.
       await wait(busyPause);
       status = await postEmpty(cancelUrl(url));
     }

@@ -5,7 +5,7 @@ import { getProfilePath } from "../Profile.ts";
 import { reason, warn } from "../quorlConsole.ts";
 import { sanitizeFileName } from "./safeNames.ts";
 
-/** What only the page has, such as a pasted picture, lies on the disk while the host sends it. */
+/** Temporary copies of files that exist only in the page, such as pasted images, for the time of their upload. */
 export class TemporaryUploads {
   readonly #folder: string;
   readonly #paths = new Set<string>();
@@ -16,13 +16,13 @@ export class TemporaryUploads {
     this.clear();
   }
 
-  /** Whoever has lent them is gone: a page, or an earlier run of the program. */
+  /** Deletes all copies. Called when the page that made them is gone, and at start for those of an earlier run. */
   clear(): void {
     this.#paths.clear();
     this.#cleared = rm(this.#folder, { recursive: true, force: true }).catch((failure) => warn(reason(failure)));
   }
 
-  /** Adds a piece to a file; without its path it is the first one of a new file. A file that fails is dropped. */
+  /** Appends to a file, or creates one if there is no `path`. Deletes the file if that fails. */
   async append(piece: Uint8Array, name: string, path?: string): Promise<FileOnDisk> {
     const target = path ?? (await this.#createFile(name));
     if (!this.#paths.has(target)) throw new Error(`${target} is not lent`);

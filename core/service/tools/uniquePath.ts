@@ -1,4 +1,4 @@
-/** Places for new files and folders beside those that are there already: nothing that somebody has is replaced. */
+/** Finds free names for new files and folders, so that no existing one is replaced. */
 import { lstat, mkdir, open, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { move } from "../move.ts";
@@ -31,8 +31,8 @@ function copyName(name: string, n: number): string {
 }
 
 /**
- * The name when no file of the folder has it, or is about to, else that of the next copy. A folder of the same name does
- * not count.
+ * Returns the name, or that of the next copy if a file in the folder has it or is about to get it. Folders of that name
+ * don't count.
  */
 export const uniqueName = (folder: string, name: string): Promise<string> =>
   findFreeName(name, async (candidate) => {
@@ -40,19 +40,22 @@ export const uniqueName = (folder: string, name: string): Promise<string> =>
     return isBeingWritten(path) || (await stat(path).catch(() => undefined))?.isFile() === true;
   });
 
-/** Gives a finished file its name in a folder, or the next free one, and tells its path. Both lie on one disk. */
+/**
+ * Moves a finished file into a folder under this name or the next free one, and returns its path. Both must be on the
+ * same disk.
+ */
 export async function moveToUniquePath(file: string, folder: string, name: string): Promise<string> {
-  // Taken first, then replaced: nobody else can come between.
+  // Creates an empty file first and then replaces it, so that no other program can take the name in between.
   const path = await createUniqueFile(folder, name);
   await move(file, path);
   return path;
 }
 
-/** Creates a file of this name, or of the next free one, and tells its path. */
+/** Creates a file with this name or the next free one, and returns its path. */
 export const createUniqueFile = (folder: string, name: string): Promise<string> =>
   firstFree(folder, name, async (path) => (await open(path, "wx")).close());
 
-/** Creates a folder of this name, or of the next free one, and tells its path. */
+/** Creates a folder with this name or the next free one, and returns its path. */
 export const createUniqueFolder = (parent: string, name: string): Promise<string> => firstFree(parent, name, mkdir);
 
 async function firstFree(folder: string, name: string, take: (path: string) => Promise<unknown>): Promise<string> {

@@ -16,39 +16,39 @@ interface Surroundings {
 }
 
 /**
- * The page has to ask the server for the file, in milliseconds, and the line to that may be dead. A page that was loaded
- * anew doesn't ask.
+ * How long the page may take to ask the server about a file. Its connection may be dead, and a page that was reloaded
+ * never answers.
  */
 const answerTime = 120_000;
 
 /**
- * Files on their way from the disk to the server, one after the other. Each is hashed; the page asks the server whether
- * it has the content already, and answers with `Upload`; what the server lacks is sent.
+ * Sends files from the disk to the server, one after the other. Each is hashed; then the page asks the server whether
+ * it already has the content, and answers with `Upload`. Only missing content is sent.
  */
 export class Uploads {
   readonly #around: Surroundings;
   #queue: UnsentFile[] = [];
   #running: { file: UnsentFile; abort: AbortController } | undefined;
-  /** By the hash of the file that waits. */
+  /** The page's answers, by the hash of the file. */
   readonly #answers = new EventEmitter<Record<string, [isPresent: boolean]>>();
 
   constructor(around: Surroundings) {
     this.#around = around;
   }
 
-  /** Takes files for their turn. */
+  /** Queues files for upload. */
   check(paths: string | string[], options: UploadOptions): void {
     for (const path of [paths].flat()) this.#queue.push({ path, options: { ...options, FileName: path } });
     if (this.#running) log(`[UPLOADING] ${[paths].flat().length} files wait for their turn`);
     else void this.#work();
   }
 
-  /** What the server says of the file that waits. */
+  /** Called by the page: whether the server already has the content. */
   Upload(isPresent: boolean, { Hash = "" }: UploadOptions): void {
     this.#answers.emit(Hash, isPresent);
   }
 
-  /** Ends what the owner has begun, whatever its stage; without an owner all that is on its way. */
+  /** Cancels the owner's uploads, queued or running, or all uploads if there is no owner. */
   abortUpload(owner?: string): void {
     const isMeant = ({ options }: UnsentFile): boolean => owner === undefined || options.owner === owner;
     const waiting = this.#takeWaiting(isMeant);
@@ -65,7 +65,7 @@ export class Uploads {
         await this.#upload(file, signal);
       } catch (failure) {
         const { owner } = file.options;
-        // What was chosen together ends together, unless one of the files is to blame.
+        // Files that were chosen together fail together, unless only this one can't be read.
         const isToBlame = !signal.aborted && failure instanceof UnreadableFile;
         const others = isToBlame ? [] : this.#takeWaiting(({ options }) => options.owner === owner);
         if (signal.aborted) this.#around.send(CMD.ec_file_upload_aborted, file.options);
@@ -86,7 +86,7 @@ export class Uploads {
     send(CMD.ec_file_upload_prepare_start, options);
     const file = await this.#prepare(path, options.owner, signal);
     const { hash: Hash, size: fileSize, lastModified, resolution } = file;
-    // The record may have been through this before, with another file.
+    // Options from a retry still contain the values of the first attempt.
     delete options.resolution;
     Object.assign(options, { Hash, fileSize, lastModifiedDate: lastModified });
     if (resolution) options.resolution = resolution;
@@ -124,7 +124,7 @@ export class Uploads {
     }
   }
 
-  /** Lets the page ask the server whether it has the content. */
+  /** Asks the page whether the server already has the content. */
   async #isPresent(info: UploadOptions, hash: string, signal: AbortSignal): Promise<boolean> {
     const limit = AbortSignal.timeout(answerTime);
     const answered = once(this.#answers, hash, { signal: AbortSignal.any([signal, limit]) });
@@ -136,7 +136,7 @@ export class Uploads {
     }
   }
 
-  /** The page gets back what has not arrived, to try again. */
+  /** Returns the unsent files to the page, so that it can retry them. */
   #tellFailure(unsent: UnsentFile[], failure: unknown): void {
     error(`[UPLOADING] ${unsent[0]?.path}: ${reason(failure)}`);
     const code = CMD.errHost.eFileUpload;

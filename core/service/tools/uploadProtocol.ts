@@ -1,41 +1,40 @@
-/** How files go up to the server's file service. A file is known by the SHA-1 of its content. */
+/** The protocol for uploads to the server's file service, which identifies files by the SHA-1 of their content. */
 import { setTimeout as wait } from "node:timers/promises";
 import type { Numeric } from "../../client/modules/cmd/channelRecords.ts";
 import { info } from "../quorlConsole.ts";
 
-/** Bytes of a chunk; the last one is shorter. */
+/** In bytes. Only the last chunk is shorter. */
 const chunkSize = 10_485_760;
 
-/** What the server knows the owner of an upload by: every request of one upload carries the same keys. */
+/** Identifies the owner of an upload to the server. All requests of one upload carry the same keys. */
 export interface UploadKeys {
   sid: string;
   uin: Numeric;
   cid: Numeric;
 }
 
-/** The address of an upload on a server such as "http://10.0.0.1:8080". */
+/** Returns the address of an upload on a server such as "http://10.0.0.1:8080". */
 export function uploadUrl(server: string, { sid, uin, cid }: UploadKeys, hash: string): string {
   const query = Object.entries({ sid, uin, cid, hash });
   return `${server}/uploading/?${query.map(([name, value]) => `${name}=${encodeURIComponent(value)}`).join("&")}`;
 }
 
-/** Asks the server to forget an upload that won't come to its end. */
+/** Returns the address that cancels an upload. */
 export const cancelUrl = (url: string): string => `${url}&cancel=1`;
 
-/** An empty file is one empty chunk. */
+/** An empty file is sent as one empty chunk. */
 const countChunks = (size: number): number => Math.max(1, Math.ceil(size / chunkSize));
 
-/** The bytes of a chunk: from the first up to, and without, the last number. */
+/** Returns the position of the chunk's first byte and of the first byte after it. */
 const chunkRange = (chunk: number, size: number): [start: number, end: number] => [
   chunk * chunkSize,
   Math.min((chunk + 1) * chunkSize, size),
 ];
 
-/** What the server says to an upload. */
 interface UploadReply {
-  /** Some servers refuse with a status that says otherwise. */
+  /** Some servers refuse an upload with a status below 400. */
   isRefused: boolean;
-  /** How many chunks the server holds: the number of the one that it expects next. */
+  /** How many chunks the server has, which is also the number of the next one. */
   received: number | undefined;
 }
 
@@ -44,15 +43,15 @@ export function readReply(body: string): UploadReply {
     const { status, received } = JSON.parse(body);
     return { isRefused: status === "error", received: typeof received === "number" ? received : undefined };
   } catch {
-    // Some servers, and gateways before them, answer with a page.
+    // Some servers, and gateways in front of them, respond with an HTML page.
     return { isRefused: false, received: undefined };
   }
 }
 
-/** The server has answered, and does not take the file. */
+/** The server has responded, but refuses the file. */
 export class UploadRefusal extends Error {
   readonly status: number;
-  /** It no longer holds what was sent before: the upload has to begin again. */
+  /** The server has lost the earlier chunks, so the upload has to start again. */
   readonly isLost: boolean;
 
   constructor(status: number, body: string) {
@@ -65,22 +64,22 @@ export class UploadRefusal extends Error {
 interface ChunkRoad {
   signal: AbortSignal;
   /**
-   * Sends the bytes from `start` up to `end`, and tells how many chunks the server says that it holds. Fails when it has
-   * not taken them.
+   * Sends the bytes from `start` up to, but not including, `end`. Returns how many chunks the server reports. Throws if
+   * the server doesn't accept them.
    */
   send(url: string, range: [start: number, end: number]): Promise<number | undefined>;
-  /** Whether it is of no use to try again. */
+  /** Whether a retry is useless. */
   isFinal(failure: unknown): boolean;
   onProgress(done: number): void;
 }
 
-/** Before a chunk is sent again, in milliseconds: long enough for a link that is coming back up. */
+/** Delays before each retry of a chunk, long enough for a network that is reconnecting. */
 const pauses = [1000, 2000, 4000, 8000, 16_000, 30_000, 30_000];
 
 const maxRestarts = 3;
 const restartPause = 1000;
 
-/** Sends a file chunk by chunk. One that gets lost is sent again, and after a restart of the server all of them. */
+/** Sends a file chunk by chunk. Retries lost chunks, and starts again if the server has lost the earlier ones. */
 export async function sendChunks(url: string, size: number, road: ChunkRoad): Promise<void> {
   const { signal, send, isFinal, onProgress } = road;
   const chunks = countChunks(size);

@@ -24,24 +24,30 @@ interface Surroundings {
   dialogs: FileDialogs;
   downloads: Downloads;
   loginKey(): LoginKey;
-  /** A link with the keys of the present session; nothing when there is none. */
+  /** Returns the link with the keys of the current session, or undefined if there is none. */
   freshLink(url: string): string | undefined;
 }
 
-/** Files from others: each goes where its reader last put files of that person, and is found there again. */
+/**
+ * Downloads files from other people. Each is saved where the user last saved files of that person, and can be found
+ * there again later.
+ */
 export class UserDownloads {
   readonly #around: Surroundings;
-  /** Where each download was to go that has broken off, by the page's mark: to try again asks for no place. */
+  /** Target paths of failed downloads, by the page's ID for them, so that a retry doesn't ask for the path again. */
   readonly #brokenOff = new Map<string, string>();
 
   constructor(around: Surroundings) {
     this.#around = around;
   }
 
-  /** Fetches the file into a place that the user is asked for, unless `automatic`. Ends quietly when he cancels. */
+  /**
+   * Downloads a file to a path that the user is asked for, or without asking if `automatic`. Returns quietly if the
+   * user cancels.
+   */
   async download(url: string, file: DownloadFile, automatic = false): Promise<void> {
     const { dialogs, downloads, freshLink } = this.#around;
-    // Whoever is logged in at its end may be somebody else.
+    // Remembered now, because another user may be logged in when the download ends.
     const user = this.#around.loginKey();
     const name = nameOf(url, file);
     log(`Start download file: ${name}`);
@@ -55,9 +61,9 @@ export class UserDownloads {
     if (!path) return;
     if (owner) this.#brokenOff.set(owner, path);
     DbWork.do.userPath.set([...user, file.uin], { path: ExtractPath(path) });
-    // The dialog may have stayed open across a new login.
+    // Refreshes the link only now: the dialog may have stayed open across a new login.
     const fetched = await downloads.download(freshLink(url), path, file.owner, file).catch((failure) => {
-      // It lies there, and the next click must not open it as the right one.
+      // The wrong file is on the disk now, and the next click must not open it as the right one.
       if (failure instanceof ContentMismatch) DbWork.do.userFiles.forgetPlace(path);
       throw failure;
     });
@@ -68,7 +74,7 @@ export class UserDownloads {
     DbWork.do.userFiles.set([...user, file.hash], row);
   }
 
-  /** Fetches the client's own update, and tells once how that ended. */
+  /** Downloads the client's own update, and reports the result to the page once. */
   async downloadUpdate(owner?: string): Promise<void> {
     const { downloads, host } = this.#around;
     const place = getUpdateFilePath();
@@ -85,7 +91,7 @@ export class UserDownloads {
     }
   }
 
-  /** Opens the file where it lies already, or fetches it. */
+  /** Opens the file if it is already on this disk, otherwise downloads it. */
   async openOrDownload(url: string, file: DownloadFile): Promise<void> {
     const place = this.#knownPlace(file);
     const status = place ? await stat(place).catch(() => undefined) : undefined;
@@ -94,7 +100,8 @@ export class UserDownloads {
   }
 
   /**
-   * Shows a file of a person in the system's file manager, or else the person's folder. False when none of them is known.
+   * Shows a file in the system's file manager, or the folder of the person it came from. Returns false if neither is
+   * known.
    */
   async showInFolder(hash: string, uin: UserKey, filePath?: string): Promise<boolean> {
     const known = this.#knownPlace({ hash, uin, ...(filePath && { filePath }) });
@@ -107,7 +114,7 @@ export class UserDownloads {
     return false;
   }
 
-  /** Opens a folder, or the one in which a file lies. */
+  /** Opens a folder, or the folder of a file. */
   async openFolder(path: string): Promise<void> {
     const { shell } = this.#around.shell;
     try {
@@ -120,7 +127,7 @@ export class UserDownloads {
     }
   }
 
-  /** Where files of a person go: where the last one went, else a folder with the person's name, which is created. */
+  /** Returns the folder for files of a person: where the last one was saved, or a new folder with the person's name. */
   async folderOf(uin: UserKey, displayName = ""): Promise<string | undefined> {
     try {
       const last = DbWork.do.userPath.get(...this.#around.loginKey(), uin)?.path;
@@ -141,24 +148,24 @@ export class UserDownloads {
     const [server, me] = this.#around.loginKey();
     const known = file.hash && DbWork.do.userFiles.get(server, me, file.hash)?.FullPathWithName;
     if (known) return known;
-    // The user's own message tells where the file lay when it was sent; what only the page had lay nowhere. Paths of others
-    // mean other disks.
+    // The user's own message contains the path that the file was sent from; files that existed only in the page have
+    // none. Paths in messages of others refer to other computers.
     const { uin, filePath = "" } = file;
     return me && String(uin) === String(me) && isAbsolute(filePath) ? filePath : undefined;
   }
 
-  /** Nothing that came from others runs because it was clicked: the user sees it in its folder. */
+  /** Opens a file, but never runs one: programs are only shown in their folder. */
   async #open(path: string): Promise<void> {
     const { shell } = this.#around.shell;
     if (isProgram(path)) return shell.showItemInFolder(systemPath(path));
     const failure = await shell.openPath(systemPath(path));
     if (!failure) return;
     error(`Error open: ${path} ${failure}`);
-    // From there it can be opened with a program of the user's choice.
+    // From there, the user can open it with another program.
     shell.showItemInFolder(systemPath(path));
   }
 }
 
-/** What the file is called where it is offered to be saved. */
+/** Returns the suggested name for saving the file. */
 const nameOf = (url: string, { filePath }: DownloadFile): string =>
   filePath ? sanitizeFileName(ExtractFileName(filePath)) : nameInLink(url);

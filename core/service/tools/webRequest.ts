@@ -4,15 +4,15 @@ import type { Agent, ClientRequest, IncomingMessage, RequestOptions } from "node
 import type { TLSSocket } from "node:tls";
 import { createTrustedContext } from "../session/secureSocket.ts";
 
-/** Streams between socket and disk need buffers of this size to keep up with a plain copy. */
+/** Streams between the network and the disk need buffers of this size to be as fast as a plain copy. */
 export const largeBuffer = 1 << 20;
 
-/** A small file needs no more than its own size: folders have thousands of them. */
+/** Small files get a small buffer, because folders may have thousands of them. */
 export const bufferFor = (size: number): number => Math.min(Math.max(size, 1024), largeBuffer);
 
-/** No network is busy for so long, in milliseconds: nobody is there any more. */
+/** No server is busy for so long: the connection is dead. */
 const silenceTime = 120_000;
-/** A page waits for whoever asks with this limit. */
+/** For requests that a page is waiting for. */
 const answerTime = 10_000;
 
 class Silence extends Error {
@@ -20,19 +20,21 @@ class Silence extends Error {
 }
 export const isTimeout = (failure: unknown): boolean => failure instanceof Silence;
 
-/** Connections of questions are kept for a while, by scheme: folders come file by file. */
+/**
+ * Agents with keep-alive for requests without a body, by URL scheme. The files of a folder are requested one by one.
+ */
 const keptAgents: Partial<Record<string, Agent>> = {};
 
 /**
- * Opens a request to the chat server's web service. Over HTTPS the server's certificate is checked as that of the
- * session is. It has a connection of its own, which can't just be closing when the body begins.
+ * Opens a request to the chat server's web service. Over HTTPS, the certificate is checked like that of the session.
+ * The request gets a new connection: a reused one could close just when the body begins.
  */
 export function openRequest(url: string, options: RequestOptions): ClientRequest {
   const agent = makeAgent(url);
   return request(url, { agent, ...options }).once("close", () => agent.destroy());
 }
 
-/** Asks for something without sending a body, and gives the answer as soon as it begins. */
+/** Sends a request without a body. Returns the response as soon as its headers arrive. */
 export async function ask(url: string, options: RequestOptions): Promise<IncomingMessage> {
   const scheme = url.slice(0, url.indexOf(":"));
   keptAgents[scheme] ??= makeAgent(url);
@@ -42,11 +44,11 @@ export async function ask(url: string, options: RequestOptions): Promise<Incomin
     question.end();
     try {
       const [answer] = (await once(question, "response")) as [IncomingMessage];
-      // Whoever reads the answer learns why it broke off.
+      // Reports a later network error to the code that reads the response.
       question.on("error", (failure) => answer.destroy(failure));
       return answer;
     } catch (failure) {
-      // The server may close a kept connection at the moment in which it is used again.
+      // The server may close a keep-alive connection just when it is used again, so the request is retried.
       const isStale = question.reusedSocket && (failure as NodeJS.ErrnoException).code === "ECONNRESET";
       if (!isStale) throw failure;
     }
@@ -55,17 +57,20 @@ export async function ask(url: string, options: RequestOptions): Promise<Incomin
 
 const request = (url: string, options: RequestOptions): ClientRequest => webOf(url).request(url, options);
 
-/** Loaded with the first request: some megabytes that most sessions do without. */
+/** Loaded with the first request: the modules take some megabytes that most sessions don't need. */
 const webOf = (url: string) => process.getBuiltinModule(url.startsWith("https:") ? "node:https" : "node:http");
 
-/** A server that is to close the connection may do so before its refusal of a long body has been read. */
+/**
+ * Keep-alive, because a server that is asked to close the connection may do so before its refusal of a long body was
+ * read.
+ */
 function makeAgent(url: string): Agent {
   const options = { keepAlive: true, highWaterMark: largeBuffer };
   const { Agent } = webOf(url);
   return new Agent(url.startsWith("https:") ? { ...options, secureContext: createTrustedContext() } : options);
 }
 
-/** The certificate that a server of HTTPS shows now. It has passed the check when this gives it. */
+/** Returns the certificate that an HTTPS server presents. It has been checked then. */
 export async function checkedCertificate(url: string): Promise<X509Certificate> {
   const question = openRequest(url, { method: "HEAD", signal: AbortSignal.timeout(answerTime) }).end();
   const [{ socket }] = (await once(question, "response")) as [IncomingMessage & { socket: TLSSocket }];
@@ -75,7 +80,7 @@ export async function checkedCertificate(url: string): Promise<X509Certificate> 
   return certificate;
 }
 
-/** The whole text of an answer, which servers keep short. */
+/** Returns the text of a response, cut off after `longest` characters. */
 export async function readText(answer: IncomingMessage, longest = 100_000): Promise<string> {
   let text = "";
   for await (const chunk of answer.setEncoding("utf8")) {
