@@ -15,22 +15,21 @@ import { PluginRouting } from "./routing.ts";
 import { PluginStorage } from "./storage.ts";
 
 export interface PluginHostOptions {
-  /** The profile's folder. */
   profileRoot: string;
-  /** Sends an envelope to the window. */
+  /** Sends a message to the window. */
   toRender(envelope: PluginEnvelope): void;
   /** The client's version with its build number. */
   hostVersion: string;
   showOpenDialog(options: OpenDialogOptions): Promise<{ filePaths: string[] }>;
   processFactory: ForkProcess;
-  /** After what time an idle process is stopped, and how often a process is asked for a sign of life. */
+  /** How long a process may be idle before it is stopped, and how often running processes are pinged. */
   idleMs?: number;
   watchMs?: number;
 }
 
 /**
- * The centre of the plugin system: it owns the plugins' files and processes, and every message between the window and a
- * plugin passes it. The parts below share it.
+ * The entry point of the plugin system. It owns the plugins' files and processes, and all messages between the window
+ * and a plugin pass through it. The modules of this folder share it.
  */
 export class PluginHost {
   readonly options: PluginHostOptions;
@@ -45,7 +44,7 @@ export class PluginHost {
   readonly downloads = new PluginDownload(this);
   readonly routing = new PluginRouting(this);
 
-  /** Fails when the list of installed plugins is damaged. */
+  /** Throws if the list of installed plugins is damaged. */
   constructor(options: PluginHostOptions) {
     this.options = options;
     this.paths = new PluginPaths(options.profileRoot);
@@ -62,12 +61,15 @@ export class PluginHost {
 
   shutdownAll = (graceMs: number): Promise<void> => this.processes.stopAll(graceMs);
 
-  /** Tells the window something about a plugin. */
+  /** Sends a message about a plugin to the window. */
   toWindow(pluginId: string, type: string, payload: unknown): void {
     this.options.toRender({ pluginId, src: "host", dst: "ui", type, payload });
   }
 
-  /** What a plugin runs from; nothing when it may not run, which its health then tells. */
+  /**
+   * Returns the manifest and settings of a plugin that may run. Otherwise returns undefined and records the reason in
+   * its health.
+   */
   requireRunnable(id: string): RunnablePlugin | undefined {
     const gate = canRun(this, id);
     if (gate.ok) return gate;

@@ -7,10 +7,10 @@ import { stopGrace } from "./processes.ts";
 
 const languages: unknown[] = ["en", "ru", "uk"];
 
-/** Takes plugins into the window and out of it, and works the switches that decide it. */
+/** Activates plugins in the window and deactivates them, and changes the settings that control it. */
 export class PluginActivator {
   readonly #host: PluginHost;
-  /** Plugins on their way out: their processes still run, but may touch nothing more that the user sees. */
+  /** Plugins that are being deactivated. Their processes still run, but can't change anything visible. */
   readonly #leaving = new Set<string>();
   readonly #warned = new Set<string>();
   #language = "en";
@@ -19,14 +19,14 @@ export class PluginActivator {
     this.#host = host;
   }
 
-  /** The user's, as the window has told it last. */
+  /** The user's language, as last reported by the window. */
   get language(): string {
     return this.#language;
   }
 
   isLeaving = (id: string): boolean => this.#leaving.has(id);
 
-  /** Hands a plugin to the window, if it may run. */
+  /** Activates a plugin in the window if it may run. */
   activate(id: string, lang?: unknown): void {
     const { paths, registry, health, processes } = this.#host;
     const gate = this.#host.requireRunnable(id);
@@ -44,10 +44,10 @@ export class PluginActivator {
     const codePath = paths.pluginCode(id);
     const texts = resolveTexts(manifest, codePath, this.#language);
     this.#host.toWindow(id, "activate", { id, codePath, manifest: texts, messageStream } satisfies PluginActivation);
-    // The reasons of earlier failures have gone with them.
+    // Clears the reasons of earlier failures.
     const running = processes.get(id);
     health.set(id, { state: running ? "running" : "active", reason: "", lastError: "" });
-    // The window was loaded anew, and has no open question any more.
+    // A reload of the window has closed all dialogs that the plugin was waiting for.
     running?.asksUser.clear();
     processes.touchIdle(id);
     if (manifest.kind === "ui+bg" && meta.keepAlive) processes.ensure(id, gate);
@@ -70,7 +70,7 @@ export class PluginActivator {
     info(`[plugin:${id}] enabled=${enabled}`);
     if (!enabled) await this.deactivate(id);
     this.#host.registry.upsert(id, { enabled });
-    // Records "disabled" for one that was switched off.
+    // After disabling it, this only records the state "disabled".
     this.activate(id, lang);
   }
 
@@ -84,7 +84,7 @@ export class PluginActivator {
     if (keepAlive && gate.ok && gate.manifest.kind === "ui+bg") processes.ensure(id, gate);
   }
 
-  /** Activates every plugin that is switched on. One that fails doesn't stop the others. */
+  /** Activates every enabled plugin. If one fails, the others are still activated. */
   activateEnabled(lang: unknown): void {
     const { registry, health } = this.#host;
     this.#setLanguage(lang);

@@ -10,7 +10,9 @@ interface AllowedPackage {
   checksum: unknown;
 }
 
-/** The packages that the organisation allows. It puts the list into the profile; without one, every package may run. */
+/**
+ * The packages that the organisation allows. It puts the list into the profile; without a list, every package may run.
+ */
 export class PluginAllowlist {
   readonly #path: string;
   #rows: AllowedPackage[] | undefined;

@@ -1,6 +1,6 @@
 /**
- * The program of each plugin process: it loads the plugin's background module and stands between it and the host.
- * Arguments: the plugin's id, and the path of the module.
+ * Runs in each plugin process: loads the plugin's background module and connects it to the host. Arguments: the
+ * plugin's ID and the path of the module.
  */
 import { createRequire } from "node:module";
 import {
@@ -13,17 +13,17 @@ import {
 import { PluginRequests } from "../../client/modules/cmd/pluginRequests.ts";
 import { createHostApi, type HostApi } from "./hostApi.ts";
 
-/** What the module's `start` is given. */
+/** Passed to the module's `start` function. */
 export interface PluginContext {
   pluginId: string;
   host: HostApi;
-  /** Tells the plugin's screens something. */
+  /** Sends a message to the plugin's screens. */
   send(type: string, payload: unknown): void;
-  /** `{ busy: true }` keeps the process from being stopped as idle; anything else lets it go again. */
+  /** `{ busy: true }` prevents the process from being stopped while idle; any other value allows it again. */
   lifecycle(state: unknown): void;
 }
 
-/** What `start` may give back. */
+/** Returned by the module's `start` function. */
 interface PluginProgram {
   onMessage?(envelope: PluginEnvelope): void;
   shutdown?(): unknown;
@@ -61,7 +61,10 @@ function createContext(): PluginContext {
   };
 }
 
-/** In an endless loop nothing leaves the process: the messages would pile up until the computer's memory is full. */
+/**
+ * Messages leave the process only between tasks. In an endless loop they would pile up until the memory is full, so too
+ * many of them throw an error.
+ */
 function post(message: PluginEnvelope): void {
   if (posted === 0) {
     setImmediate(() => {
@@ -76,7 +79,8 @@ function post(message: PluginEnvelope): void {
 async function take(envelope: PluginEnvelope | undefined): Promise<void> {
   if (typeof envelope?.type !== "string") return;
   if (envelope.type === ack && requests.settle(envelope)) return;
-  // The host's question names no plugin, nor does the answer: what a plugin itself says can have these names, too.
+  // The host's ping and the pong contain no plugin ID. Messages with one are the plugin's own, which may use the same
+  // names.
   if (envelope.type === "ping" && !envelope.pluginId) process.parentPort.postMessage({ type: "pong" });
   else if (envelope.type === shutdown) await end();
   else if (envelope.type === diagnostics) await answerDiagnostics(envelope.reqId);

@@ -9,13 +9,13 @@ import type { PluginHost } from "./PluginHost.ts";
 const logTail = 65_536;
 const dataMark = "@data/";
 
-/** Gathers all that is known of a plugin's state; the log keeps each report too. */
+/** Collects a report about a plugin's state. It is also written to the log. */
 export async function collectDiagnostics(host: PluginHost, id: string): Promise<PluginDiagnosticsReport> {
   const { registry, health, paths, processes } = host;
   const manifest = manifestOf(host, id);
   const { level = "", logPath } = manifest?.diagnostics ?? {};
   const asksPlugin = manifest?.kind === "ui+bg" && (level === "debug" || level === "trace");
-  // The manifest's check keeps the path inside the data folder.
+  // `readManifest` has checked that the path stays inside the data folder.
   const pluginLog = logPath ? await endOfFile(join(paths.pluginData(id), logPath.slice(dataMark.length))) : null;
   const collect = asksPlugin
     ? await processes.request(id, ovPluginMsg.std.diagnostics).catch((failure) => ({ error: messageOf(failure) }))
@@ -24,7 +24,7 @@ export async function collectDiagnostics(host: PluginHost, id: string): Promise<
     id,
     version: manifest?.version ?? registry.get(id)?.version ?? null,
     health: health.get(id) ?? null,
-    // Last, to have what the plugin wrote while it collected.
+    // Read last, to include what the plugin writes while it collects its own report.
     bgOutput: processes.outputOf(id),
     pluginLog,
     collect,

@@ -11,10 +11,9 @@ import { isInside } from "./manifest.ts";
 import type { PluginHost } from "./PluginHost.ts";
 
 const { downloadProgress, downloadDone, downloadError } = ovPluginMsg.svc;
-/** How often a download tells how far it is. */
 const progressTime = 100;
 
-/** Fetches files for plugins, each into the plugin's own folders. A download goes on when the plugin's process ends. */
+/** Downloads files into a plugin's own folders. A download continues if the plugin's process ends. */
 export class PluginDownload {
   readonly #host: PluginHost;
   readonly #running = new Map<string, AbortController>();
@@ -23,7 +22,7 @@ export class PluginDownload {
     this.#host = host;
   }
 
-  /** Answers at once; how the download goes on is told by messages. */
+  /** Starts a download and returns at once. Progress and result are sent as messages. */
   url(pluginId: string, request: Unchecked<HostServedCalls["download.url"]["payload"]>): { id: string } {
     const id = String(request.id);
     const url = String(request.url);
@@ -77,11 +76,11 @@ const taskKey = (pluginId: string, id: string): string => `${pluginId} ${id}`;
 
 interface Progress {
   loaded: number;
-  /** 0 when the server doesn't tell. */
+  /** 0 if the server doesn't send it. */
   total: number;
 }
 
-/** Stores whatever the server answers, and gives the answer's status. Redirects are not followed. */
+/** Saves the response whatever its status, and returns that status. Doesn't follow redirects. */
 async function fetchFile(
   url: string,
   path: string,
@@ -110,7 +109,7 @@ async function fetchFile(
   });
 }
 
-/** For the log: an address may carry a login in its user, its password, its query or its fragment. */
+/** Removes the parts of an address that may contain credentials: user, password, query and fragment. */
 function withoutSecrets(url: string): string {
   const { protocol, host, pathname } = URL.parse(url) ?? {};
   return protocol ? `${protocol}//${host}${pathname}` : "<unparsable url>";

@@ -4,21 +4,20 @@ import { readManifest } from "./manifest.ts";
 import type { PluginHost } from "./PluginHost.ts";
 import type { PluginRegistryEntry } from "./registry.ts";
 
-/** What a plugin that may run is run from. */
 export interface RunnablePlugin {
   ok: true;
   manifest: PluginManifest;
   meta: PluginRegistryEntry;
 }
 
-/** The state of a plugin that may not run, and why it may not. */
+/** Why a plugin may not run. */
 export interface RefusedPlugin {
   ok: false;
   state: "disabled" | "blocked" | "error";
   reason?: string;
 }
 
-/** Looks at the disk each time: a plugin that was changed there counts as it is now. */
+/** Reads the manifest from disk each time, so that changes there take effect at once. */
 export function canRun({ registry, allowlist, paths }: PluginHost, id: string): RunnablePlugin | RefusedPlugin {
   const meta = registry.get(id);
   if (!meta?.enabled) return { ok: false, state: "disabled" };
@@ -32,7 +31,7 @@ export function canRun({ registry, allowlist, paths }: PluginHost, id: string): 
   }
 }
 
-/** The capability to read what people write to each other. */
+/** Allows a plugin to read chat messages. */
 export const CAP_CHAT_MESSAGES = "chatMessages";
 
 export const hasCapability = ({ capabilities }: PluginManifest, name: string): boolean =>

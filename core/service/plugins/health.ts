@@ -4,25 +4,25 @@ import { isObject } from "../text.ts";
 
 const unknownHealth: PluginHealth = { state: "inactive", reason: "", lastError: "", bgAlive: false, details: null };
 
-/** How each plugin does, since the start of the client. */
+/** The current state of each plugin. It isn't stored. */
 export class PluginHealthRegistry {
   readonly #records = new Map<string, PluginHealth>();
   readonly #contracts = new Map<string, PluginDiagnostics | undefined>();
   readonly #tell: (id: string, health: PluginHealth) => void;
 
-  /** `tell` gets every change. */
+  /** `tell` is called after every change. */
   constructor(tell: (id: string, health: PluginHealth) => void) {
     this.#tell = tell;
   }
 
   get = (id: string): PluginHealth | undefined => this.#records.get(id);
 
-  /** What the plugin's manifest promises to tell when it fails. */
+  /** Sets which details the plugin's manifest promises to report when it fails. */
   setContract(id: string, diagnostics: PluginDiagnostics | undefined): void {
     this.#contracts.set(id, diagnostics);
   }
 
-  /** Changes what the patch names. It may come from the plugin itself, which can add members of its own. */
+  /** Merges `patch` into the plugin's health. It may come from the plugin itself, which can add members of its own. */
   set(id: string, patch: object): PluginHealth {
     const before = this.#records.get(id);
     const { ok: _, manifest: __, meta: ___, ...news } = patch as Record<string, unknown>;

@@ -1,7 +1,7 @@
 import type { ContributionState, PluginCalls } from "../../client/modules/cmd/pluginMsg.ts";
 import type { MessageNote } from "../../client/modules/cmd/pluginRecords.ts";
 
-/** What the plugin's process has to talk to the host with. */
+/** The connection from the plugin's process to the host. */
 interface Line {
   request(type: string, payload: unknown): Promise<unknown>;
   newDownloadId(): string;
@@ -10,7 +10,7 @@ interface Line {
 
 export type HostApi = ReturnType<typeof createHostApi>;
 
-/** All that a plugin's background module can ask for. Every call fails with the text of what went wrong. */
+/** Creates the API for a plugin's background module. Every call rejects with a message if it fails. */
 export function createHostApi({ request, newDownloadId, report }: Line) {
   const ask = <T extends keyof PluginCalls>(
     type: T,
@@ -19,7 +19,7 @@ export function createHostApi({ request, newDownloadId, report }: Line) {
 
   return {
     composer: {
-      /** Adds a text to the message that the user is writing. */
+      /** Adds text to the message that the user is writing. */
       insert: (text: string, opts: { dialogId?: string } = {}) => ask("composer.insert", { text, opts }),
     },
     storage: {
@@ -29,16 +29,16 @@ export function createHostApi({ request, newDownloadId, report }: Line) {
     context: {
       get: () => ask("context.get", {}),
       ensureFile: (fileRef: unknown) => ask("context.ensureFile", { fileRef }),
-      /** From now on, and until this process ends, "context.changed" tells of the dialog on the screen. */
+      /** Sends "context.changed" whenever another dialog is opened, until this process ends. */
       subscribe: () => ask("context.subscribe", {}),
       unsubscribe: () => ask("context.unsubscribe", {}),
     },
-    /** A short notice; an error when the level is "error". */
+    /** Shows a short notification, as an error if the level is "error". */
     notify: (level: string, text: string) => ask("notify", { level, text }),
-    /** A message that the user has to close; `ok` names its button. */
+    /** Shows a message that the user has to close. `ok` is the text of its button. */
     alert: (text: string, opts: { ok?: string } = {}) => ask("alert", { text, ...opts }),
     client: {
-      /** Asks the user whether the window may be loaded anew; false when not. */
+      /** Asks the user whether to reload the window. Resolves to false if they decline. */
       reload: () => ask("client.reload", {}),
     },
     panel: {
@@ -48,12 +48,12 @@ export function createHostApi({ request, newDownloadId, report }: Line) {
     contribution: {
       setState: (id: string, state: ContributionState) => ask("contribution.setState", { id, state }),
     },
-    /** For plugins with the capability "chatMessages". */
+    /** Requires the capability "chatMessages". */
     message: {
-      /** "message.rendered" tells of drawn messages from now on, also after a restart of the client. */
+      /** Sends "message.rendered" for each displayed message from now on, also after a restart of the client. */
       subscribe: () => ask("message.subscribe", {}),
       unsubscribe: () => ask("message.unsubscribe", {}),
-      /** Sends what is drawn already once more, except for messages with a note of this plugin. */
+      /** Sends the displayed messages again, except those with a note from this plugin. */
       replay: (dialogId: string) => ask("message.replay", { dialogId }),
       get: (dialogId: string, msgIdx: number) => ask("message.get", { dialogId, msgIdx }),
       annotate: (dialogId: string, msgIdx: number, note: MessageNote | null) =>
@@ -61,7 +61,7 @@ export function createHostApi({ request, newDownloadId, report }: Line) {
       clearNotes: (dialogId: string | null = null) => ask("message.clearNotes", { dialogId }),
     },
     download: {
-      /** "svc.download.…" messages tell how it goes on. */
+      /** Reports progress and result in "svc.download.…" messages. */
       url: (url: string, { dest }: { dest: string }) => ask("download.url", { id: newDownloadId(), url, dest }),
       cancel: (id: string) => ask("download.cancel", { id }),
     },

@@ -11,7 +11,7 @@ type HostCalls = {
   ) => HostServedCalls[Type]["answer"];
 };
 
-/** What the host does itself for a plugin, whether its process or one of its screens asks. */
+/** Requests of a plugin's process or screens that the host handles itself. */
 export const hostCalls: HostCalls = {
   "context.subscribe": ({ processes }, id) => processes.followContext(id, true),
   "context.unsubscribe": ({ processes }, id) => processes.followContext(id, false),

@@ -1,10 +1,10 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { moveSync } from "../move.ts";
 
-/** The text of a file, without the mark that some editors put before it. */
+/** Returns the text of a file without a byte order mark, which some editors add. */
 export const readText = (path: string): string => new TextDecoder().decode(readFileSync(path));
 
-/** The content of a JSON file; nothing when there is no such file. Fails when it is damaged or can't be read. */
+/** Returns the content of a JSON file, or undefined if there is none. Throws if it is damaged or can't be read. */
 export function readJson(path: string): unknown {
   try {
     return JSON.parse(readText(path));
@@ -14,7 +14,7 @@ export function readJson(path: string): unknown {
   }
 }
 
-/** Replaces a JSON file as a whole: whatever ends the client meanwhile, the file holds the old or the new content. */
+/** Replaces a JSON file atomically: if the client ends meanwhile, the file has either the old or the new content. */
 export function replaceJson(path: string, content: unknown): void {
   const part = `${path}.tmp`;
   try {
@@ -24,7 +24,7 @@ export function replaceJson(path: string, content: unknown): void {
     try {
       rmSync(part, { force: true });
     } catch {
-      // The first failure tells more.
+      // The first error is more useful.
     }
     throw failure;
   }

@@ -12,7 +12,7 @@ type Handlers = {
   ) => ManagerCalls[Type]["answer"] | Promise<ManagerCalls[Type]["answer"]>;
 };
 
-/** What the window's plugin manager can do. */
+/** Requests of the plugin manager in the window. */
 export const managerCalls: Handlers = {
   "manager.list": listPlugins,
   "manager.pickAndInstall": pickAndInstall,
@@ -52,7 +52,10 @@ async function pickAndInstall(host: PluginHost): Promise<PluginManagerRow | null
   return managerRow(host, id);
 }
 
-/** Asks the plugin how it does; it tells by a message of its own. The answer is its health when something is wrong. */
+/**
+ * Asks the plugin to report its health, which arrives as a separate message. Returns a health only if the plugin can't
+ * run or doesn't respond.
+ */
 async function checkHealth(host: PluginHost, id: string): Promise<PluginHealth | undefined> {
   const { health, processes } = host;
   info(`[plugin:${id}] manual health check`);

@@ -13,7 +13,7 @@ const ICON_MIME: Record<string, string> = {
   ".jpeg": "image/jpeg",
 };
 
-/** What the manager shows of a plugin, also of one whose files are damaged. */
+/** Returns what the plugin manager shows about a plugin, even if its files are damaged. */
 export function managerRow(host: PluginHost, id: string): PluginManagerRow {
   const { enabled = false, keepAlive = false, version = "" } = host.registry.get(id) ?? {};
   const codeDir = host.paths.pluginCode(id);
@@ -34,7 +34,7 @@ export function managerRow(host: PluginHost, id: string): PluginManagerRow {
   };
 }
 
-/** The manifest of an installed plugin; nothing when it is damaged. */
+/** Returns the manifest of an installed plugin, or undefined if it is damaged. */
 export function manifestOf({ registry, paths }: PluginHost, id: string): PluginManifest | undefined {
   if (!registry.get(id)) return undefined;
   try {
@@ -44,7 +44,7 @@ export function manifestOf({ registry, paths }: PluginHost, id: string): PluginM
   }
 }
 
-/** The state of a plugin of which nothing has been heard since the start. */
+/** Returns the state of a plugin that hasn't reported any since the start of the client. */
 function firstHealth(host: PluginHost, id: string): { state: string; reason: string } {
   if (!host.registry.get(id)) return { state: "unknown", reason: "" };
   const gate = canRun(host, id);

@@ -11,7 +11,7 @@ import { isObject } from "../text.ts";
 import { readJson } from "./jsonFile.ts";
 import { isVersion } from "./versions.ts";
 
-/** Reads and checks the manifest of a plugin's folder, and that the files that it names are there. */
+/** Reads the manifest in a plugin's folder. Throws if it is invalid or if a file that it refers to is missing. */
 export function readManifest(codeDir: string): PluginManifest {
   const content = readJson(path.join(codeDir, "manifest.json"));
   check(content !== undefined, 'the plugin has no "manifest.json" at its top');
@@ -20,7 +20,7 @@ export function readManifest(codeDir: string): PluginManifest {
   return manifest;
 }
 
-/** Gives a copy of a sound manifest; fails with the first fault. */
+/** Returns a copy of a valid manifest. Throws at the first error. */
 export function validateManifest(manifest: unknown): PluginManifest {
   check(isObject(manifest), "manifest must be an object");
   for (const member of ["id", "name", "version", "hostApi", "kind"]) requireText(manifest[member], member);
@@ -49,7 +49,7 @@ export function validateManifest(manifest: unknown): PluginManifest {
   return structuredClone(manifest) as object as PluginManifest;
 }
 
-/** A screen of the manifest in its long form. */
+/** Returns the long form of a panel or settings entry, which may be just a file name. */
 function normalizeSlot(value: unknown, field: string): PluginSlotRecord {
   check(typeof value === "string" || isObject(value), `${field} must be a string or object`);
   const { file, layout = "fill", width, height } = typeof value === "string" ? { file: value } : value;
@@ -93,7 +93,7 @@ function checkContributions(contributions: unknown): void {
   }
 }
 
-/** Checks every file that the manifest names. */
+/** Checks that all files in the manifest exist. */
 function validateEntries(codeDir: string, { icon, entry }: PluginManifest): void {
   if (icon) resolveEntry(codeDir, icon);
   if (entry.background) resolveEntry(codeDir, entry.background);
@@ -103,7 +103,7 @@ function validateEntries(codeDir: string, { icon, entry }: PluginManifest): void
   }
 }
 
-/** The absolute path of a file that a plugin names, which must lie in the plugin's folder. */
+/** Returns the absolute path of a plugin's file. Throws if it doesn't exist or is outside the plugin's folder. */
 export function resolveEntry(codeDir: string, entry: unknown): string {
   requireText(entry, "entry");
   check(!path.isAbsolute(entry), "absolute entry is forbidden");
@@ -114,7 +114,7 @@ export function resolveEntry(codeDir: string, entry: unknown): string {
   return file;
 }
 
-/** Whether an absolute path lies below a folder; the folder itself does not. */
+/** Whether an absolute path is inside a folder. The folder itself is not. */
 export const isInside = (folder: string, file: string): boolean =>
   file.startsWith(folder.endsWith(path.sep) ? folder : folder + path.sep);
 

@@ -6,8 +6,8 @@ import { readJson } from "./jsonFile.ts";
 const mark = "@i18n:";
 
 /**
- * The manifest in the user's language. Its texts "@i18n:KEY" stand in the plugin's files "i18n/LANGUAGE.json"; what the
- * language lacks is taken from the English ones.
+ * Returns the manifest in the given language. Values such as "@i18n:KEY" are replaced with texts from the plugin's file
+ * "i18n/LANGUAGE.json", or from the English one if they are missing there.
  */
 export function resolveTexts(manifest: PluginManifest, codeDir: string, language: string): PluginManifest {
   const texts = { ...readTexts(codeDir, "en"), ...readTexts(codeDir, language) };
@@ -28,7 +28,7 @@ function readTexts(codeDir: string, language: string): Record<string, unknown> {
     const texts = readJson(join(codeDir, "i18n", `${language}.json`));
     return isObject(texts) ? texts : {};
   } catch {
-    // A damaged file counts as none: a plugin works without its texts.
+    // A plugin also works without its texts.
     return {};
   }
 }

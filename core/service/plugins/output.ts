@@ -3,14 +3,14 @@ import { info, logLevel, warn } from "../quorlConsole.ts";
 
 const keptLines = 200;
 const longestLine = 65_536;
-/** Characters a second. A process that writes more has to wait; the host has other things to do than to read. */
+/** Characters per second. A process that writes more is throttled, so that reading it doesn't keep the host busy. */
 const readBudget = 1_000_000;
-/** Lines a minute, so that no plugin fills the disk. */
+/** Lines per minute, so that no plugin fills the disk. */
 const logBudget = 300;
 
-/** The last that a plugin's process wrote, on either stream, for whoever looks for a fault in it. */
+/** Keeps the last lines that a plugin's process has written to stdout or stderr, for diagnostics. */
 export class ProcessOutput {
-  /** What the process said last when something broke. */
+  /** The latest error message on stderr. */
   lastComplaint = "";
   readonly #lines: string[] = [];
   readonly #id: string;
@@ -21,7 +21,7 @@ export class ProcessOutput {
     this.#id = id;
     this.#follow(stdout, (line) => info(`[plugin:${id}] bg: ${line}`, logLevel.L_Extended));
     this.#follow(stderr, (line) => {
-      // Node.js writes the place and its own version around the error.
+      // Node.js prints the source line and its own version around the error message.
       if (/^\w*Error\b/.test(line) || !this.lastComplaint) this.lastComplaint = line;
       this.#logWithinBudget(`[plugin:${id}] bg.err: ${line}`);
     });

@@ -17,7 +17,9 @@ export interface InstalledPackage {
   manifest: PluginManifest;
 }
 
-/** Installs and removes plugins. One thing at a time: two updates of one plugin would take each other's folders. */
+/**
+ * Installs and removes plugins, one at a time: two simultaneous updates of a plugin would move each other's folders.
+ */
 export class PluginPackage {
   readonly #host: PluginHost;
   #last: Promise<unknown> = Promise.resolve();
@@ -26,13 +28,13 @@ export class PluginPackage {
     this.#host = host;
   }
 
-  /** A plugin that is installed already is replaced, and keeps its switches and its data. */
+  /** Installs a plugin or updates it. An update keeps its settings and its data. */
   install = (zipPath: string): Promise<InstalledPackage> => this.inTurn(() => this.#install(zipPath));
 
-  /** Deletes the plugin with all that it has stored. */
+  /** Deletes a plugin and all of its data. */
   remove = (id: string): Promise<void> => this.inTurn(() => this.#remove(id));
 
-  /** Whatever changes a plugin waits for the change before it. */
+  /** Runs `work` after all earlier changes to plugins. */
   inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const turn = this.#last.then(work);
     this.#last = turn.catch(() => {});
@@ -98,7 +100,9 @@ export class PluginPackage {
     if (compareVersions(minHost, hostVersion) > 0) throw new Error(`${complaint} (current ${hostVersion})`);
   }
 
-  /** Out of the way in one step first: half a folder must never pass for the old code. */
+  /**
+   * Deletes the old code after an update. It is renamed first: after a crash, a half-deleted backup could be restored.
+   */
   async #discard(backup: string, rest: string): Promise<void> {
     try {
       await rename(backup, rest);

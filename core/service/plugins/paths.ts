@@ -1,13 +1,13 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** Where the plugin system keeps its files in the profile. */
+/** The plugin system's files in the profile. */
 export class PluginPaths {
-  /** A folder for each installed plugin, with its manifest at the top. */
+  /** Contains a folder for each installed plugin, with its manifest at the top. */
   readonly codeRoot: string;
-  /** A folder for each plugin's own data. */
+  /** Contains a folder for each plugin's own data. */
   readonly dataRoot: string;
-  /** Installations under way. */
+  /** For installations in progress. */
   readonly installRoot: string;
   readonly registry: string;
 
@@ -20,7 +20,7 @@ export class PluginPaths {
 
   ensureDirs(): void {
     for (const folder of [this.codeRoot, this.dataRoot, this.installRoot]) mkdirSync(folder, { recursive: true });
-    // Somebody may keep a package of modules further up, and Node.js would take the plugins' scripts for some of them.
+    // Without it, a package.json in a parent folder could make Node.js load the plugins' scripts as ES modules.
     writeFileSync(join(this.codeRoot, "package.json"), '{ "type": "commonjs" }');
   }
 

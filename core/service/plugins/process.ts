@@ -6,10 +6,13 @@ import { floodLimit, ovPluginMsg, type PluginEnvelope } from "../../client/modul
 import { warn } from "../quorlConsole.ts";
 import { ProcessOutput } from "./output.ts";
 
-/** How the desktop shell starts a program that talks with the host. */
+/** Starts a script in a process of its own that exchanges messages with the host. */
 export type ForkProcess = typeof utilityProcess.fork;
 
-/** The program that loads a plugin's background module; it lies beside this file, which a release has as JavaScript. */
+/**
+ * The script that loads a plugin's background module. It is next to this file and has the same extension: ".js" in a
+ * release.
+ */
 const bootstrap = fileURLToPath(new URL(import.meta.url.replace(/process(\.\w+)$/, "bootstrap$1")));
 
 const floodTime = 5000;
@@ -18,20 +21,19 @@ const lastWait = 1000;
 interface ProcessOptions {
   id: string;
   fork: ForkProcess;
-  /** The plugin's background module. */
   modulePath: string;
   onMessage(envelope: unknown): void;
-  /** `fault` tells why the host has ended the process, if it has. */
+  /** `fault` is the reason if the host has killed the process, otherwise "". */
   onExit(code: number, fault: string): void;
 }
 
-/** The process in which one plugin works in the background. */
+/** The background process of one plugin. */
 export class PluginProcess {
   readonly exited: Promise<void>;
   readonly output: ProcessOutput;
   readonly #id: string;
   readonly #child: Electron.UtilityProcess;
-  /** It has been asked to end, and hears nothing more. */
+  /** Set after the process was asked to shut down. It handles no more messages then. */
   isStopping = false;
   #hasExited = false;
   #fault = "";
@@ -61,7 +63,7 @@ export class PluginProcess {
     this.#child.postMessage(envelope);
   }
 
-  /** Asks the process to end, and ends it when it has not done so in time. */
+  /** Asks the process to shut down, and kills it if it hasn't done so after `graceMs`. */
   async stop(graceMs: number): Promise<void> {
     if (this.#hasExited) return;
     if (!this.isStopping) this.send({ type: ovPluginMsg.std.shutdown, payload: {} });
@@ -71,11 +73,11 @@ export class PluginProcess {
     warn(`[plugin:${this.#id}] bg process forced kill after ${graceMs}ms grace`);
     this.#fault ||= "did not end when it was asked to";
     this.#kill();
-    // Its files are free once it has gone.
+    // Its files can't be replaced or deleted before it has exited.
     await Promise.race([this.exited, wait(lastWait, undefined, { ref: false })]);
   }
 
-  /** Ends a process that does harm. Nothing that it has still sent counts. */
+  /** Kills a harmful process. Messages that it has already sent are ignored. */
   end(fault: string): void {
     if (this.#hasExited || this.#fault) return;
     this.#fault = fault;
@@ -104,7 +106,7 @@ export class PluginProcess {
     else onMessage(message);
   }
 
-  /** A process that is caught in a loop hears no polite signal. */
+  /** SIGKILL, because a process in an endless loop doesn't handle other signals. */
   #kill(): void {
     if (this.#child.pid) process.kill(this.#child.pid, "SIGKILL");
   }

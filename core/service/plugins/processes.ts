@@ -9,36 +9,36 @@ import { PluginProcess } from "./process.ts";
 export const stopGrace = 2000;
 const DEFAULT_IDLE_MS = 60_000;
 const DEFAULT_WATCH_MS = 15_000;
-/** A process that can't answer for so long is caught in something. */
+/** A process that doesn't answer a ping for so long is stuck. */
 const pongTime = 5000;
-/** A process that ends with an error sooner than this has hardly begun. */
+/** A process that exits with an error earlier than this counts as a failed start. */
 const soundRun = 60_000;
 const longestRest = 300_000;
 
 interface Running {
   process: PluginProcess;
-  /** What the host has asked this process. */
+  /** Requests from the host to this process. */
   requests: PluginRequests;
   idleTimer?: NodeJS.Timeout | undefined;
   watchTimer: NodeJS.Timeout;
   startedAt: number;
   isBusy: boolean;
-  /** The requests that wait for the user. */
+  /** IDs of this process's requests that wait for the user. */
   asksUser: Set<string>;
-  /** It wants to know of each change of the dialog on the screen. */
+  /** Whether the process is notified when another dialog is opened. */
   followsContext: boolean;
-  /** It has said itself how it does. */
+  /** Whether the plugin has reported its own health. */
   hasReported: boolean;
-  /** What came while it was ending, for the next one. */
+  /** Messages that arrived during the shutdown. They are delivered to the next process. */
   late: PluginEnvelope[];
 }
 
-/** The plugins' processes: started when there is something for them, stopped when they are idle, ended when they hang. */
+/** Manages the plugins' processes: starts them on demand, stops idle ones and kills those that hang. */
 export class PluginProcesses {
   readonly #host: PluginHost;
   readonly #running = new Map<string, Running>();
   readonly #lastOutput = new Map<string, string[]>();
-  /** Plugins whose process failed soon after its start, and when they may try again. */
+  /** Failed starts of each plugin, and when it may be started again. */
   readonly #failures = new Map<string, { count: number; restUntil: number }>();
   #requestCount = 0;
   #isClosing = false;
@@ -49,11 +49,14 @@ export class PluginProcesses {
 
   get = (id: string): Running | undefined => this.#running.get(id);
 
-  /** The last lines of the running process, or of the one that has ended. */
+  /** Returns the last lines of the running process or, if there is none, of the previous one. */
   outputOf = (id: string): string[] | null =>
     this.#running.get(id)?.process.output.lines() ?? this.#lastOutput.get(id) ?? null;
 
-  /** The plugin's process, which is started when there is none. */
+  /**
+   * Returns the plugin's process and starts it if necessary. Throws if the plugin may not run or has to wait after
+   * failed starts.
+   */
   ensure(id: string, gate = this.#host.requireRunnable(id)): Running {
     const { paths, health } = this.#host;
     if (!gate) throw new Error(`plugin cannot run: ${health.get(id)?.state ?? "unknown"}`);
@@ -75,7 +78,7 @@ export class PluginProcesses {
     const running: Running = {
       process,
       requests: new PluginRequests(),
-      // After a sleep of the computer the time may be over before the answer could be read: so it is asked twice.
+      // Two tries: after the computer wakes up, the first timeout may expire before the answer was read.
       watchTimer: setInterval(
         () => void this.endIfSilent(id, 2),
         this.#host.options.watchMs ?? DEFAULT_WATCH_MS,
@@ -94,8 +97,8 @@ export class PluginProcesses {
   }
 
   /**
-   * Delivers an envelope, and starts the process for it when it sleeps. A plugin of screens alone has no process. Of one
-   * that may not run, its health tells why; the screens of a plugin that was just switched off may still have a last word.
+   * Sends a message to the plugin's process and starts it if necessary. Ignored for plugins without a process and for
+   * those that may not run: the screens of a plugin may still send a message just after it was disabled.
    */
   send(id: string, envelope: PluginEnvelope): void {
     const gate = this.#host.requireRunnable(id);
@@ -106,7 +109,7 @@ export class PluginProcesses {
     this.touchIdle(id);
   }
 
-  /** Delivers an envelope if the process runs. It doesn't count as work for the plugin. */
+  /** Sends a message if the process is running. This doesn't restart its idle timeout. */
   sendIfRunning(id: string, envelope: PluginEnvelope): void {
     this.#running.get(id)?.process.send(envelope);
   }
@@ -119,7 +122,7 @@ export class PluginProcesses {
     return requests.ask(reqId, send, `bg request timeout: ${type}`, answerTime);
   }
 
-  /** Whether the running process is told of each change of the dialog on the screen. */
+  /** Sets whether the running process is notified when another dialog is opened. */
   followContext(id: string, follows: boolean): true {
     const running = this.#running.get(id);
     if (running) running.followsContext = follows;
@@ -133,7 +136,7 @@ export class PluginProcesses {
     this.touchIdle(id);
   }
 
-  /** Starts the time after which an idle process is stopped, or ends it for one that has to stay. */
+  /** Restarts the idle timeout, or cancels it if the process must keep running. */
   touchIdle(id: string): void {
     const running = this.#running.get(id);
     if (!running) return;
@@ -152,13 +155,16 @@ export class PluginProcesses {
     await running?.process.stop(graceMs);
   }
 
-  /** Ends all processes for good: the client is about to end. */
+  /** Stops all processes for good, because the client is closing. */
   async stopAll(graceMs: number): Promise<void> {
     this.#isClosing = true;
     await Promise.all([...this.#running.keys()].map((id) => this.stop(id, graceMs)));
   }
 
-  /** Ends a process that handles no messages any more. One that says that it is busy may be slow to answer. */
+  /**
+   * Kills a process that doesn't answer pings, and returns whether it did. Skips processes that have reported to be
+   * busy.
+   */
   async endIfSilent(id: string, tries = 1): Promise<boolean> {
     const running = this.#running.get(id);
     for (let asked = 0; asked < tries; asked++) {
@@ -169,14 +175,14 @@ export class PluginProcesses {
     return true;
   }
 
-  /** The plugin tells how it does. */
+  /** Records the health that the plugin reports about itself. */
   report(id: string, news: unknown): void {
     const running = this.#running.get(id);
     if (running) running.hasReported = true;
     this.#host.health.set(id, isObject(news) ? news : {});
   }
 
-  /** A plugin that failed at once, again and again, may try anew without a rest. */
+  /** Lets a plugin start again at once after failed starts. */
   forgive(id: string): void {
     this.#failures.delete(id);
   }
@@ -197,14 +203,14 @@ export class PluginProcesses {
       bgAlive: false,
       lastError: code === 0 ? "" : `exit ${code}`,
       lastOutput: code === 0 ? "" : output.lastComplaint,
-      // An older reason has nothing to do with this end; the plugin's own may well tell it.
+      // An older reason doesn't explain this exit, but one that the plugin itself has reported may.
       ...((fault || !running.hasReported) && { reason: fault }),
     });
     if (this.#isClosing || this.#host.activator.isLeaving(id)) return;
     for (const envelope of running.late) this.#host.routing.deliver(id, envelope);
   }
 
-  /** One more try is free. After that, whatever wakes the plugin must not start a process every moment. */
+  /** Delays the next start after repeated failures (exponential backoff). The first retry is immediate. */
   #letRest(id: string): void {
     const count = (this.#failures.get(id)?.count ?? 0) + 1;
     const rest = count < 2 ? 0 : Math.min(longestRest, 5000 * 2 ** (count - 2));

@@ -5,8 +5,8 @@ import type { PluginPaths } from "./paths.ts";
 import type { PluginRegistry } from "./registry.ts";
 
 /**
- * Ends the installations that a client has left behind when it ended in the middle. An update counts from the moment at
- * which the registry has it; until then the old code comes back.
+ * Cleans up installations that were interrupted when the client ended. If the registry doesn't contain the update yet,
+ * the old code is restored.
  */
 export function recoverInstalls(paths: PluginPaths, registry: PluginRegistry): void {
   try {

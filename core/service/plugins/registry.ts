@@ -4,12 +4,12 @@ import { readJson, replaceJson } from "./jsonFile.ts";
 
 export interface PluginRegistryEntry {
   enabled: boolean;
-  /** The plugin's process isn't stopped when it is idle. */
+  /** Keeps the plugin's process running while it is idle. */
   keepAlive: boolean;
-  /** The plugin gets the messages that are drawn. */
+  /** Whether the plugin receives the displayed messages. */
   messageStream?: boolean;
   version?: string;
-  /** "sha256:" and the hash of the package that was installed. */
+  /** "sha256:" and the hash of the installed package. */
   checksum?: string;
   installedAt?: number;
 }
@@ -19,12 +19,12 @@ interface RegistryFile {
   [other: string]: unknown;
 }
 
-/** The installed plugins and their switches. What it tells is on the disk. */
+/** The installed plugins and their settings. Every change is written to disk before it takes effect. */
 export class PluginRegistry {
   readonly #path: string;
   #file: RegistryFile;
 
-  /** A damaged file is left as it is: it may be all that knows of the installed plugins. */
+  /** Throws if the file is damaged, and leaves it unchanged: it may be the only record of the installed plugins. */
   constructor(path: string) {
     this.#path = path;
     try {
@@ -44,7 +44,7 @@ export class PluginRegistry {
     return Object.entries(this.#file.plugins).map(([id, entry]) => ({ id, ...entry }));
   }
 
-  /** Adds a plugin, switched off, or changes the named members of one that is there. */
+  /** Adds a plugin as disabled, or changes the given members of an existing one. */
   upsert(id: string, patch: Partial<PluginRegistryEntry>): void {
     const entry = { enabled: false, keepAlive: false, ...this.get(id), ...patch };
     this.#save({ ...this.#file.plugins, [id]: entry });

@@ -8,25 +8,25 @@ import type { PluginHost } from "./PluginHost.ts";
 
 const { ack, contextChanged, health, lifecycle, messageRendered, messageStream } = ovPluginMsg.std;
 
-/** What only the host tells the window: these act on the plugins and requests that they name themselves. */
+/** Messages to the window that only the host may send, because they control plugins and requests named in them. */
 const hostOnly = new Set<string>(["activate", "deactivate", messageStream, ack]);
 
 type Work = () => unknown;
 
 /**
- * Decides what happens to each envelope. A process speaks only for its own plugin; what people write reaches only plugins
- * with the capability to read it; nobody but the host switches plugins on and off.
+ * Routes each message and enforces the rules: a process can only send for its own plugin, chat messages only reach
+ * plugins with the capability to read them, and only the host activates and deactivates plugins.
  */
 export class PluginRouting {
   readonly #host: PluginHost;
-  /** The last dialog that was on the screen. */
+  /** The ID of the last dialog that was open. */
   #lastDialog = "";
 
   constructor(host: PluginHost) {
     this.#host = host;
   }
 
-  /** Takes an envelope of the window. */
+  /** Handles a message from the window. */
   onRenderMessage(envelope: unknown): void {
     if (!isEnvelope(envelope)) return;
     const { pluginId = "", type, dst } = envelope;
@@ -42,7 +42,7 @@ export class PluginRouting {
     }
   }
 
-  /** Takes an envelope of a plugin's process. */
+  /** Handles a message from a plugin's process. */
   onBgMessage(ownerId: string, envelope: unknown): void {
     const { processes, options } = this.#host;
     if (!isEnvelope(envelope) || envelope.pluginId !== ownerId) {
@@ -60,7 +60,7 @@ export class PluginRouting {
     if (dst === "ui" && hostOnly.has(type)) {
       warn(`[plugin:${ownerId}] host-only envelope from bg dropped: ${type}`);
     } else if (type === ack) {
-      // Each process has its own list of questions, so that none can answer for another.
+      // Each process has its own list of requests, so that no plugin can answer for another.
       const isAwaited = processes.get(ownerId)?.requests.settle(envelope);
       if (!isAwaited) warn(`[plugin:${ownerId}] ack for foreign reqId ${envelope.reqId} — ignored`);
     } else if (dst === "ui") {
@@ -75,7 +75,7 @@ export class PluginRouting {
     }
   }
 
-  /** Switches the stream of drawn messages to a plugin; it stays so after a restart. */
+  /** Sets whether the plugin receives the displayed messages. The setting persists. */
   setMessageStream(id: string, enabled: boolean): true {
     this.#requireReader(id);
     this.#host.registry.upsert(id, { messageStream: enabled });
@@ -96,7 +96,7 @@ export class PluginRouting {
       : refusal("unknown plugin");
   }
 
-  /** Nothing when the answer comes from somebody else, or nobody waits for one. */
+  /** Returns undefined if the window answers the request, or if no answer is expected. */
   #workForProcess(id: string, envelope: PluginEnvelope): Work | undefined {
     const { type, reqId } = envelope;
     if (isNamed(hostCalls, type)) return () => hostCalls[type](this.#host, id, membersOf(envelope));
@@ -124,7 +124,10 @@ export class PluginRouting {
     }
   }
 
-  /** Takes an envelope to a plugin's process. An answer may come too late for it; anything else that fails is a fault. */
+  /**
+   * Sends a message to a plugin's process and records a failure in the plugin's health. A late answer to a request that
+   * no longer exists is no failure.
+   */
   deliver(id: string, envelope: PluginEnvelope): void {
     try {
       this.#host.processes.send(id, envelope);
@@ -133,7 +136,7 @@ export class PluginRouting {
     }
   }
 
-  /** Tells the plugins that want to know which dialog is on the screen. */
+  /** Notifies the plugins that have subscribed to the open dialog. */
   #tellContext(payload: Record<string, unknown>): void {
     const { registry, processes } = this.#host;
     const dialog = typeof payload.dialogId === "string" ? payload.dialogId : "";
@@ -172,7 +175,7 @@ export class PluginRouting {
   }
 }
 
-/** Anything else that arrives is nobody's message. */
+/** Other values are ignored. */
 const isEnvelope = (value: unknown): value is PluginEnvelope => isObject(value) && typeof value.type === "string";
 
 const membersOf = ({ payload }: PluginEnvelope): Record<string, unknown> => (isObject(payload) ? payload : {});

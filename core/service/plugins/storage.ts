@@ -4,7 +4,7 @@ import { isObject } from "../text.ts";
 import { readJson, replaceJson } from "./jsonFile.ts";
 import type { PluginPaths } from "./paths.ts";
 
-/** The values that each plugin keeps, and its folders. */
+/** Persists values for each plugin and provides its folders. */
 export class PluginStorage {
   readonly #paths: PluginPaths;
 
@@ -24,14 +24,14 @@ export class PluginStorage {
     return value;
   }
 
-  /** A folder for files that the plugin needs for a while. */
+  /** Returns a folder for the plugin's temporary files. */
   tempPath(id: string): string {
     const folder = join(this.#paths.pluginData(id), "tmp");
     mkdirSync(folder, { recursive: true });
     return folder;
   }
 
-  /** Fails when the file is damaged, so that nothing replaces it. */
+  /** Throws if the file is damaged, so that it isn't overwritten. */
   #read(id: string): Record<string, unknown> {
     const values = readJson(this.#configPath(id)) ?? {};
     if (!isObject(values)) throw new Error("the plugin's stored values are damaged");
