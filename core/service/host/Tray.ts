@@ -1,9 +1,9 @@
 import type { NativeImage, Tray as TrayIcon } from "electron";
 import { OVPathes } from "../records.ts";
 
-/** Length of one step of the blink. */
+/** Duration of each step of the blinking. */
 const BLINKTIMEOUT = 500;
-/** One pass of the blink; a stop can be carried out where the envelope comes and goes, and before the next pass. */
+/** One cycle of the blinking. A stop takes effect only at steps with `canStop`. */
 const pass = [
   { image: "empty", canStop: true },
   { image: "post", canStop: true },
@@ -13,7 +13,7 @@ const pass = [
   { image: "orvane", canStop: false },
 ] as const;
 
-/** What the icon needs of the desktop shell. */
+/** The parts of the desktop shell that the icon uses. */
 export interface TrayShell {
   Tray: new (image: NativeImage) => TrayIcon;
   Menu: { buildFromTemplate(items: TrayItem[]): Electron.Menu };
@@ -25,7 +25,7 @@ export interface TrayItem {
   click: () => void;
 }
 
-/** The icon in the system tray. It blinks while messages wait that nobody has seen. */
+/** The icon in the system tray. It blinks while there are unseen messages. */
 export class Tray {
   readonly #shell: TrayShell;
   readonly #images: Record<"orvane" | "empty" | "post", NativeImage>;
@@ -36,7 +36,7 @@ export class Tray {
   constructor(shell: TrayShell, onClick: () => void, platform: string = process.platform) {
     const load = (file: string): NativeImage => {
       const image = shell.nativeImage.createFromPath(OVPathes.Images + file);
-      // The menu bar of macOS shows an image as large as it is.
+      // The macOS menu bar shows images in their original size.
       return platform === "darwin" ? image.resize({ height: 16 }) : image;
     };
     this.#shell = shell;
@@ -52,7 +52,7 @@ export class Tray {
     this.#icon.on("click", onClick);
   }
 
-  /** What the icon says when the pointer rests on it. */
+  /** Sets the tooltip. */
   showHint(text?: unknown): void {
     this.#icon?.setToolTip(String(text || "Orvane Client"));
   }
@@ -61,7 +61,7 @@ export class Tray {
     this.#icon?.setContextMenu(this.#shell.Menu.buildFromTemplate(items));
   }
 
-  /** True until an asked stop has been carried out. */
+  /** Also true after `clearBlink` until the blinking has ended. */
   isBlinking(): boolean {
     return this.#blinking;
   }
@@ -72,7 +72,7 @@ export class Tray {
     this.#step(0);
   }
 
-  /** Ends the blink at its next step but one, at the latest, and always on the logo. */
+  /** Ends the blinking within two steps and restores the logo. */
   clearBlink(): void {
     this.#breakBlink = this.#blinking;
   }

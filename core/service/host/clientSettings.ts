@@ -10,7 +10,7 @@ import { error, log, messageOf, reason } from "../quorlConsole.ts";
 import { HOME_DIR, OVServer } from "../records.ts";
 import { StringToObj } from "../text.ts";
 
-/** Reads the stored settings. Whatever of them is damaged or can't be read is replaced by its default. */
+/** Reads the stored settings. Uses defaults for those that are damaged or can't be read. */
 export function loadClientSettings(): ClientSettings {
   const { pwd: _, srvpwd: __, ...row } = readRow();
   const settings: ClientSettings = {
@@ -23,7 +23,7 @@ export function loadClientSettings(): ClientSettings {
     profile_folder: getProfilePath().replaceAll("\\", "/"),
   };
   const chosen = [settings.client_settings.SendFilesInputFilesDir, row.download_folder];
-  // Earlier versions stored the folder's pattern when they failed to fill it in.
+  // Earlier versions stored the unfilled template ("%s") if they couldn't determine the folder.
   const folder =
     chosen.find((path) => typeof path === "string" && path && !path.includes("%s")) ?? homedir() + HOME_DIR;
   settings.download_folder = typedFolder(folder).replaceAll("\\", "/");
@@ -32,7 +32,10 @@ export function loadClientSettings(): ClientSettings {
   return settings;
 }
 
-/** How the window opens: for an automatic login, as the user has set it. Who has to type his password needs to see it. */
+/**
+ * Returns how the window opens: as set by the user if the login is automatic, otherwise normally, so that they can log
+ * in.
+ */
 export function startMode(): "hidden" | "maximized" | "normal" {
   const { autoconnect, client_settings, pwd } = readRow();
   const logsIn = autoconnect && (pwd || hasToken());
@@ -40,7 +43,7 @@ export function startMode(): "hidden" | "maximized" | "normal" {
   return mode === 1 ? "hidden" : mode === 2 ? "maximized" : "normal";
 }
 
-/** Whether a login by token is kept, which takes the place of a password. */
+/** Whether there is a stored login token, which replaces the password. */
 export function hasToken(): boolean {
   try {
     return DbWork.do.reconnectToken.get().length > 0;
@@ -65,7 +68,7 @@ function parseSettings(text: string | null | undefined): WindowSettings {
   return settings ?? {};
 }
 
-/** Makes sure that the folder is there, and remembers it. A failure is logged. */
+/** Creates the folder if necessary and stores it in the settings. Errors are only logged. */
 export function createDownloadFolder(folder: string): void {
   try {
     mkdirSync(folder, { recursive: true });

@@ -13,13 +13,13 @@ import { OfferedFiles } from "../tools/offeredFiles.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 import type { Shell } from "./program.ts";
 
-/** Files straight from user to user, in both directions. */
+/** Transfers files directly between users, in both directions. */
 export function directTransfers(host: HostContext, shell: Shell, window: BrowserWindow) {
   const { settings, send } = host;
   const myUIN = (): number => Number(GetConnection()?.UserInfo.UIN);
   const upload = new DirectUpload((code, ...args) => UniversalParser(code, ["", ...args].join("\r")), send);
   const server = new OvFtpServer(() => receivePorts(settings.client_settings));
-  // A new page neither shows what the one before has begun to send, nor can it stop that.
+  // After a reload, the page could neither show nor stop an earlier upload.
   window.webContents.on("did-navigate", () => upload.abort());
 
   const choosePaths = async (folders: boolean): Promise<string[]> => {
@@ -32,7 +32,7 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
   };
 
   return {
-    /** Nobody can send files to this user any more; what is on its way breaks off. */
+    /** Stops accepting files from other users and ends transfers in progress. */
     stopReceiving: () => server.stop(),
     handlers: {
       [CMD.ce_file_direct_upload_prepare]: async (uin, _fromClipboard, folders) => {
@@ -60,13 +60,13 @@ export function directTransfers(host: HostContext, shell: Shell, window: Browser
       },
       [CMD.ce_remove_ftp_user]: (uin, unlessHere = false) => server.delUser(Number(uin), unlessHere),
       [CMD.ce_stop_ftp_server]: () => server.stop(),
-      // It starts by itself as soon as files are expected.
+      // The server starts automatically as soon as files are expected.
       [CMD.ce_start_ftp_server]: () => {},
     } satisfies HostHandlers,
   };
 }
 
-/** The user, or the administrator, decides which ports a firewall has to let through. */
+/** Returns the ports for incoming files. They are configurable so that a firewall can allow them. */
 function receivePorts(settings: WindowSettings): { control: PortRange; data: PortRange } {
   const port = (name: string, usual: number): number => Number(settings[name]) || usual;
   if (Number(settings.SendFilesRandomPorts ?? 1)) {

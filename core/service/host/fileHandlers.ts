@@ -7,15 +7,15 @@ import type { HostContext, HostHandlers } from "./handlers.ts";
 import type { Shell } from "./program.ts";
 import type { LoginKey } from "./storageHandlers.ts";
 
-/** Gives work the tools that move files. They are loaded with the first file: the start does not wait for them. */
+/** Runs `work` with the modules that transfer files. They are loaded on first use, to keep the start fast. */
 export type UseFiles = <Answer>(work: (tools: FileTools) => Answer | Promise<Answer>) => Promise<Answer>;
 
 export function fileTools(host: HostContext, shell: Shell, window: BrowserWindow, loginKey: () => LoginKey) {
   const temporaryUploads = new TemporaryUploads();
   let loading: Promise<FileTools> | undefined;
-  /** Those whose page has gone: the calls were over with it. */
+  /** Called when the page is gone, which ends its calls and therefore their recordings. */
   const finishRecordings = async (): Promise<void> => (await loading)?.recordings.finish();
-  // Nobody would make a message of what the page before a reload has begun to send.
+  // After a reload, no message would be sent for files that the earlier page was uploading.
   window.webContents.on("did-navigate", async () => {
     temporaryUploads.clear();
     const tools = await loading;
@@ -32,10 +32,9 @@ export function fileTools(host: HostContext, shell: Shell, window: BrowserWindow
   return { use, finishRecordings };
 }
 
-/** Files on their way: to the server, from it, and on this disk. A transfer tells the page of itself until its end. */
+/** Commands for file transfers. Each transfer reports its progress to the page until it ends. */
 export function fileHandlers(use: UseFiles) {
   return {
-    // To the server
     [CMD.ce_file_upload_start]: (paths, options) => use(({ uploads }) => uploads.check(paths, options)),
     [CMD.ce_file_check_exist]: (exists, options) => use(({ uploads }) => uploads.Upload(exists, options)),
     [CMD.ce_file_upload_abort]: (owner) =>
@@ -50,7 +49,6 @@ export function fileHandlers(use: UseFiles) {
     [CMD.ce_lent_file_add]: (piece, name, path) => use(({ lent }) => lent.append(piece, name, path)),
     [CMD.ce_lent_file_drop]: (path) => use(({ lent }) => lent.remove(path)),
 
-    // From the server
     [CMD.ce_file_download_url]: (url, file, automatic) =>
       use(({ userDownloads }) =>
         file.downloadUpdate ? userDownloads.downloadUpdate(file.owner) : userDownloads.download(url, file, automatic),
@@ -60,7 +58,6 @@ export function fileHandlers(use: UseFiles) {
 
     [CMD.ce_bundlefiles_download]: (bundle, owner) => use(({ downloadBundle }) => downloadBundle(bundle, owner)),
 
-    // On this disk
     [CMD.ce_file_open_in_folder]: (hash, uin, path) =>
       use(({ userDownloads }) => userDownloads.showInFolder(hash, uin, path)),
     [CMD.ce_file_open_folder]: (path) => use(({ userDownloads }) => userDownloads.openFolder(path)),
@@ -71,7 +68,7 @@ export function fileHandlers(use: UseFiles) {
     [CMD.ce_file_set_new_folder_for_user]: (current) =>
       use(async ({ dialogs }) => (await dialogs.chooseFolder(current)) ?? ""),
 
-    // Recordings of calls and voices, while they are made
+    // Recordings of calls and voice messages
     [CMD.ce_chunk_media]: (data, name, type, folder) =>
       use(({ recordings }) => recordings.write(data, name, type, folder)),
     [CMD.ce_finish_media]: (name) => use(({ recordings }) => recordings.finish(name)),

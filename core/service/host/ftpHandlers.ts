@@ -14,7 +14,7 @@ import type { Shell } from "./program.ts";
 const { eFtpError, eFtpNotConnected } = CMD.errHost;
 const reportTime = 200;
 
-/** The server's file area: the page looks around in it and takes files from it, over one connection at a time. */
+/** Lets the page browse the server's file area and download from it, over one connection at a time. */
 export function ftpHandlers({ settings, send }: HostContext, shell: Shell, window: BrowserWindow) {
   let connection: FtpConnection | undefined;
   let logins = 0;
@@ -29,7 +29,7 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
     void connection?.quit();
     connection = undefined;
   };
-  // With the page goes its user: nobody would take leave of the server for him.
+  // The page reloads when the user logs out, so it can't close the connection itself.
   window.webContents.on("did-navigate", leave);
 
   return {
@@ -39,7 +39,7 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
       const number = ++logins;
       const { ipNode: host = "", PortFTP: port = 0 } = OVServer;
       const opened = await CreateFtpConnection({ host, port, login, pwd }).catch(refuse);
-      // The page has meanwhile gone to another place, or away.
+      // Meanwhile the page has opened another connection or left the file area.
       if (number !== logins) opened.close();
       else connection = opened;
       log(" Login to FTP server");
@@ -78,7 +78,7 @@ export function ftpHandlers({ settings, send }: HostContext, shell: Shell, windo
       }
     },
 
-    // The download itself tells the page of its end.
+    // The pending download reports its end to the page.
     [CMD.ce_ftp_abort]: () => connection?.abort(),
 
     [CMD.ce_ftp_quit]: () => {

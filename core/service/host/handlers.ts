@@ -5,36 +5,36 @@ import { error, reason } from "../quorlConsole.ts";
 import { causeText } from "../textTables.ts";
 
 /**
- * How the page's commands are answered. A group of handlers is a function that takes the context and returns a table:
+ * Handlers for the page's commands. A group of handlers is a function that takes the context and returns a table:
  *
  *     export const serverHandlers = (host: HostContext) =>
  *       ({
  *         [CMD.ce_del_server]: (rowId) => DbWork.do.servers.delServer(rowId),
  *       }) satisfies HostHandlers;
  *
- * `hostCMD.ts` puts the groups together; a command that none of them answers does not compile.
+ * `hostCMD.ts` combines the groups. If a command has no handler, it doesn't compile.
  *
- * A handler returns what the page is answered, at once or later. What it throws is logged, and refuses the command; a
- * refusal of the host's numbered kind is thrown as `HostRefusal`.
+ * A handler returns the answer or a promise of it. If it throws, the error is logged and the command is refused. Throw
+ * `HostRefusal` for one of the host's numbered errors.
  */
 export type HostHandlers = {
   [C in keyof HostCommands]?: (...args: HostArguments<C>) => HostAnswer<C> | Promise<HostAnswer<C>>;
 };
 
-/** What the groups share. */
+/** Shared by all groups of handlers. */
 export interface HostContext {
-  /** The settings record, complete from the start. It stays the same object. */
+  /** The client's settings, complete from the start. Always the same object. */
   readonly settings: ClientSettings;
-  /** The listed servers by list id, saved ones and those found on the network. */
+  /** Saved servers and those found on the network, by list ID. */
   readonly servers: Record<string, ServerEntry>;
   send: SendToPage;
-  /** Loads the host's own texts and shows the tray menu in them. */
+  /** Loads the host's texts in this language and updates the tray menu. */
   setLanguage(language: string): void;
 }
 
 export type SendToPage = (...message: HostMessage) => void;
 
-/** One of the host's numbered errors (`errHost`); the text of the number is filled with the parameters. */
+/** One of the host's numbered errors (`errHost`). The parameters are inserted into its text. */
 export class HostRefusal extends Error {
   readonly code: number;
   readonly params: unknown[];
@@ -46,7 +46,7 @@ export class HostRefusal extends Error {
   }
 }
 
-/** Runs a message of "ce_CMD". Nothing that the page sends can end the host. */
+/** Runs a command from the "ce_CMD" channel. No input from the page can crash the host. */
 export async function runHostCommand(
   handlers: HostHandlers,
   message: unknown,
@@ -55,7 +55,7 @@ export async function runHostCommand(
   const [code, ...args] = Array.isArray(message) ? (message as unknown[]) : [message];
   try {
     if (!Object.hasOwn(handlers, String(code))) throw new Error(`Unknown CMD: ${String(code)}`);
-    // The table says what each handler takes; what a page really sent shows only when the handler runs.
+    // The arguments have the declared types only if the page is correct; handlers throw otherwise.
     const handler = (handlers as Record<string, (...args: unknown[]) => unknown>)[String(code)]!;
     return { answer: await handler(...args) };
   } catch (failure) {
@@ -65,6 +65,6 @@ export async function runHostCommand(
   }
 }
 
-/** The text of what began a failure: people learn more from a full disk than from the statement that met it. */
+/** Returns the text of the original cause: "disk full" is more useful than the statement that failed because of it. */
 const causeOf = (failure: unknown): string =>
   failure instanceof Error && failure.cause ? causeOf(failure.cause) : causeText(failure);

@@ -30,11 +30,11 @@ import {
   guardRequests,
 } from "./windowHooks.ts";
 
-/** The part of the host that answers the page's commands, with the tray icon and the guards of the window. */
+/** Handles the page's commands, and sets up the tray icon and the guards of the window. */
 export interface CommandHost {
-  /** Runs one message of "ce_CMD". */
+  /** Runs a command from the "ce_CMD" channel. */
   run(message: unknown): Promise<HostOutcome>;
-  /** Completes what the page has been recording. */
+  /** Closes the files of all recordings in progress. */
   finishRecordings(): Promise<void>;
 }
 
@@ -53,7 +53,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
   const applySettings = (): void => {
     const { AdditionalSystemTrayText, GeneralUITheme } = host.settings.client_settings;
     tray.showHint(AdditionalSystemTrayText);
-    // The server's own pages in the window look like the client around them.
+    // Pages of the server in this window should match the client's theme.
     shell.nativeTheme.themeSource = GeneralUITheme === "dark" ? "dark" : "light";
   };
   applySettings();
@@ -71,7 +71,7 @@ export function createCommandHost(shell: Shell, window: BrowserWindow, send: Sen
   askBeforeLeaving(shell, window);
   guardRequests(window, host, uin);
   acceptTrustedCertificates(window);
-  // The next page may be with another server, which tells only what is special.
+  // The next page may connect to another server, which only sends values that differ from the defaults.
   window.webContents.on("did-navigate", () => {
     host.settings.webPath = { ...defaultWebServices };
   });
@@ -114,7 +114,7 @@ const trayItems = ({ showProgram, closeHungProgram }: Program, send: SendToPage)
   { label: ovLang(3), click: showProgram },
   {
     label: ovLang(2),
-    // Whoever changes the user wants to log in.
+    // Shows the window, because the user needs to log in again.
     click: () => {
       showProgram();
       send(CMD.ec_logout);
@@ -122,7 +122,7 @@ const trayItems = ({ showProgram, closeHungProgram }: Program, send: SendToPage)
   },
   {
     label: ovLang(1),
-    // The page may ask before it quits, so it has to be seen.
+    // Shows the window, because the page may ask for confirmation.
     click: () => {
       showProgram();
       send(CMD.ec_close_program);

@@ -6,8 +6,8 @@ const pollTime = 2000;
 const usualMinutes = 15;
 
 /**
- * Tells the page when the user has left the computer and when they are back. The page takes either message at any time
- * and more than once in a row. Returns the start of the watch, which each login gives its own time.
+ * Notifies the page when the user becomes idle or active again. It may get the same message several times in a row.
+ * Returns a function that starts watching; it is called at each login with the user's own timeout.
  */
 export function watchIdleTime(monitor: PowerMonitor, send: SendToPage): (autoAwayMinutes: number) => void {
   let poll: NodeJS.Timeout | undefined;
@@ -25,7 +25,7 @@ export function watchIdleTime(monitor: PowerMonitor, send: SendToPage): (autoAwa
   return (autoAwayMinutes) => {
     const threshold = (autoAwayMinutes || usualMinutes) * 60;
     let isIdle = false;
-    // The login has just told everybody that the user is there.
+    // The login has set the user's status to online, so it must be corrected.
     if (isLocked) send(CMD.ec_enter_to_idle);
     clearInterval(poll);
     poll = setInterval(() => {

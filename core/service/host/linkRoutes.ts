@@ -4,17 +4,17 @@ import { ExtractPath, ovServerURL } from "../text.ts";
 import { isProgram } from "../tools/programs.ts";
 import { stripHost } from "./netGuard.ts";
 
-/** What becomes of a link that the user follows: the window itself always stays on its page. */
+/** What happens to a clicked link. The window itself never navigates. */
 export type Route =
   | {
       /**
-       * Which part of the client opens it; "outside" the system does, "foreign" it does when the user wants so, "ftp" its
-       * file manager; "folder" opens a place on a disk or in the local network.
+       * What opens the link: a part of the client, the system ("outside"), the system after the user has confirmed it
+       * ("foreign"), the system's FTP client ("ftp"), or the system's file manager ("folder").
        */
       to: "kanban" | "forum" | "picture" | "outside" | "foreign" | "ftp" | "folder";
       target: string;
     }
-  /** A visit to the server's file area, for which it makes a token of this name. */
+  /** Opens the server's file area, for which the server first creates a token with this name. */
   | { to: "fileArea"; target: string }
   | { to: "nowhere" };
 
@@ -24,9 +24,9 @@ interface Surroundings {
   platform?: string;
 }
 
-/** Kinds of links that every desktop has a program for, and that people know what to expect of. */
+/** Schemes that every desktop has a program for and that users expect. They open without confirmation. */
 const usual = new Set(["http:", "https:", "mailto:", "tel:"]);
-/** They would read a file, or run what stands in the link itself. */
+/** Schemes that could read a file or run code in the link itself. They never open. */
 const closed = new Set(["file:", "javascript:", "data:", "blob:", "about:", "chrome:", "view-source:"]);
 
 const pages = /\.(?:html?|css|php)$/;
@@ -48,7 +48,7 @@ export function routeOf(link: string, { webPath, uin, platform = process.platfor
   if (/^(?:local:\/\/|folder:)/.test(link)) return { to: "folder", target: placeOf(link, platform) };
 
   const url = URL.parse(link);
-  // A scheme of one letter is a drive.
+  // A scheme of one letter is a Windows drive.
   if (!url || closed.has(url.protocol) || url.protocol.length < 3) return nowhere;
   if (isServerLink(url)) return serverRoute(url, link, webPath);
   return { to: usual.has(url.protocol) ? "outside" : "foreign", target: link };
@@ -57,8 +57,8 @@ export function routeOf(link: string, { webPath, uin, platform = process.platfor
 const privacySettings = "x-apple.systempreferences:com.apple.preference.security?Privacy_";
 
 /**
- * Whether a link leads to the web service of the server that the client talks to. At the address in use the port plays no
- * part; at the other one the organisation may have its public site, too.
+ * Whether a link leads to the web service of the connected server. At the address in use any port counts; at the
+ * server's other addresses only the web service's port, because the organisation's public website may be there too.
  */
 export function isServerLink(url: URL): boolean {
   const { ipNode, hosts = [], HTTPS } = OVServer;
@@ -80,16 +80,16 @@ function serverRoute(url: URL, link: string, { AliasFiles, AliasKanban, AliasFor
   if (isBelow(AliasForum)) return { to: "forum", target };
   const path = pathname.toLowerCase();
   const isPage = path.includes("/loadimg.gif") || (isBelow(AliasFiles) && pages.test(path));
-  // Of the server's files only these are meant to be read in a browser.
+  // Other pages among the server's files don't open.
   if (isPage && !["forum", "kanban", "public"].some((folder) => isBelow(AliasFiles, folder))) return nowhere;
   if (!isPage && pictures.test(path) && !path.includes("/nofile.gif")) return { to: "picture", target };
   return { to: "outside", target };
 }
 
 /**
- * The folder in which the named item lies: opening the item itself could run it. A link can also name a program where the
- * folder should stand. The separator at the end keeps every system from taking it for one, except for a bundle of macOS,
- * which is a folder.
+ * Returns the folder of the linked file or folder, because opening a file could run it. A link can also contain a
+ * program in place of the folder: the separator at the end prevents it from being run. On macOS that isn't enough for
+ * app bundles, which are folders themselves.
  */
 function placeOf(link: string, platform: string): string {
   const isShare = link.startsWith("local://");
@@ -99,13 +99,12 @@ function placeOf(link: string, platform: string): string {
   }
   if (isShare) return `${ExtractPath(link.replace("local://", "smb://"))}/`;
   let folder = ExtractPath(decoded(link).replace("folder:", ""));
-  // As a colleague on Windows has copied it.
+  // A network path that was copied on Windows.
   if (folder.startsWith("\\\\")) return `smb:${folder.replaceAll("\\", "/")}/`;
   while (platform === "darwin" && isProgram(folder)) folder = ExtractPath(folder);
   return `${folder}/`;
 }
 
-/** Browsers write what is no letter of English as "%D0". */
 function decoded(link: string): string {
   try {
     return decodeURI(link);

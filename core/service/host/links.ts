@@ -18,7 +18,7 @@ interface Surroundings {
   showPicture(address: string): Promise<void>;
 }
 
-/** Gives the function that opens whatever link the user follows. */
+/** Returns the function that opens a clicked link. */
 export function handleRedirect({ host, shell, window, uin, showPicture }: Surroundings): (link: string) => void {
   const { openExternal, openPath } = shell.shell;
 
@@ -34,12 +34,12 @@ export function handleRedirect({ host, shell, window, uin, showPicture }: Surrou
       case "picture":
         return showPicture(route.target);
       case "fileArea":
-        // With the token the page makes an address that comes back here.
+        // When the token is ready, the page opens an address that contains it, which arrives here again.
         return UniversalParser(CMD.cs_create_token, ["", route.target, ""].join("\r"));
       case "ftp":
         return process.platform === "win32" ? startExplorer(route.target) : openExternal(route.target);
       case "folder":
-        // On another computer its owner learns who the user is.
+        // Opening a folder on another computer reveals the user's identity to its owner.
         if (!/^(?:[a-z]:\\|\/)/i.test(route.target) && !(await isMeant(route.target))) return;
         return openExternal(route.target).catch(async (failure) => {
           error(`Error open url: ${route.target} ${messageOf(failure)}`);
@@ -53,7 +53,9 @@ export function handleRedirect({ host, shell, window, uin, showPicture }: Surrou
     }
   }
 
-  /** Such a link starts a program, or reaches a computer, that the reader may not expect. */
+  /**
+   * Asks the user for confirmation, because the link starts a program or contacts a computer that they may not expect.
+   */
   async function isMeant(link: string): Promise<boolean> {
     const { response } = await shell.dialog.showMessageBox(window, {
       type: "question",
@@ -71,22 +73,21 @@ export function handleRedirect({ host, shell, window, uin, showPicture }: Surrou
   };
 }
 
-/** Browsers on Windows have forgotten how to show folders of FTP servers. */
+/** Opens an FTP address in Explorer, because browsers no longer show FTP folders. */
 function startExplorer(address: string): void {
   execFile("explorer.exe", [address], (failure) => {
-    // It ends with 1 whenever it hands the address to a window that is open.
+    // Explorer exits with 1 if an open window takes over the address.
     if (failure && failure.code !== 1) error(`Error open url: ${withoutKeys(address)} ${failure.code}`);
   });
 }
 
-/** What the log may hold of a link. */
+/** Removes session keys and passwords from a link for the log. */
 const withoutKeys = (link: string): string =>
   link.replace(/([?&](?:sid|uin|cid)=)[^&#]*/g, "$1<hidden>").replace(/^(\w+:\/\/)[^/@]*@/, "$1<hidden>@");
 
 /**
- * Renews a link into the server's files: links kept in the history carry the ids of the login in which they came, and the
- * address at which the server was reached then. Any other link stays as it is. Nothing when there is no complete login to
- * fetch the file with.
+ * Updates a link to the server's files. Links in the history contain the session keys and the server address of the
+ * time when they were received. Returns other links unchanged, and undefined if there is no session.
  */
 export function refreshFilesSid(address: string, aliasFiles: string, uin: number | undefined): string | undefined {
   if (!isOwnFilesUrl(address, aliasFiles)) return address;
@@ -100,7 +101,7 @@ export function refreshFilesSid(address: string, aliasFiles: string, uin: number
   return url.href;
 }
 
-/** Whether a link leads to a file of the server. */
+/** Whether a link leads to a file on the server. */
 function isOwnFilesUrl(address: string, aliasFiles: string): boolean {
   const url = URL.parse(address);
   return url !== null && isServerLink(url) && isAtWebPort(url) && url.pathname.startsWith(`/${aliasFiles || "files"}/`);

@@ -5,7 +5,7 @@ import { error } from "../quorlConsole.ts";
 import { OVPathes } from "../records.ts";
 import type { HostHandlers } from "./handlers.ts";
 
-/** The program's own logs, for those who look for the cause of something. */
+/** Gives access to the client's log files. */
 export function logHandlers(openPath: (path: string) => Promise<string>) {
   const logs = new LogFiles(OVPathes.History);
   return {

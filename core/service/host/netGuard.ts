@@ -1,26 +1,26 @@
 import { domainToASCII } from "node:url";
 
 /**
- * What the window may load from a network. Its decoders have to be kept from contents that could harm them, and a client
- * for closed networks has no business with any host but its chat server and the few named here.
+ * Decides what the window may load from the network. The client is made for closed networks, so only the chat server
+ * and a few listed hosts are allowed, and formats that could exploit the window's decoders are blocked.
  */
 const NET_PROTOCOLS = ["http:", "https:", "ws:", "wss:"];
-/** Where Chromium gets the dictionaries of its spell checker: the redirector, its caches and the final host. */
+/** Chromium downloads the dictionaries of its spell checker from here: a redirector, its caches and the final host. */
 const DICT_HOST_SUFFIX = ".gvt1.com";
 const DICT_HOST = "dl.google.com";
 const DICT_PATH = "/edgedl/chrome/dict/";
 const EMBED_DOMAINS = ["twitter.com", "x.com", "twimg.com", "instagram.com", "cdninstagram.com", "fbcdn.net"];
 
 interface Allowed {
-  /** Empty until the client has connected. */
+  /** Undefined before the first connection. */
   server: string | undefined;
-  /** Posts of social networks. */
+  /** Whether posts from social networks may be embedded. */
   embeds: boolean;
-  /** The address of the pictures of maps, as the user has set it. */
+  /** The URL template of map tiles, from the user's settings. */
   mapTiles: string | undefined;
 }
 
-/** Whether a request may leave the window. */
+/** Whether the window may send this request. */
 export function isAllowedRequest(address: string, { server: serverHost, embeds, mapTiles }: Allowed): boolean {
   const url = URL.parse(address);
   if (!url) return false;
@@ -33,7 +33,7 @@ export function isAllowedRequest(address: string, { server: serverHost, embeds, 
   return (embeds && isEmbedUrl(address)) || isDictionaryUrl(host, url.pathname);
 }
 
-/** "{s}" stands for the names of hosts that share the work. */
+/** "{s}" in the template stands for the subdomain of a tile server. */
 function isMapTile({ origin }: URL, template = ""): boolean {
   const [, wanted = ""] = /^(https?:\/\/[^/?#@]+)\//.exec(template.toLowerCase()) ?? [];
   const [start = "", end] = wanted.split("{s}");
@@ -44,7 +44,7 @@ function isMapTile({ origin }: URL, template = ""): boolean {
 
 export const isNetworkUrl = (address: string): boolean => NET_PROTOCOLS.includes(URL.parse(address)?.protocol ?? "");
 
-/** Previews of posts in social networks, which the user has to allow. */
+/** Whether this is an address of a social network, whose posts may be embedded if the user allows it. */
 export function isEmbedUrl(address: string): boolean {
   const url = URL.parse(address);
   if (url?.protocol !== "https:") return false;
@@ -53,7 +53,7 @@ export function isEmbedUrl(address: string): boolean {
 
 export type ResponseHeaders = Record<string, string | string[]>;
 
-/** Why a response must not reach the window's decoders; nothing when it may. */
+/** Returns why a response must not reach the window's decoders, or undefined if it may. */
 export function responseVerdict(headers: ResponseHeaders): "br" | "svg" | "multipart" | undefined {
   if (headerValues(headers, "content-encoding").includes("br")) return "br";
   for (const type of headerValues(headers, "content-type")) {
@@ -63,13 +63,19 @@ export function responseVerdict(headers: ResponseHeaders): "br" | "svg" | "multi
   return undefined;
 }
 
-/** A host as URLs write it, without the brackets of IPv6: people also write "сервер.lan" or "FE80:0::1". */
+/**
+ * Normalizes a host for comparisons, as in URLs but without the brackets of IPv6. Users also write "сервер.lan" or
+ * "FE80:0::1".
+ */
 export function stripHost(host = ""): string {
   const bare = host.replace(/^\[|\]$/g, "");
   return bare.includes(":") ? domainToASCII(`[${bare}]`).slice(1, -1) : domainToASCII(bare);
 }
 
-/** The suffix begins with a dot, so neither the bare domain nor a longer name that only holds it passes. */
+/**
+ * `suffix` begins with a dot. The bare domain doesn't match, nor does a longer name that only ends with the same
+ * letters.
+ */
 const hasSuffix = (host: string, suffix: string): boolean => host.length > suffix.length && host.endsWith(suffix);
 
 const isDictionaryUrl = (host: string, path: string): boolean =>

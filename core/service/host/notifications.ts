@@ -6,38 +6,38 @@ import type { HostContext } from "./handlers.ts";
 import { bringForward, pageAnswers, type Shell } from "./program.ts";
 import type { Tray } from "./Tray.ts";
 
-/** How the client draws attention while its window isn't in front. */
+/** Draws the user's attention while the window isn't in front. */
 export interface Notifications {
   show(title: string, text: string, itemID: string, noBlink: boolean): void;
-  /** Withdraws the notice, or only one about this. */
+  /** Closes the current notification, or only if it is about this item. */
   hide(itemID?: string): void;
-  /** Ends what a notice leaves behind: the blinking icon and the flashing taskbar. */
+  /** Stops the blinking icon and the flashing taskbar entry. */
   breakBlink(): void;
   setBadge(count: number): void;
   setTitle(title: string): void;
 }
 
 const badgeTime = 500;
-/** Nobody reads a notice so quickly, in milliseconds: a click that comes so soon is meant for the one that was there before. */
+/** In milliseconds. A click that comes sooner after a change is meant for the previous notification. */
 const readingTime = 500;
 
 interface Shown {
   notice: Notification;
   isThere: boolean;
   itemID: string;
-  /** When the first notice about this came, one after the other. */
+  /** When the first of consecutive notifications about this item was shown. */
   since: number;
-  /** What was to be read before that. */
+  /** The item of the notification before those. */
   before: string;
 }
 
-/** What somebody who clicks now has read. */
+/** Returns the item that a click at this moment is meant for. */
 const readIn = ({ itemID, since, before }: Shown): string =>
   performance.now() - since < readingTime ? before : itemID;
 
 /**
- * Windows gets a notice as XML, which has no place for these, such as the line break of a slide: it would show none. Other
- * desktops end the browser over some of them.
+ * Characters that XML doesn't allow, such as the vertical tab that presentations use as a line break. Windows receives
+ * notifications as XML and would show none; on other desktops, some of these characters crash the browser.
  */
 const unshowable = /[^\P{Cc}\n\t]|\p{Noncharacter_Code_Point}/gu;
 
@@ -79,7 +79,8 @@ export function createNotifications(shell: Shell, window: BrowserWindow, tray: T
       shown.isThere = false;
       host.send(CMD.ec_open_dialog, { itemID: readIn(shown) });
       notice.close();
-      // A busy page would give the first words of the answer to the partner of the dialog that was open before.
+      // Waits until a busy page has switched the dialog. Otherwise the user's first keystrokes would go to the previous
+      // one.
       await pageAnswers(window);
       bringForward(window);
     });
@@ -87,7 +88,7 @@ export function createNotifications(shell: Shell, window: BrowserWindow, tray: T
     notice.show();
   };
 
-  /** Without a badge, the taskbar's entry of a minimised window tells how much waits. */
+  /** Shows the unread count in the title of a minimized window on desktops without badges. */
   const countInTitle = (wanted: boolean): void => {
     if (!title || window.isDestroyed() || (!wanted && !hasCountInTitle)) return;
     hasCountInTitle = wanted && msgCount > 0;
@@ -112,12 +113,12 @@ export function createNotifications(shell: Shell, window: BrowserWindow, tray: T
 
   const setBadge = (count: number): void => {
     msgCount = count;
-    // Many messages at once change the count many times; the last one is shown.
+    // Debounces the badge, because many messages may arrive at once.
     if (!isBadgePending) setTimeout(showBadge, badgeTime);
     isBadgePending = true;
   };
 
-  // With the page goes its user: what was written to him is not for the next one's eyes.
+  // The page reloads when the user logs out; the next user must not see these messages.
   window.webContents.on("did-navigate", () => {
     hide();
     if (msgCount) setBadge(0);

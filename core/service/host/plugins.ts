@@ -10,16 +10,16 @@ import type { Shell } from "./program.ts";
 
 const stopGrace = 2000;
 
-/** The road to the plugin host. */
+/** Connects the window to the plugin host. */
 export interface Plugins {
-  /** Takes an envelope of the window. */
+  /** Handles a message from the window. */
   receive(envelope: PluginEnvelope): Promise<void>;
   stop(): Promise<void>;
 }
 
 /**
- * The plugin host is loaded with the first thing that the window wants of it, which no start has to wait for. A damaged
- * list of plugins costs the plugins alone: whoever asks for them is told.
+ * Loads the plugin host with the first message from the window, to keep the start fast. If the list of plugins is
+ * damaged, only requests to plugins fail.
  */
 export function createPlugins({ dialog, utilityProcess }: Shell, window: BrowserWindow, send: SendToPage): Plugins {
   const toRender = (envelope: PluginEnvelope): void => send(CMD.ec_plugin_msg, envelope);
@@ -36,7 +36,7 @@ export function createPlugins({ dialog, utilityProcess }: Shell, window: Browser
   };
   const host = (): Promise<PluginHost> => {
     loaded ??= load().catch((failure) => {
-      // The next envelope tries again: somebody may have mended the file.
+      // Retries with the next message, because the file may have been repaired.
       loaded = undefined;
       throw failure;
     });

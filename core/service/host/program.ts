@@ -4,23 +4,23 @@ import { updateSwitches } from "../../client/modules/cmd/updateSwitches.ts";
 import { hostState } from "../hostState.ts";
 import { error, immediately, messageOf } from "../quorlConsole.ts";
 
-/** The desktop shell as the host's entry imports it. */
+/** The desktop shell's module. */
 export type Shell = typeof import("electron");
 
-/** Showing, hiding and ending the program, whoever asks: the page, the tray or a menu. */
+/** Shows, hides and ends the program, for the page, the tray and menus. */
 export interface Program {
   showProgram(): void;
   hideProgram(): void;
   closeProgram(): Promise<void>;
-  /** Ends the program for a page that hangs, and so can do nothing for the user who wants to leave. */
+  /** Ends the program if the page hangs and therefore can't do it. */
   closeHungProgram(): Promise<void>;
-  /** Restarts the program so that it installs the update that the page has fetched. */
+  /** Restarts the program to install a downloaded update. */
   relaunch(): void;
-  /** Maximises the window when asked to or when it isn't maximised; else gives it its size back. */
+  /** Maximizes the window. If it is already maximized and `maximize` isn't set, restores its size. */
   maximizeMinimize(maximize?: boolean): void;
 }
 
-/** Busy pages take a second at most. */
+/** Even a busy page responds within a second. */
 const patience = 5000;
 
 export function createProgram(shell: Shell, window: BrowserWindow, stopPlugins: () => Promise<void>): Program {
@@ -28,7 +28,7 @@ export function createProgram(shell: Shell, window: BrowserWindow, stopPlugins: 
   const closeProgram = async (): Promise<void> => {
     hostState.isBrodcast = false;
     hostState.closeNow = true;
-    // Whoever asks again while they take their time wants to leave at once.
+    // If the user quits again while plugins are stopping, the window closes at once.
     if (!arePluginsStopped) {
       arePluginsStopped = true;
       await stopPlugins().catch((failure) => error(`shutdownPlugins: ${messageOf(failure)}`));
@@ -58,27 +58,27 @@ export function createProgram(shell: Shell, window: BrowserWindow, stopPlugins: 
   };
 }
 
-/** Waits until the page has time for what comes next; false when it hangs. */
+/** Waits until the page can handle events. Resolves to false if it hangs. */
 export function pageAnswers({ webContents }: BrowserWindow): Promise<boolean> {
   const answer = webContents.executeJavaScript("true").catch(() => true);
   return Promise.race([answer, wait(patience, false)]);
 }
 
-/** Shows a window that is hidden, minimised or behind others. */
+/** Shows a window that is hidden, minimized or behind others. */
 export function bringForward(window: BrowserWindow): void {
   if (window.isDestroyed()) return;
-  // Wayland can't show a window that is still minimised.
+  // On Wayland, `show` has no effect on a minimized window.
   if (window.isMinimized()) window.restore();
   window.show();
   window.focus();
 }
 
-/** The arguments of this start without those that steer an update, and the one that steers the next start. */
+/** Returns the current arguments without those for updates, plus the one for the next start. */
 export function nextStartArguments(args: string[], steering: string): string[] {
   const update: string[] = [...Object.values(updateSwitches), ""];
   return [...args.filter((argument) => !update.includes(argument.replace(/=.*/s, ""))), steering];
 }
 
-/** Under Wayland no program may bring itself to the front. */
+/** Wayland doesn't allow programs to bring themselves to the front. */
 export const isWayland = (): boolean =>
   process.platform === "linux" && (process.env.XDG_SESSION_TYPE === "wayland" || Boolean(process.env.WAYLAND_DISPLAY));

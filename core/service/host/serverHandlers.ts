@@ -9,14 +9,14 @@ import { testServerConnect } from "../session/probe.ts";
 import { type HostContext, type HostHandlers, HostRefusal } from "./handlers.ts";
 import { findIdx, findSaved, listIdFor } from "./serverList.ts";
 
-/** More than any network has, and than anybody would say of one: whoever hears the search can answer it without end. */
+/** Limits for answers to the search. Any computer on the network can send them, without end. */
 const mostServers = 200;
 const longestText = 200;
 
-/** What the page sends of a server: its values in their order, and for a saved one its row. */
+/** A server's values as the page sends them, with the row ID of a saved one. */
 type SentValues = [...values: ServerValues, rowId?: Numeric];
 
-/** The list of chat servers: those saved in the profile and those that answer on the local network. */
+/** Manages the list of chat servers: those saved in the profile and those found on the local network. */
 export function serverHandlers({ servers, send }: HostContext, interfaces = getNetworkInterfacesList) {
   const list = (ServerID: number, values: SentValues, ID = listIdFor(servers, values[0], values[1])): string => {
     const [ServHost, Port, ServName, ServDesc, ServPass, AltHost, AltPort, Secured] = values;
@@ -30,7 +30,7 @@ export function serverHandlers({ servers, send }: HostContext, interfaces = getN
     if (!servers[ID] && Object.keys(servers).length >= mostServers) return;
     const { ServName, ServDesc, ...access } = readAnswer(answer);
     const entry = servers[ID] ?? { ID, ServHost: sender, Port: answer.Port };
-    // Anyone on the network can answer: where a saved server is and how it is entered stays as the user saved it.
+    // Any computer on the network can answer, so the address and access data of a saved server are never changed.
     const known = entry.ServerID === undefined ? access : {};
     servers[ID] = { ...entry, ...known, ServName: ServName ?? entry.ServName, ServDesc: ServDesc ?? entry.ServDesc };
     send(CMD.ec_get_server_list, servers);
@@ -41,10 +41,10 @@ export function serverHandlers({ servers, send }: HostContext, interfaces = getN
       try {
         for (const row of DbWork.do.servers.getList()) list(row.rowid, valuesOf(row));
       } catch (failure) {
-        // The page can't start without a list, so it gets what there is.
+        // The page needs a list to start, even an incomplete one.
         error(reason(failure));
       }
-      // The search takes seconds. Who logs in to a saved server need not wait for it, and a found one shows at once.
+      // The search takes seconds, so it runs in the background: each server that it finds is sent to the page at once.
       for (const { ip, mac } of interfaces()) {
         log(`Local IP: ${ip}, MAC: ${mac}`);
         void findOrvaneServer(ip, listAnswer);
@@ -82,7 +82,7 @@ export function serverHandlers({ servers, send }: HostContext, interfaces = getN
   } satisfies HostHandlers;
 }
 
-/** What a server tells of itself, as far as it has the right form. */
+/** Returns the values of an answer that have the right type. */
 function readAnswer(answer: ServerAnswer): Partial<ServerEntry> {
   const text = (key: string): string | undefined => {
     const value = answer[key];
@@ -109,7 +109,7 @@ function valuesOf(row: SavedServer): ServerValues {
   return [row.IP, row.port, row.name, row.description, password, row.alternate_ip, row.alternate_port, row.secure];
 }
 
-/** Earlier versions stored these passwords as they were. */
+/** Earlier versions stored these passwords unencrypted. */
 function openPassword(stored: string): string {
   try {
     return Decrypt(keys.StoredPasswordKey, stored);

@@ -8,7 +8,7 @@ import { GetConnection, KILL_ALL_CONNECTION } from "../session/ovconnect.ts";
 import { profileKey } from "../session/profileKey.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 
-/** What the page tells and asks about the session with the chat server. */
+/** Commands about the session with the chat server. */
 export function sessionHandlers(
   host: HostContext,
   onDisconnect: () => void,
@@ -45,7 +45,7 @@ export function sessionHandlers(
   } satisfies HostHandlers;
 }
 
-/** A password that was typed only now is not encrypted yet, and is the one that the phone needs. */
+/** Returns the decrypted password, or the password itself if it was just typed and isn't encrypted yet. */
 function decryptRemembered(password: string): string {
   try {
     return Decrypt(profileKey(), password);

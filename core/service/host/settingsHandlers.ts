@@ -11,7 +11,7 @@ import { StringToObj } from "../text.ts";
 import { hasToken } from "./clientSettings.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 
-/** The client's settings, its language and the remembered login. */
+/** Commands for the client's settings, its language and the remembered login. */
 export function settingsHandlers({ settings, setLanguage }: HostContext, changed = () => {}) {
   return {
     [CMD.ce_set_language]: (language) => setLanguage(language),
@@ -59,7 +59,7 @@ export function settingsHandlers({ settings, setLanguage }: HostContext, changed
       try {
         return loadLogin();
       } catch (failure) {
-        // The page waits for this record before it shows anything.
+        // The page shows nothing until it has this record.
         error(reason(failure));
         return noLogin;
       }
@@ -81,7 +81,7 @@ function loadLogin(): AutoconnectRecord {
   return { pwd: "", autoconnect: 0, srvpwd, uin, nick };
 }
 
-/** Nothing when no password is stored, or none that can be read. A stored empty password is the empty text. */
+/** Returns a stored password, which may be empty, or undefined if there is none or it can't be decrypted. */
 function openPassword(stored: string | null): string | undefined {
   if (!stored) return undefined;
   try {

@@ -6,7 +6,7 @@ import { formatDate, isObject, StringToObj } from "../text.ts";
 import type { HostContext, HostHandlers } from "./handlers.ts";
 import { findIdx, getServerID } from "./serverList.ts";
 
-/** Who is logged in, and at which address. */
+/** The current session's user and server address. */
 export interface LiveLogin {
   uin: Numeric;
   host: string;
@@ -14,8 +14,8 @@ export interface LiveLogin {
 }
 
 /**
- * What the page keeps in the profile, by server and user: values, profiles, statistics and its list of dialogs. A server
- * that isn't saved has no row to keep anything under: what is sent for it is acknowledged and dropped.
+ * Stores the page's data by server and user: values, profiles, statistics and the list of dialogs. For a server that
+ * isn't saved there is no key, so its data is silently dropped.
  */
 export function storageHandlers({ settings, servers }: HostContext, liveLogin: () => LiveLogin | undefined) {
   const { userStorage, profiles, statistics, dialogsHistory } = DbWork.do;
@@ -43,7 +43,7 @@ export function storageHandlers({ settings, servers }: HostContext, liveLogin: (
       });
     },
     [CMD.ce_storage_remove]: (server, uin, name) => userStorage.remove(rowOrNone(server), userOrNone(uin), name),
-    // Pages clear what a browser would keep for them; the profile keeps it on purpose.
+    // The page clears its browser storage. Data in the profile is meant to stay.
     [CMD.ce_clear_local_storage]: () => {},
 
     [CMD.ce_profile_get]: (server, uin) => {
@@ -99,16 +99,16 @@ export function storageHandlers({ settings, servers }: HostContext, liveLogin: (
 }
 
 /**
- * With whom somebody has ever talked is a list of thousands, and each message changes one of them: those who have changed
- * last lie apart, until they are this many.
+ * The full list of dialogs may have thousands of entries, and every message changes one. Changed entries are therefore
+ * stored separately and merged into the full list when there are more than this.
  */
 const mostRecent = 50;
 const recentDialogs = "recentDialogs";
 
-/** By which the profile keeps what belongs to a login. */
+/** The key for data that belongs to a user on a server. */
 export type LoginKey = [server: UserKey, uin: UserKey];
 
-/** The key of the present login. What the page names may still be the user and the server of the one before. */
+/** Returns the key of the current login. The page's settings may still contain the previous user and server. */
 export function loginKey(
   { settings, servers }: Pick<HostContext, "settings" | "servers">,
   login: LiveLogin | undefined,
@@ -117,7 +117,7 @@ export function loginKey(
   return [getServerID(servers, findIdx(servers, login.host, login.port)), login.uin];
 }
 
-/** Keys of what belongs to no server, and to no user. */
+/** Keys for data without a server or without a user. */
 const noServer = -1;
 const noUser = -1;
 
@@ -128,7 +128,7 @@ function record(text: string | undefined): Record<string, unknown> {
   return isObject(stored) ? stored : {};
 }
 
-/** The stored value; null when there is none, and when its text is damaged, which `discard` may then remove. */
+/** Returns the stored value, or null if there is none or it is damaged. Calls `discard` for a damaged one. */
 function parse(text: string | null | undefined, discard?: () => void): unknown {
   if (!text) return null;
   try {

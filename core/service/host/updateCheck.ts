@@ -4,18 +4,17 @@ import { canUpdate } from "../session/handshake.ts";
 import { getUpdateFilePath, ovServerURL, versionToInt } from "../text.ts";
 import { ask, isTimeout } from "../tools/webRequest.ts";
 
-/** What the server has for this system. */
+/** The server's answer to the search for an update. */
 export interface UpdateOffer {
   available: boolean;
   version: string | null;
 }
 
-/** In milliseconds. */
 const patience = 10_000;
 /** In characters. */
 const longestAnswer = 4096;
 
-/** Asks the server whether it has a newer client. Whatever goes wrong, there is none. */
+/** Asks the server for a newer version of the client. Errors are logged and count as "none". */
 export async function checkUpdate(): Promise<UpdateOffer> {
   const none = { available: false, version: null };
   if (!canUpdate()) return none;
@@ -31,7 +30,7 @@ export async function checkUpdate(): Promise<UpdateOffer> {
     let text = "";
     for await (const chunk of answer.setEncoding("utf8")) {
       text += chunk;
-      // Leaving the loop ends the connection.
+      // Leaving the loop closes the connection.
       if (text.length > longestAnswer) return none;
     }
     return readOffer(text) ?? none;

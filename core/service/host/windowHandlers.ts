@@ -8,7 +8,7 @@ import type { Notifications } from "./notifications.ts";
 import { isWayland, type Program, type Shell } from "./program.ts";
 import type { Tray } from "./Tray.ts";
 
-/** The page drives its window and the desktop around it. */
+/** Commands for the window and the desktop. */
 export function windowHandlers(
   shell: Shell,
   window: BrowserWindow,
@@ -28,7 +28,7 @@ export function windowHandlers(
       window.flashFrame(true);
     } else {
       window.setAlwaysOnTop(true);
-      // Somebody may be writing in another program: his next words must not come in here.
+      // The user may be typing in another program, so the window must not take the focus unless they asked for it.
       if (byUser) window.show();
       else window.showInactive();
       if (!stay) window.setAlwaysOnTop(false);
@@ -55,7 +55,7 @@ export function windowHandlers(
     [CMD.ce_toggle_kiosk]: (on) => window.setKiosk(Boolean(on)),
     [CMD.ce_set_window_state]: setState,
     [CMD.ce_get_window_state]: setState,
-    // The window's own state has to settle first.
+    // Waits until the window's own state has settled.
     [CMD.ce_show_on_top]: (...flags) => void setTimeout(raise, 20, ...flags),
     [CMD.ce_disable_always_on_top]: () => {
       window.setAlwaysOnTop(false);
@@ -70,7 +70,8 @@ export function windowHandlers(
     [CMD.ce_set_badge_count]: (count) => notices.setBadge(Number(count)),
 
     [CMD.ce_grant_access_media]: async (device) => {
-      // Only macOS asks its user; what it doesn't know of, such as the screen, it guards in its own way.
+      // Only macOS asks for permission, and only for these devices. The system protects others, such as the screen,
+      // separately.
       if (process.platform !== "darwin" || (device !== "microphone" && device !== "camera")) return true;
       const isGranted = await shell.systemPreferences.askForMediaAccess(device);
       log(`ce_grant_access_media: ${device}, ${isGranted}`);
@@ -78,7 +79,7 @@ export function windowHandlers(
     },
     [CMD.ce_console_log]: (kind, text) => important(`[console.${kind}]: ${text}`),
     [CMD.ce_get_clipboard_files_list]: () => warn("GetFileFromClipboard not loaded!"),
-    // Kept for pages that tell whose link was clicked; the host has no use for it.
+    // Sent by some pages after a click on a link. The host doesn't need it.
     [CMD.ce_special_link_user_info]: () => {},
   } satisfies HostHandlers;
 }

@@ -11,7 +11,7 @@ import { refreshFilesSid } from "./links.ts";
 import { isAllowedRequest, isEmbedUrl, isNetworkUrl, responseVerdict, stripHost } from "./netGuard.ts";
 import type { Shell } from "./program.ts";
 
-/** The page never leaves its window: every link goes to `openLink`. */
+/** Prevents the window from leaving its page: links are passed to `openLink`. */
 export function guardNavigation(window: BrowserWindow, openLink: (address: string) => void): void {
   window.webContents.on("will-navigate", (event) => {
     if (event.url === window.webContents.getURL()) return;
@@ -22,10 +22,11 @@ export function guardNavigation(window: BrowserWindow, openLink: (address: strin
     openLink(url);
     return { action: "deny" };
   });
-  // Pages of other hosts have no place in here: a link to them would leave the user without the page and without them.
+  // Pages from other hosts are blocked by the request guard, so a link to one would only leave an empty frame. It opens
+  // outside instead.
   window.webContents.on("will-frame-navigate", async (event) => {
     const { url, frame, initiator, isMainFrame } = event;
-    // What a page within a page shows at first is chosen by the one around it.
+    // The first address of a frame is set by the page around it, not by a link in the frame.
     if (isMainFrame || !frame || frame.frameTreeNodeId !== initiator?.frameTreeNodeId) return;
     if (/^(?:blob|data|about):/.test(url) || URL.parse(url)?.hostname === URL.parse(frame.url)?.hostname) return;
     event.preventDefault();
@@ -34,8 +35,8 @@ export function guardNavigation(window: BrowserWindow, openLink: (address: strin
 }
 
 /**
- * A page of the server that holds something unsaved can stop its user from leaving it. Browsers then ask him; Electron stays
- * there without a word. Whoever ends the program is not asked.
+ * Asks the user before leaving a server page with unsaved changes. Browsers do so themselves, but Electron silently
+ * stays on the page. Doesn't ask when the program is closing.
  */
 export function askBeforeLeaving({ dialog }: Pick<Shell, "dialog">, window: BrowserWindow): void {
   let isClosing = false;
@@ -44,20 +45,24 @@ export function askBeforeLeaving({ dialog }: Pick<Shell, "dialog">, window: Brow
   });
   window.webContents.on("will-prevent-unload", (event) => {
     const question = { message: ovLang(9), buttons: [ovLang(10), ovLang(6)], defaultId: 1, cancelId: 1 };
-    // The host stands still until the answer, so a page that moves on by itself asks nobody who is away.
+    // The dialog blocks the host. If the window isn't focused, the user may be away, and the page stays without asking.
     const isAgreed = (): boolean => window.isFocused() && dialog.showMessageBoxSync(window, question) === 0;
     if (isClosing || isAgreed()) event.preventDefault();
   });
 }
 
-/** What the browser finds when it doesn't know who has issued a certificate; and the answers that accept it, or leave it at that. */
+/**
+ * Chromium's error for an unknown certificate authority, and the results that accept a certificate or keep Chromium's
+ * own decision.
+ */
 const unknownAuthority = -202;
 const accepted = 0;
 const asFound = -3;
 
 /**
- * The host trusts more authorities than the browser does. When that doesn't know the chat server's, the host has the server
- * show its certificate to itself, and accepts the one that it has checked.
+ * Accepts certificates of the chat server that the host trusts but Chromium doesn't, because the host knows more
+ * authorities. The host connects to the server itself, checks the certificate, and compares it with the one that
+ * Chromium received.
  */
 export function acceptTrustedCertificates({ webContents }: Pick<BrowserWindow, "webContents">): void {
   const isChecked = async (certificate: string): Promise<boolean> =>
@@ -70,8 +75,8 @@ export function acceptTrustedCertificates({ webContents }: Pick<BrowserWindow, "
 }
 
 /**
- * Holds back requests and responses that the client has no use for. A session keeps one listener of each kind, so no
- * other part may install its own: it would silently take this one's place.
+ * Blocks requests and responses that the client doesn't need. A session has only one listener of each kind, so no other
+ * module may install one: it would silently replace this guard.
  */
 export function guardRequests(window: BrowserWindow, host: HostContext, myUIN: () => number | undefined): void {
   const { webRequest } = window.webContents.session;
@@ -90,7 +95,7 @@ export function guardRequests(window: BrowserWindow, host: HostContext, myUIN: (
   webRequest.onBeforeRequest(({ url }, answer) => answer(failClosed(url, () => judgeRequest(url))));
 
   const judgeResponse = (url: string, headers: Record<string, string | string[]> = {}): { cancel?: boolean } => {
-    // The hosts of the embeds send what this guard stops elsewhere; allowing them is the user's choice.
+    // Social networks use formats that are blocked elsewhere. The user has chosen to allow them.
     if (!isNetworkUrl(url) || (embedsAllowed() && isEmbedUrl(url))) return {};
     const verdict = responseVerdict(headers);
     if (!verdict) return {};
@@ -126,8 +131,8 @@ function logGuardOnce(url: string, why: string): void {
 }
 
 /**
- * Right-click menu of a window: spelling, editing, and what lies under the pointer. In a window that is there for a picture
- * this one lies everywhere.
+ * Adds the context menu to a window: spelling, editing, and actions for the link or picture under the pointer. With
+ * `picture`, the whole window counts as that picture.
  */
 export function attachContextMenu(
   shell: Shell,
@@ -186,11 +191,11 @@ export function menuFor(target: MenuTarget, actions: MenuActions): MenuItemConst
   }
   if (linkURL) items.push({ label: ovLang(15), click: () => actions.copy(linkURL) });
 
-  // In a conversation a picture is a small one inside the link to its file.
+  // In a chat, a picture is a small preview inside a link to the full file.
   const isSmall = /^data:/i.test(srcURL) || pictures.test(URL.parse(linkURL)?.pathname.toLowerCase() ?? "");
   const image = linkURL && isSmall ? linkURL : srcURL || linkURL;
   const { saveImage } = actions;
-  // The host has no access to pictures of the page's own memory, and the client's own icons are no content.
+  // The host can't access pictures in the page's memory, and the client's own icons aren't worth saving.
   if (saveImage && target.mediaType === "image" && /^(?:https?|data):/i.test(image)) {
     if (items.length) items.push(separator);
     items.push({ label: ovLang(16), click: () => saveImage(image) });

@@ -32,7 +32,7 @@ export class ImageWindows {
 
   constructor(around: Surroundings) {
     this.#around = around;
-    // The page navigates when the user logs out; the next user must not see these pictures.
+    // The page reloads when the user logs out; the next user must not see these pictures.
     around.mainWindow.webContents.on("did-navigate", () => {
       for (const window of this.#open) window.close();
     });
