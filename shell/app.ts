@@ -11,7 +11,7 @@ import { BrowserWindow, windowEvents } from "./window.ts";
 
 const ownSwitches = { "disable-http-cache": `--disk-cache-dir=${devNull}` };
 
-/** The program's life: it ends when its windows let it. */
+/** The program's life cycle. It ends when all windows have agreed to close. */
 class App extends EventEmitter {
   readonly dock = process.platform === "darwin" ? recorded("app.dock", ["setBadge"]) : undefined;
   #isQuitting = false;
@@ -26,7 +26,7 @@ class App extends EventEmitter {
     });
   }
 
-  /** Everything that the start sets up at once comes first. */
+  /** Resolves after the synchronous part of the start. */
   whenReady = () => setImmediate();
 
   getPath = (name: keyof typeof paths) => paths[name];
@@ -34,7 +34,7 @@ class App extends EventEmitter {
     paths[name] = path;
   };
   readonly commandLine = {
-    // A browser has no such switch; where it can't write, it keeps nothing.
+    // Browsers have no such switch, but can't cache anything if the cache folder isn't writable.
     appendSwitch: (name: "disable-http-cache") => void switches.push(ownSwitches[name]),
   };
   disableHardwareAcceleration = () => void switches.push("--disable-gpu");
@@ -57,7 +57,7 @@ class App extends EventEmitter {
     });
   }
 
-  /** Starts the program anew once it has ended, once, however often it is asked. A test does that itself. */
+  /** Restarts the program once after it has ended, even if called repeatedly. Tests restart it themselves. */
   relaunch(options?: { args?: string[] }): void {
     record("app.relaunch", options);
     if (!isTested) this.#successor = [...process.execArgv, ...(options?.args ?? process.argv.slice(1))];
@@ -68,7 +68,7 @@ Object.assign(App.prototype, recorded("app", ["requestSingleInstanceLock", "setB
 
 export const app = new App();
 
-/** The program has to end, whatever its windows think of it. */
+/** Ends the program without asking its windows. */
 function shutDown(): void {
   if (!powerMonitor.emit("shutdown", new RefusableEvent())) app.exit();
 }

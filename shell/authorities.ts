@@ -4,7 +4,10 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { record } from "./testHooks.ts";
 
-/** Where the administrators of Linux computers put their own authorities. On other systems the browser knows them. */
+/**
+ * Where administrators of Linux computers install certificate authorities. On other systems, the browser finds them
+ * itself.
+ */
 const systemFolders = [
   "/usr/local/share/ca-certificates",
   "/etc/pki/ca-trust/source/anchors",
@@ -12,12 +15,13 @@ const systemFolders = [
   "/etc/ca-certificates/trust-source/anchors",
 ];
 
-/** How the browser writes down that somebody is trusted as an authority. */
+/** The browser's encoding of "trusted as an authority". */
 const trusted = Buffer.from([0x0a, 2, 8, 3]);
 
 /**
- * Has a browser that is about to start trust the authorities that the client trusts: that of the profile's "ca.pem", and
- * the system's own. They go where the browser keeps those that its user has added, and it checks every server itself.
+ * Makes the browser trust the same authorities as the client: those in the profile's "ca.pem" and in the system's
+ * folders. They are written to the browser's store for authorities that a user has added. Must be called before the
+ * browser starts.
  */
 export function trustAuthorities(dataFolder: string): void {
   const store = join(dataFolder, "Default/ServerCertificate");
@@ -27,7 +31,7 @@ export function trustAuthorities(dataFolder: string): void {
     mkdirSync(join(dataFolder, "Default"), { recursive: true });
     using database = new DatabaseSync(store);
     const columns = "sha256hash_hex TEXT PRIMARY KEY, der_cert BLOB NOT NULL, trust_settings BLOB NOT NULL";
-    // Each step by itself would wait for the disk.
+    // In one transaction, because otherwise each statement would wait for the disk.
     database.exec(`BEGIN; CREATE TABLE IF NOT EXISTS certificates(${columns})`);
     const forget = database.prepare("DELETE FROM certificates WHERE sha256hash_hex = ?");
     for (const { hash } of database.prepare("SELECT sha256hash_hex AS hash FROM certificates").all())
@@ -36,12 +40,12 @@ export function trustAuthorities(dataFolder: string): void {
     for (const [hash, content] of certificates) add.run(hash, content, trusted);
     database.exec("COMMIT");
   } catch (fault) {
-    // Without them the browser still shows all that doesn't come from a secured server.
+    // Without them, the browser still shows everything except pages from servers with such certificates.
     record("authorities refused", String(fault));
   }
 }
 
-/** The certificates by their hashes. */
+/** Returns the certificates by hash. */
 function readAuthorities(ownFile: string): Map<string, Buffer> {
   const folders = process.platform === "linux" ? systemFolders.filter((folder) => existsSync(folder)) : [];
   const files = folders.flatMap((folder) =>
@@ -54,8 +58,8 @@ function readAuthorities(ownFile: string): Map<string, Buffer> {
 }
 
 /**
- * As text, which can hold several, or the plain one. The browser passes over what is no certificate, and checks the
- * others: to do that here would cost every start.
+ * Returns the certificates in a file, which is either binary or text with one or more of them. They aren't checked
+ * here, which would slow down every start: the browser does it and ignores invalid ones.
  */
 function certificatesIn(path: string): [hash: string, content: Buffer][] {
   try {

@@ -24,11 +24,14 @@ export interface BrowserSettings {
   switches: string[];
 }
 
-/** One running Chromium, driven over the DevTools pipe; it ends with this process. Events come as "SESSION METHOD". */
+/**
+ * A running Chromium, controlled over the DevTools pipe. It ends with this process. Events are emitted as "SESSION
+ * METHOD".
+ */
 export class Browser extends EventEmitter {
   readonly exited: Promise<void>;
   readonly pid: number | undefined;
-  /** The last that it wrote on its console. */
+  /** The end of its output on stderr. */
   lastWords = "";
   readonly #process: ChildProcess;
   readonly #pipe: Writable;
@@ -61,14 +64,14 @@ export class Browser extends EventEmitter {
     });
   }
 
-  /** Sends a command to a page (by its session) or to the browser itself. */
+  /** Sends a command to a page, given by its session, or to the browser itself. */
   send<C extends keyof Commands>(
     method: C,
     params: Commands[C]["paramsType"][0] | undefined,
     sessionId?: string,
   ): Promise<Commands[C]["returnType"]> {
     const id = ++this.#lastId;
-    // As bytes, since a pipe breaks when too many texts wait for a page that is busy.
+    // Sent as bytes, because the pipe breaks if too many strings are queued for a busy page.
     this.#pipe.write(Buffer.from(`${JSON.stringify({ id, method, params, sessionId })}\0`));
     return new Promise((resolve, reject) => this.#waiting.set(id, { resolve, reject }));
   }
@@ -103,7 +106,7 @@ export class Browser extends EventEmitter {
   }
 }
 
-/** What one page has no use for: a spare process, and what the browser's maker advises. */
+/** Features that a single page doesn't need: a spare process, and services of the browser's vendor. */
 const unused = [
   "Translate",
   "MediaRouter",
@@ -119,7 +122,7 @@ function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings)
   return [
     "--remote-debugging-pipe",
     `--user-data-dir=${dataFolder}`,
-    // The page reads text tables, sounds and workers that lie beside it.
+    // The page reads text tables, sounds and workers from files next to it.
     "--allow-file-access-from-files",
     "--no-first-run",
     "--no-default-browser-check",
@@ -130,7 +133,7 @@ function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings)
     "--disable-sync",
     "--disable-pinch",
     `--disable-features=${unused}`,
-    // A hidden window goes on working: it plays sounds and answers the host.
+    // A hidden window must keep working: it plays sounds and answers the host.
     "--disable-background-timer-throttling",
     "--disable-backgrounding-occluded-windows",
     "--disable-renderer-backgrounding",
@@ -143,7 +146,8 @@ function commandLine({ dataFolder, address, bounds, switches }: BrowserSettings)
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
     ...(port ? [`--remote-debugging-port=${port}`] : []),
     ...(headless ? ["--headless", "--screen-info={1920x1080}", "--in-process-gpu"] : []),
-    // A window of Wayland can't come back by itself. One that is to hide may stay on the screen, and take no key.
+    // Prefers X11, because on Wayland a window can't restore itself, and one that was hidden may stay visible without
+    // accepting keys.
     ...(DISPLAY && !headless ? ["--ozone-platform=x11"] : []),
     ...switches,
     ...more.split(" ").filter(Boolean),

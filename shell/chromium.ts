@@ -9,7 +9,7 @@ const usualPlaces = [
   "C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe",
 ];
 
-/** The browser that shows the client's window: the one that ORVANE_CHROMIUM names, else the first one installed. */
+/** Returns the browser for the client's window: ORVANE_CHROMIUM if it is set, otherwise the first installed one. */
 export function findChromium(): string | undefined {
   const chosen = process.env.ORVANE_CHROMIUM;
   if (chosen) return existsSync(chosen) ? chosen : undefined;

@@ -1,13 +1,13 @@
 /**
- * Messages between host and page travel as JSON text. Electron clones them, which keeps dates, bytes and `undefined`;
- * so that both shells behave alike, such values are written here as a record with the one key "$".
+ * Encodes messages between host and page as JSON. Electron clones messages, which preserves dates, bytes and
+ * `undefined`. To match that, such values are encoded as an object with the single key "$".
  */
 export interface Codec {
   encode(value: unknown): string;
   decode(text: string): unknown;
 }
 
-/** Bytes become Base64, which Node.js and browsers make each in their own way. */
+/** Encodes bytes as Base64. Node.js and browsers have different functions for it. */
 export interface Base64 {
   write(bytes: Uint8Array): string;
   read(text: string): Uint8Array;
@@ -16,7 +16,7 @@ export interface Base64 {
 type Tagged = { $: ["undefined"] | ["date" | "bytes" | "number" | "bigint", string] | ["record", object] };
 
 export function createCodec(base64: Base64): Codec {
-  /** Gives back the value itself wherever nothing in it needs a tag, which is nearly always. */
+  /** Returns the value itself if nothing in it needs a tag, which is the usual case. */
   function pack(value: unknown): unknown {
     if (typeof value === "object" && value !== null) {
       if (Array.isArray(value)) return packMembers(value, [...value]);

@@ -12,18 +12,18 @@ import { record, recorded } from "./testHooks.ts";
 
 const pageScript = fileURLToPath(new URL("../core/client/build/shell.js", import.meta.url));
 
-/** The browser takes a script in at one go. One with a directory of thousands would hold up the page for as long. */
+/** The browser receives a script in one piece, which would block the page if it contained a large directory. */
 const partLength = 200_000;
 
 type OpenHandler = (details: { url: string; frameName: string; disposition: string }) => { action: string };
 type PageMessage = { [K in keyof FromPage]: [kind: K, ...data: FromPage[K]] }[keyof FromPage];
 
-/** When somebody last touched one of the pages. */
+/** The time of the last user input in any page. */
 export const lastInput = { time: Date.now() };
 /** Emits "lock-screen" and "unlock-screen". */
 export const screenLock = Object.assign(new EventEmitter(), { isLocked: false });
 
-/** An event whose listeners can refuse what it announces. */
+/** An event that listeners can prevent. */
 export class RefusableEvent {
   defaultPrevented = false;
   preventDefault(): void {
@@ -31,19 +31,19 @@ export class RefusableEvent {
   }
 }
 
-/** The page in a window: its messages, navigation and context menu. Facts about the window go out as "shell:KIND". */
+/** The page in a window: its messages, navigation and context menu. Emits changes of the window as "shell:KIND". */
 export class WebContents extends EventEmitter {
   readonly session = session.defaultSession;
-  /** Where the context menu was last asked for. */
+  /** Where the context menu was last requested. */
   menuPlace = { x: 0, y: 0 };
   readonly #preload: string | undefined;
-  /** Long bytes of the message that is taken next, by the names that stand in it. */
+  /** Large byte arrays of the message that is decoded next, by their names in it. */
   readonly #bytes = new Map<string, Buffer>();
   readonly #codec = createCodec({
     write: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
     read: (text) => this.#bytes.get(text) ?? Buffer.from(text, "base64"),
   });
-  /** What the page has sent behind a message whose bytes are still being fetched. */
+  /** Messages that wait until the byte arrays of an earlier one have been fetched. */
   #behind: string[] | undefined;
   #browser: Browser | undefined;
   #page = "";
@@ -56,7 +56,7 @@ export class WebContents extends EventEmitter {
     this.#preload = preload;
   }
 
-  /** Puts the scripts in place that belong in the page, while it is on its way. */
+  /** Installs the shell's scripts while the page is loading. */
   async attach(browser: Browser, page: string): Promise<void> {
     this.#browser = browser;
     this.#page = page;
@@ -84,11 +84,14 @@ export class WebContents extends EventEmitter {
       this.#followFrames(browser, page),
       browser.send("Runtime.runIfWaitingForDebugger", undefined, page),
     ]);
-    // Only the browser's very first page doesn't wait for them. Now and then it is faster, and has to come again.
+    // The browser's first page doesn't wait for these scripts. If it has loaded without them, it is reloaded.
     if (await this.executeJavaScript(`!window.orvaneShell && location.href !== "about:blank"`)) this.reload();
   }
 
-  /** The browser keeps pages of others within the page apart from it. They can have links opened, and nothing else. */
+  /**
+   * Installs the scripts in embedded pages from other hosts, which the browser isolates. They can only request to open
+   * links.
+   */
   async #followFrames(browser: Browser, page: string): Promise<void> {
     browser.onEvent(page, "Target.attachedToTarget", ({ sessionId: frame }) => {
       browser.onEvent(frame, "Runtime.bindingCalled", ({ payload }) => {
@@ -104,7 +107,7 @@ export class WebContents extends EventEmitter {
         this.#followFrames(browser, frame),
       ]).catch(() => {});
     });
-    // If they waited for their script, so would the page's workers, which nobody would wake.
+    // Frames don't wait for their scripts: the page's workers would then wait too, and nothing would resume them.
     const frames = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: "iframe" }] };
     await browser.send("Target.setAutoAttach", frames, page);
   }
@@ -155,13 +158,13 @@ export class WebContents extends EventEmitter {
     return result.value;
   }
 
-  /** Calls the shell's own part in the page. */
+  /** Calls a function of the shell's page side. */
   ask<K extends keyof PageSide>(name: K, ...args: Parameters<PageSide[K]>): Promise<Awaited<ReturnType<PageSide[K]>>> {
     const list = args.map((argument) => JSON.stringify(argument)).join(", ");
     return this.executeJavaScript(`orvaneShell.${name}(${list})`, true) as Promise<Awaited<ReturnType<PageSide[K]>>>;
   }
 
-  /** The editing commands of a context menu act where the cursor stands. */
+  /** Runs an editing command at the cursor. */
   async edit(command: "cut" | "copy" | "paste" | "selectAll" | "undo" | "redo"): Promise<void> {
     const key = { type: "rawKeyDown" as const, key: "Unidentified", commands: [command] };
     await this.#browser?.send("Input.dispatchKeyEvent", key, this.#page);
@@ -169,7 +172,7 @@ export class WebContents extends EventEmitter {
 
   #post(message: FromHost): void {
     if (!this.#browser) return;
-    // One script for all messages of this turn: starting a script costs more than a message does.
+    // Sends all messages of this turn in one script, because starting a script costs more than a message.
     if (!this.#outbox.length) setImmediate(() => this.#deliver());
     this.#outbox.push(...inParts(this.#codec.encode(message)));
   }
@@ -208,7 +211,7 @@ export class WebContents extends EventEmitter {
       }
       texts.unshift(message);
     } catch {
-      // The page has gone, and its message with it.
+      // The page is gone, and its message with it.
     }
     this.#behind = undefined;
     for (const text of texts) {
@@ -287,7 +290,7 @@ export class WebContents extends EventEmitter {
   }
 }
 
-/** A long message is cut; `receive` of the page joins it by the marks before its parts. */
+/** Splits a long message. The page's `receive` joins the parts by their first characters. */
 function inParts(text: string): string[] {
   if (text.length <= partLength) return [text];
   const count = Math.ceil(text.length / partLength);

@@ -8,7 +8,7 @@ import type { Menu } from "./menus.ts";
 import { isTested, onOrder, record, recorded } from "./testHooks.ts";
 import { BrowserWindow } from "./window.ts";
 
-/** A picture file, handed on as it is. */
+/** A picture file. Its content isn't decoded. */
 class NativeImage {
   readonly #data: Buffer;
   readonly path: string;
@@ -29,7 +29,7 @@ export const nativeImage = {
   createFromPath: (path: string) => new NativeImage(existsSync(path) ? readFileSync(path) : Buffer.alloc(0), path),
 };
 
-/** There is no system tray here; a test can click the icon or an entry of its menu. */
+/** There is no system tray here. Tests can click the icon or an entry of its menu. */
 export class Tray extends EventEmitter {
   #menu: Menu | undefined;
 
@@ -65,7 +65,7 @@ interface NotificationOptions {
 let lastShown: Notification | undefined;
 onOrder("notification", (event: string) => lastShown?.emit(event, {}));
 
-/** The browser shows the notification; it counts as the page's. */
+/** The browser shows the notification on behalf of the page. */
 export class Notification extends EventEmitter {
   static #lastId = 0;
   readonly #id = ++Notification.#lastId;
@@ -100,10 +100,13 @@ const opener = { darwin: ["open"], win32: ["rundll32", "url.dll,FileProtocolHand
   "xdg-open",
 ];
 
-/** Without a program for something, the desktop says so at once. Otherwise it may wait until that is closed. */
+/**
+ * If there is no program for the target, the opener exits with an error at once. Otherwise it may run until that
+ * program is closed.
+ */
 const refusalTime = 3000;
 
-/** Hands an address or a file to the program that the desktop has for it. */
+/** Opens an address or a file with the desktop's default program. */
 async function open(target: string): Promise<void> {
   const [program = "", ...args] = opener;
   await new Promise<void>((resolve, reject) => {
@@ -120,7 +123,7 @@ export const shell = {
     record("shell.openExternal", address);
     if (!isTested) await open(address);
   },
-  /** Answers the reason why it failed, else an empty text. */
+  /** Returns the reason if it fails, otherwise an empty string. */
   openPath: async (path: string) => {
     record("shell.openPath", path);
     if (!existsSync(path)) return `${path} does not exist`;
@@ -142,7 +145,7 @@ export const clipboard = {
   },
 };
 
-/** Nobody here knows of sleep; a test tells. Being told to end counts as the system's shutdown. */
+/** This shell doesn't detect sleep; tests simulate it. A signal to end counts as a system shutdown. */
 export const powerMonitor = Object.assign(screenLock, {
   getSystemIdleTime: () => idleTime ?? Math.floor((Date.now() - lastInput.time) / 1000),
 });
@@ -163,7 +166,7 @@ export const globalShortcut = {
   unregisterAll: () => shortcuts.clear(),
 };
 
-/** The browser asks the user itself what to share; this stands for whatever is chosen. */
+/** The browser itself asks the user what to share. This entry stands for any choice. */
 export const desktopCapturer = {
   getSources: async ({ types }: { types: string[] }) =>
     types.includes("screen")

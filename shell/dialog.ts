@@ -21,13 +21,13 @@ interface FileOptions {
   properties?: string[];
 }
 
-/** Answers that a test gave beforehand, first in, first out. */
+/** Answers that a test has prepared, in order. */
 const answers: object[] = [];
 onOrder("dialog", (answer: object) => answers.push(answer));
 
 /**
- * Boxes open inside the page, or in a window of their own when the program has none. Where that can't be, the text goes to
- * the console and the answer is the safe one.
+ * Shows a dialog inside the page, or in a window of its own if the program has none. If that fails, prints the text to
+ * the console and returns the cancelling answer.
  */
 async function ask(call: string, options: object, box: Partial<Box>): Promise<object | BoxAnswer> {
   record(`dialog.${call}`, options);
@@ -45,7 +45,7 @@ async function ask(call: string, options: object, box: Partial<Box>): Promise<ob
   const question = { title, message, detail, buttons, defaultId, cancelId, ...(input === undefined ? {} : { input }) };
   const put = () => window.webContents.ask("box", question).catch(() => undefined);
   let answer = await put();
-  // The browser's first page may be just coming again.
+  // The browser's first page may be reloading.
   while (!answer && own && !own.isDestroyed()) {
     await wait(50);
     answer = await put();
@@ -55,8 +55,8 @@ async function ask(call: string, options: object, box: Partial<Box>): Promise<ob
 }
 
 /**
- * A program that asks before it has a window ends after that. Its own data may be what the box is about: another computer
- * uses them, or nobody can write there.
+ * Opens a window for a dialog before the program has one; the program ends after such dialogs. Uses a temporary data
+ * folder, because the dialog may be about the profile: in use on another computer, or not writable.
  */
 async function openBoxWindow(title: string): Promise<BrowserWindow> {
   const folder = mkdtempSync(join(tmpdir(), "orvane-box-"));
@@ -67,7 +67,7 @@ async function openBoxWindow(title: string): Promise<BrowserWindow> {
   return window;
 }
 
-/** The first argument may be the window that the box belongs to. */
+/** The first argument may be the window that the dialog belongs to. */
 const optionsOf = <Options>(args: unknown[]): Options => args.at(-1) as Options;
 
 async function askForPaths(call: string, options: FileOptions): Promise<object> {
@@ -95,8 +95,8 @@ async function askForPaths(call: string, options: FileOptions): Promise<object> 
 }
 
 /**
- * Where a typed path leads from the place that was offered. "~" is the user's own folder; what was copied from a file
- * manager may stand in quotes or be an address.
+ * Resolves a typed path relative to the suggested folder. Accepts "~" for the home folder, and the quotes or file URLs
+ * that file managers copy.
  */
 function placeOf(typed: string, offered: string): string {
   if (typed.startsWith("file:///")) return fileURLToPath(typed);

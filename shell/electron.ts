@@ -1,4 +1,4 @@
-/** What `import … from "electron"` gives where the client runs on Node.js and an installed Chromium. */
+/** Replaces the module "electron" when the client runs on Node.js and an installed Chromium. */
 export { app } from "./app.ts";
 export {
   clipboard,

@@ -7,7 +7,6 @@ export interface PageMessageEvent {
 
 type Handler = (event: PageMessageEvent, ...args: unknown[]) => unknown;
 
-/** The host's end of the channels. */
 class IpcMain extends EventEmitter {
   readonly #handlers = new Map<string, Handler>();
 

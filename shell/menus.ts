@@ -45,7 +45,7 @@ class MenuItem {
   }
 }
 
-/** Menus open inside the page, where the pointer was. */
+/** Menus open inside the page, at the pointer. */
 export class Menu {
   static setApplicationMenu = (menu: Menu | null) => record("Menu.setApplicationMenu", menu);
   static buildFromTemplate(templates: Template[]): Menu {
@@ -66,7 +66,7 @@ export class Menu {
     const place = window.webContents.menuPlace;
     void window.webContents
       .ask("menu", rows.map(describe), x ?? place.x, y ?? place.y)
-      // A page that was left meanwhile has no menu any more.
+      // The menu disappears if the page is left.
       .catch(() => -1)
       .then((choice) => {
         const item = rows[choice];

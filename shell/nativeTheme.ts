@@ -1,10 +1,10 @@
 import type { Browser } from "./browser.ts";
 
-/** Pages, and the frames in them that come from elsewhere: to the browser each of these is a page of its own. */
+/** Browsers by session: one for each page and for each frame from another host, which the browser treats as a page. */
 const pages = new Map<string, Browser>();
 let theme: "system" | "light" | "dark" = "system";
 
-/** What `prefers-color-scheme` says in the windows. */
+/** Controls `prefers-color-scheme` in all windows. */
 export const nativeTheme = {
   get themeSource() {
     return theme;
@@ -33,7 +33,7 @@ export async function followTheme(browser: Browser, page: string): Promise<void>
 
 function tell(page: string): void {
   const features = [{ name: "prefers-color-scheme", value: theme === "system" ? "" : theme }];
-  // It may just have gone.
+  // The page may just have closed.
   pages
     .get(page)
     ?.send("Emulation.setEmulatedMedia", { features }, page)

@@ -9,7 +9,7 @@ import { session } from "./session.ts";
 
 export interface OpenPage {
   browser: Browser;
-  /** The name under which the browser takes commands for this page. */
+  /** The ID of the DevTools session for this page. */
   session: string;
   target: string;
 }
@@ -21,7 +21,7 @@ let running: Browser | undefined;
 let firstPage = "";
 const openings: ((page: OpenPage) => void)[] = [];
 
-/** Opens a window of its own on an address. */
+/** Opens an address in a new window. Starts the browser if it isn't running. */
 export async function openPage(address: string, bounds: BrowserSettings["bounds"]): Promise<OpenPage> {
   const opened = new Promise<OpenPage>((resolve) => openings.push(resolve));
   if (running) {
@@ -38,7 +38,7 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
     throw new Error(`The browser ended before it showed a window. ${hint()}It said:\n${browser.lastWords}`);
   });
   ended.catch(() => {});
-  // Sent before the browser is up, so that it tells of its first page early enough.
+  // Sent before the browser is ready, so that it reports its first page in time.
   const prepared = Promise.all([
     session.defaultSession.guard(browser),
     grantPermissions(browser),
@@ -54,15 +54,15 @@ export async function openPage(address: string, bounds: BrowserSettings["bounds"
       return;
     }
     void browser.send("Runtime.runIfWaitingForDebugger", undefined, sessionId).catch(() => {});
-    // The page asks its host instead of opening windows; whatever slips through is closed again, and so are the settings
-    // of the browser, to which a button of its notifications leads.
+    // The page asks the host instead of opening windows. Any that still open are closed again, and so are the browser's
+    // settings, which a button in its notifications opens.
     if (type === "page" && (openerId || url.startsWith("chrome://settings")))
       void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
   });
   return Promise.race([opened, ended]);
 }
 
-/** What a page opens is a window like its own. From outside, the browser would give it tabs and a line for addresses. */
+/** Opens another window from within the first page. Otherwise the browser would give it tabs and an address bar. */
 async function openAnother(browser: Browser, url: string, bounds: BrowserSettings["bounds"]): Promise<void> {
   const { x: left, y: top, width, height } = bounds;
   const place = Object.entries({ left, top, width, height }).filter(([, value]) => value !== undefined);
@@ -81,7 +81,7 @@ export async function closeBrowser(): Promise<void> {
   await Promise.race([browser.exited, wait(5000)]);
 }
 
-/** The browser's own words for the usual reason are lost among others. */
+/** Explains the most common reason, which is hard to find in the browser's own output. */
 function hint(): string {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env;
   if (process.platform !== "linux" || DISPLAY || WAYLAND_DISPLAY) return "";
@@ -104,15 +104,15 @@ function grantPermissions(browser: Browser): Promise<void> {
 }
 
 /**
- * After a crash of the host its browser needs a moment to end; a second one on the same data would only call it. One that
- * ended with the computer leaves its lock behind, which would keep every other out once that computer has a new name.
+ * Waits until the browser of a crashed host has ended: a new one on the same data would only activate it. Removes a
+ * lock that was left behind, which would block the start if the computer has been renamed since.
  */
 async function endOfPredecessor(dataFolder: string): Promise<void> {
   for (let tries = 0; tries < 100 && isAlive(ownerOf(dataFolder)); tries++) await wait(50);
   if (!isAlive(ownerOf(dataFolder))) rmSync(join(dataFolder, "SingletonLock"), { force: true });
 }
 
-/** The browser of this computer that uses the data; 0 for none. */
+/** Returns the process ID of the browser on this computer that uses the data, or 0. */
 function ownerOf(dataFolder: string): number {
   const computer = `${hostname()}-`;
   try {

@@ -1,10 +1,10 @@
-// Loaded first into each program that the host starts beside itself: its road to the host, as Electron gives it.
+// Loaded first into each process that the host starts. Provides `process.parentPort` as Electron does.
 import { EventEmitter } from "node:events";
 
 const port = Object.assign(new EventEmitter(), { postMessage: (message) => void process.send?.(message) });
-// Node.js keeps what comes before there is somebody to listen.
+// Node.js queues messages until there is a listener.
 port.once("newListener", () => process.on("message", (data) => port.emit("message", { data })));
 process.parentPort = port;
 
-// It ends with the host, whatever has ended that.
+// The process ends with the host, however that ends.
 process.on("disconnect", () => process.exit(0));

@@ -1,9 +1,9 @@
 import type { Browser } from "./browser.ts";
 
-/** The browser writes long texts slowly, and this many bytes at once fastest. */
+/** In bytes. The browser encodes long strings slowly; this size was the fastest. */
 const pieceLength = 250_000;
 
-/** The content of a Blob that an expression gives in a page. It doesn't hold up the page. */
+/** Returns the content of a Blob, given by an expression in the page, without blocking the page. */
 export async function readBlob(browser: Browser, page: string, expression: string): Promise<Buffer> {
   const { result } = await browser.send("Runtime.evaluate", { expression }, page);
   const { objectId = "" } = result;

@@ -1,23 +1,23 @@
-// node --import ./shell/register.mjs core/main.ts
-// runs the client without Electron: `import … from "electron"` is answered by the files of this folder.
-// Plain JavaScript, so that TypeScript's own loader is needed for changed files only: all others come from the cache.
+// Runs the client without Electron: node --import ./shell/register.mjs core/main.ts
+// Imports of "electron" are resolved to this folder. This file is plain JavaScript, so that the TypeScript loader is
+// only needed for changed files: all others come from the compile cache.
 import { readFileSync } from "node:fs";
 import { createRequire, enableCompileCache, flushCompileCache, registerHooks } from "node:module";
 
 const { version } = JSON.parse(readFileSync(createRequire(import.meta.url).resolve("electron/package.json"), "utf8"));
-// The client asks for the version of its shell; this one follows the types that it is written against.
+// The client reads the version of its shell. This one implements the installed version of Electron's types.
 Object.defineProperty(process.versions, "electron", { value: version });
-// As Electron says of a program that runs from its sources. The client of a test counts as an installed one.
+// Electron sets this for programs that run from source. In tests, the client counts as installed.
 process.defaultApp = process.send === undefined;
 
 enableCompileCache();
-// Node.js itself writes the cache at the end, which a killed client never reaches.
+// Node.js writes the cache when it exits, which a killed client never does.
 setTimeout(flushCompileCache, 2000).unref();
 const shell = new URL("./electron.ts", import.meta.url).href;
 registerHooks({
   resolve(specifier, context, next) {
     if (specifier === "electron") return { url: shell, shortCircuit: true };
-    // The client's own imports name their file. Searching for each would take longer than loading it.
+    // The client's own imports contain the exact file name. Searching for each file would take longer than loading it.
     if (context.parentURL && specifier.endsWith(".ts")) {
       return { url: new URL(specifier, context.parentURL).href, shortCircuit: true };
     }

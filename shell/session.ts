@@ -13,7 +13,9 @@ type Decide<Details> = (details: Details, answer: (verdict: RequestVerdict) => v
 type Request = { url: string };
 type Response = Request & { responseHeaders: Headers };
 
-/** Lets the host see and stop what the window fetches over the network. Web sockets don't pass here: see `refuseSockets`. */
+/**
+ * Lets the host inspect and block the window's network requests. This doesn't include web sockets: see `refuseSockets`.
+ */
 class WebRequest {
   #onRequest: Decide<Request> | undefined;
   #onResponse: Decide<Response> | undefined;
@@ -42,7 +44,7 @@ const ask = <Details>(decide: Decide<Details> | undefined, details: Details): Pr
 class Session extends EventEmitter {
   readonly webRequest = new WebRequest();
 
-  /** All pages, frames and workers of a browser that has not opened any yet. */
+  /** Filters the requests of all pages, frames and workers. Must be called before the browser opens its first page. */
   async guard(browser: Browser): Promise<void> {
     browser.onEvent("", "Fetch.requestPaused", async (paused) => {
       const { requestId, responseErrorReason } = paused;
@@ -51,7 +53,7 @@ class Session extends EventEmitter {
       const carryOut = verdict.cancel
         ? browser.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" })
         : browser.send("Fetch.continueRequest", { requestId, ...url });
-      // The page may have dropped the request meanwhile.
+      // The page may have cancelled the request meanwhile.
       await carryOut.catch(() => {});
     });
     const stages = ["Request", "Response"] as const;
@@ -69,7 +71,7 @@ Object.assign(
     "setDisplayMediaRequestHandler",
     "setSpellCheckerLanguages",
     "addWordToSpellCheckerDictionary",
-    // This browser asks nobody about certificates: it learns at its start whom to trust (authorities.ts).
+    // This browser doesn't ask about certificates: at start, it is told which authorities to trust (authorities.ts).
     "setCertificateVerifyProc",
   ]),
 );

@@ -1,16 +1,16 @@
 import { EventEmitter } from "node:events";
 
 /**
- * What this shell can't do on a desktop (tray, task bar, power events, ...) it writes down here. A test that started
- * the client with an IPC channel gets every call as it happens, and can answer with an order: a click on the tray, a
- * suspend, the choice in a dialog.
+ * Records calls that this shell can't carry out (tray, task bar, power events and others). A test that has started the
+ * client with an IPC channel receives every call, and can send orders in return: a click on the tray, a suspend, or the
+ * choice in a dialog.
  */
 export interface RecordedCall {
   call: string;
   args: unknown[];
 }
 
-/** An order of a test; its name says which module takes it. */
+/** An order from a test. Its name decides which module handles it. */
 export interface Order {
   order: string;
   args: unknown[];
@@ -27,7 +27,7 @@ export function record(call: string, ...args: unknown[]): void {
   channel.send?.(JSON.parse(plain));
 }
 
-/** Methods that only write down that they were called, for `Object.assign`. */
+/** Returns methods that only record their calls, for `Object.assign`. */
 export function recorded<Name extends string>(owner: string, names: readonly Name[]) {
   const method =
     (name: Name) =>
@@ -44,5 +44,5 @@ channel?.on("message", (message: Order) => {
   if (!orders.emit(message.order, ...message.args)) record("unknown order", message.order);
 });
 channel?.channel?.unref();
-// A client that a test started ends with it.
+// A client that was started by a test ends with it.
 channel?.on("disconnect", () => process.exit(1));

@@ -11,7 +11,7 @@ interface ForkOptions {
 
 const parentPort = new URL("./parentPort.mjs", import.meta.url).href;
 
-/** A program of its own beside the host. Messages keep their dates, bytes and maps on the way. */
+/** A Node.js process next to the host. Messages are cloned, so dates, bytes and maps are preserved. */
 class UtilityProcess extends EventEmitter {
   readonly #child: ChildProcess;
 
@@ -21,7 +21,7 @@ class UtilityProcess extends EventEmitter {
     { env = process.env, cwd, stdio = ["ignore", "inherit", "inherit"] }: ForkOptions,
   ) {
     super();
-    // Without arguments of its own, Node.js would load this shell into the child too.
+    // Replaces the host's own Node.js arguments, which would load this shell into the child as well.
     const execArgv = ["--import", parentPort];
     const child = fork(program, args, { env, cwd, execArgv, serialization: "advanced", stdio: [...stdio, "ipc"] });
     this.#child = child;
@@ -29,7 +29,7 @@ class UtilityProcess extends EventEmitter {
     child.once("spawn", () => this.emit("spawn"));
     child.once("exit", (code, signal) => this.#end(code ?? constants.signals[signal ?? "SIGKILL"]));
     child.on("error", (failure) => {
-      // A message that came too late for the child is lost; a child that never ran has ended.
+      // A message that arrives after the child's end is lost. A child that couldn't start counts as ended.
       if (!child.pid) this.#end((failure as NodeJS.ErrnoException).errno ?? 1);
     });
   }

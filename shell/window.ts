@@ -23,19 +23,22 @@ interface WindowOptions extends Partial<Bounds> {
 
 type State = "normal" | "minimized" | "maximized" | "fullscreen";
 
-/** What the program as a whole must know about its windows. */
+/**
+ * For the program as a whole: `closed` with the number of windows left, and `lost` if a window is gone although the
+ * host refuses to close it.
+ */
 export const windowEvents = new EventEmitter<{ closed: [left: number]; lost: [] }>();
 
-/** Closes a page without asking it. */
+/** Closes a page without its consent. */
 const closeTarget = ({ browser, target }: OpenPage): void =>
   void browser.send("Target.closeTarget", { targetId: target }).catch(() => {});
 
-/** A busy desktop takes so long to minimise a window, or to bring it back. */
+/** How long a busy desktop takes to minimize or restore a window. */
 const hidingTime = 1000;
 
 type Stretch = [start: number, length: number];
 
-/** A quarter of a window is enough to find it. */
+/** Whether at least a quarter of the window is visible, which is enough to find it. */
 const isInSight = ([at, size]: Stretch, [start, room]: Stretch): boolean =>
   Math.min(at + size, start + room) - Math.max(at, start) >= size / 4;
 const moveInto = ([at, size]: Stretch, [start, room]: Stretch): number =>
@@ -44,8 +47,8 @@ const moveInto = ([at, size]: Stretch, [start, room]: Stretch): number =>
 const windows = new Set<BrowserWindow>();
 
 /**
- * A window of the browser. There is no tray to bring a hidden window back from, so it is minimised instead, and counts
- * as shown again once it is seen.
+ * A window of the browser. There is no tray to restore a hidden window from, so it is minimized instead. When the user
+ * restores it, it counts as shown.
  */
 export class BrowserWindow extends EventEmitter {
   static getAllWindows = () => [...windows];
@@ -55,9 +58,9 @@ export class BrowserWindow extends EventEmitter {
   #bounds: Bounds;
   #hasPlace: boolean;
   #state: State = "normal";
-  /** The one before it was minimised. */
+  /** The state before it was minimized. */
   #largeState: State = "normal";
-  /** Asked for before there was a page to show. */
+  /** The state that was requested before there was a page. */
   #firstState: State = "normal";
   #isHidden: boolean;
   #lastHidden = 0;
@@ -106,7 +109,7 @@ export class BrowserWindow extends EventEmitter {
     void browser.exited.then(() => this.#lose(page));
     browser.onEvent(session, "Page.javascriptDialogOpening", ({ type, frameId }) => {
       if (type !== "beforeunload") return;
-      // A page within the page that holds something unsaved asks for itself: the browser shows its question to the user.
+      // An embedded page with unsaved changes has a prompt of its own, which the browser shows to the user.
       if (frameId !== target && !this.#isClosing) return;
       const accept = this.#isClosing || this.#mayClose();
       this.#isClosing ||= accept;
@@ -128,15 +131,15 @@ export class BrowserWindow extends EventEmitter {
       this.#isFocused = focused;
       this.emit(focused ? "focus" : "blur");
     });
-    // The browser asks before it closes a window only when the page has been used; this counts as use. The first page may
-    // have been on its way before anybody listened.
+    // The browser only asks before closing if the page has been used. Running a script with a user gesture counts as
+    // use. "did-navigate" is too early: it may be missed for the first page.
     page.on("dom-ready", () => void page.executeJavaScript("0", true).catch(() => {}));
     // The browser takes the window's icon from the page.
     if (this.#icon)
       page.on("dom-ready", () => void page.ask("setIcon", pathToFileURL(`${this.#icon}`).href).catch(() => {}));
   }
 
-  /** Compares the window with what was last known of it, and tells the difference. */
+  /** Reads the window's state and emits events for what has changed. */
   async #look(): Promise<void> {
     if (!this.#page) return;
     const { browser, target } = this.#page;
@@ -157,7 +160,7 @@ export class BrowserWindow extends EventEmitter {
     if (this.#state === "minimized") {
       if (!this.#isHidden) this.emit("minimize");
     } else if (before === "minimized") {
-      // Fetched from the task bar. Some desktops show it so early that the browser misses the keyboard.
+      // The user has restored it from the task bar. Some desktops show it so early that the browser misses the focus.
       if (this.#isHidden) this.focus();
       this.#tellSeen();
     }
@@ -167,14 +170,17 @@ export class BrowserWindow extends EventEmitter {
     const event = this.#isHidden ? "show" : "restore";
     this.#isHidden = false;
     this.emit(event);
-    // The page may have told already that it has the keyboard: whoever heard that saw a hidden window.
+    // The page may have reported the focus already, but while the window still counted as hidden.
     if (this.#isFocused) this.emit("focus");
     void this.#comeIntoSight().catch(() => {});
   }
 
-  /** Where a display was unplugged, some desktops leave no more than an edge of the window on the others. */
+  /**
+   * Moves the window back onto the screen. After a display is unplugged, some desktops leave only an edge of it
+   * visible.
+   */
   async #comeIntoSight(): Promise<void> {
-    // It may still fly to its place.
+    // The window may still be moving.
     await wait(hidingTime, undefined, { ref: false });
     if (this.#state !== "normal") return;
     const display = "[[screen.availLeft, screen.availWidth], [screen.availTop, screen.availHeight]]";
@@ -185,10 +191,12 @@ export class BrowserWindow extends EventEmitter {
     this.setBounds({ x: moveInto([x, width], across), y: moveInto([y, height], down) });
   }
 
-  /** Desktops that lay windows side by side minimise none: one that was to hide is still seen, and written in. */
+  /**
+   * Tiling desktops don't minimize windows, so a hidden one may still be visible and in use. It counts as shown then.
+   */
   async #noticeStay(): Promise<void> {
     await this.#look();
-    // It may have come back meanwhile, and be on its way out once more.
+    // Meanwhile the window may have been shown and hidden again.
     const isSettled = Date.now() - this.#lastHidden >= hidingTime;
     if (!this.#isHidden || !isSettled || this.#state === "minimized") return;
     this.#isFocused = Boolean(await this.webContents.executeJavaScript("document.hasFocus()"));
@@ -199,7 +207,7 @@ export class BrowserWindow extends EventEmitter {
     bounds: { windowState: State } | Partial<Record<"left" | "top" | "width" | "height", number>>,
     id?: number,
   ) {
-    // The browser takes no change while it waits for the answer whether the window may close.
+    // The browser ignores changes while it waits for the answer whether the window may close.
     await new Promise(setImmediate);
     const page = this.#page;
     if (!page) return;
@@ -215,9 +223,9 @@ export class BrowserWindow extends EventEmitter {
     this.#change({ windowState: state }).catch((fault) => record("window state refused", state, String(fault)));
   }
 
-  /** The browser gives a minimised window back in its normal size, however large it was. */
+  /** Restores a minimized window, and maximizes it again if it was: the browser only restores the normal size. */
   #bringBack(): void {
-    // To restore and to show it are two wishes of one moment; twice, it would flicker.
+    // `restore` and `show` are often called together. Restoring twice would make the window flicker.
     if (this.#isComingBack) return;
     this.#isComingBack = true;
     setImmediate(() => {
@@ -234,7 +242,10 @@ export class BrowserWindow extends EventEmitter {
     return !event.defaultPrevented;
   }
 
-  /** The page is gone: closed, or its browser ended. A host that refuses that has lost its desktop. */
+  /**
+   * Called when the page is gone, because it was closed or its browser has ended. If the host refuses to close the
+   * window, the program has no usable window left.
+   */
   #lose(page: OpenPage): void {
     if (this.#page !== page) return;
     this.#page = undefined;
@@ -252,7 +263,7 @@ export class BrowserWindow extends EventEmitter {
     windowEvents.emit("closed", windows.size);
   }
 
-  /** Tells whether the window is going to close. */
+  /** Returns whether the window is going to close. */
   close(): boolean {
     if (this.#isDestroyed || this.#isClosing) return true;
     if (!this.#mayClose()) return false;
@@ -264,7 +275,7 @@ export class BrowserWindow extends EventEmitter {
 
   #closePage(page: OpenPage): void {
     page.browser.send("Page.close", undefined, page.session).catch(() => {});
-    // A page that hangs doesn't answer, and must not keep the program from ending.
+    // A page that hangs doesn't respond, and must not keep the program from ending.
     setTimeout(closeTarget, 2000, page).unref();
   }
 
@@ -276,14 +287,17 @@ export class BrowserWindow extends EventEmitter {
   #comeForward(): void {
     const wasHidden = this.#isHidden;
     this.#isHidden = false;
-    // Hiding may still be under way.
+    // The window may still be in the process of being hidden.
     if (this.#state === "minimized" || (wasHidden && this.#page)) this.#bringBack();
     else void this.#comeIntoSight().catch(() => {});
     this.focus();
     if (wasHidden) this.emit("show");
   }
 
-  /** The browser brings a window forward with the keyboard alone. So the page first learns to take no key. */
+  /**
+   * Shows the window without accepting keystrokes. The browser can only bring it forward with the focus, so the page is
+   * first told to ignore keys.
+   */
   showInactive(): void {
     const learnt = this.isFocused() ? Promise.resolve() : this.webContents.ask("passOverTyping").catch(() => {});
     void learnt.then(() => {
@@ -291,7 +305,10 @@ export class BrowserWindow extends EventEmitter {
     });
   }
 
-  /** No browser's window flashes. Under Wayland the host has nothing else to draw attention with, so the window comes. */
+  /**
+   * Browser windows can't flash. On Linux the window comes forward instead, because on Wayland the host has no other
+   * way to draw attention.
+   */
   flashFrame(isOn: boolean): void {
     record("window.flashFrame", isOn);
     if (isOn && process.platform === "linux") this.showInactive();
@@ -309,7 +326,7 @@ export class BrowserWindow extends EventEmitter {
   focus(): void {
     if (!this.#page) return;
     const { browser, target } = this.#page;
-    // "Page.bringToFront" would tell the page that it has the keyboard also where the desktop refuses that.
+    // "Page.bringToFront" would report the focus to the page even if the desktop refuses it.
     void browser.send("Target.activateTarget", { targetId: target }).catch(() => {});
   }
 
@@ -350,7 +367,7 @@ Object.assign(
   recorded("window", ["removeMenu", "setAlwaysOnTop", "setContentProtection", "setMenuBarVisibility"]),
 );
 
-// Events that only a desktop brings about: `window` with the name of any event, `focus` with the new state.
+// Events that only a desktop can cause. Tests send `window` with the name of any event, and `focus` with the new state.
 onOrder("window", (event: string, ...args: unknown[]) => {
   for (const window of windows) window.emit(event, ...args);
 });

@@ -1,7 +1,7 @@
 import type { Box, BoxAnswer, MenuRow } from "./contract.ts";
 
-// Menus and message boxes that a desktop shell draws outside the page; here they lie over it, untouched by its styles. Their
-// letters and colours are those of the client.
+// Menus and message boxes that a desktop shell would draw outside the page. Here they are in a shadow root over it, so
+// that its styles don't affect them. Fonts and colours match the client.
 const look = `
   :host { all: initial; font: 14px/1.45 "Inter Common", "Inter Variable", "Inter", system-ui, sans-serif;
     --line: light-dark(oklch(0.905 0.008 262), oklch(0.4 0.015 262)); --blue: light-dark(oklch(0.54 0.17 262), oklch(0.56 0.15 262));
@@ -24,7 +24,7 @@ const look = `
   input { font: inherit; color: inherit; width: 100%; box-sizing: border-box; padding: 8px 10px; border-radius: 8px;
     border: 1px solid var(--line); background: none; }`;
 
-/** What the shell asks by itself, as desktops do in the user's language. */
+/** Texts of the shell's own dialogs. A desktop would show them in the user's language. */
 const translations: Record<string, Record<string, string>> = {
   uk: {
     "Path of the file": "Шлях до файлу",
@@ -47,7 +47,7 @@ const translations: Record<string, Record<string, string>> = {
 };
 const translated = (text: string) => translations[document.documentElement.lang]?.[text] ?? text;
 
-/** Gives the number of the chosen row, or -1. */
+/** Returns the index of the chosen row, or -1. */
 export async function showMenu(rows: MenuRow[], x: number, y: number): Promise<number> {
   const { dialog, closed } = open("menu", (dialog) => {
     for (const [index, { type, label, enabled, checked }] of rows.entries()) {
@@ -62,21 +62,22 @@ export async function showMenu(rows: MenuRow[], x: number, y: number): Promise<n
   dialog.addEventListener("pointerdown", ({ target, button, clientX, clientY }) => {
     const { left, right, top, bottom } = dialog.getBoundingClientRect();
     isBeside = clientX < left || clientX > right || clientY < top || clientY > bottom;
-    // Another button opens the menu of what lies there.
+    // A right click beside the menu closes it, so that another menu can open there.
     if (target === dialog && button) dialog.close();
   });
   dialog.addEventListener("click", ({ target, clientX, clientY }) => {
     if (target !== dialog) return;
     dialog.close();
     if (!isBeside) return;
-    // The page knows what to do with a click that has put a menu away.
+    // The page handles this like a click beside its own menus: it may open the dialog or field at that position.
     const click = new MouseEvent("click", { bubbles: true, detail: 1, clientX, clientY });
     document.documentElement.dispatchEvent(click);
   });
   let isChoosing = false;
   dialog.addEventListener("keydown", (event) => {
     const { key, ctrlKey, altKey, metaKey } = event;
-    // Whoever writes on means his text: a blank would press the first row, and paste what he has copied for somebody else.
+    // Typing closes the menu, because the user is continuing a text: Space would activate the first row, which may
+    // paste the clipboard into a message.
     if (!isChoosing && key.length === 1 && !metaKey && ctrlKey === altKey) dialog.close();
     if (key !== "ArrowDown" && key !== "ArrowUp") return;
     isChoosing = true;
@@ -105,7 +106,7 @@ export async function showBox({ title, message, detail, buttons, input, ...ids }
       Object.assign(field, { value: input, autofocus: true });
       field.addEventListener("keydown", (event) => {
         if (event.key !== "Enter") return;
-        // The key would press the button that has the keyboard again, and with that ask a second time.
+        // Enter would also press the button that gets the focus back, and open the dialog again.
         event.preventDefault();
         dialog.close(`${ids.defaultId}`);
       });
@@ -113,7 +114,7 @@ export async function showBox({ title, message, detail, buttons, input, ...ids }
     }
     dialog.append(footer);
   });
-  // Whoever wants another name types it: folder and ending stay.
+  // Selects the name without folder and extension, so that typing replaces only the name.
   const [, folder = "", name = ""] = field.value.match(/^(.*[\\/])?(.+?)(?:\.[^.]*)?$/) ?? [];
   field.setSelectionRange(folder.length, folder.length + name.length);
   const choice = await closed;
@@ -127,9 +128,9 @@ function open(kind: string, fill: (dialog: HTMLDialogElement) => void) {
   const isDark = document.body.matches(".dark") || getComputedStyle(document.documentElement).colorScheme === "dark";
   dialog.className = kind;
   dialog.style.colorScheme = isDark ? "dark" : "light";
-  // The page's own keys would act behind it, and keep Esc from closing it.
+  // The page's shortcuts would act behind the dialog, and prevent Esc from closing it.
   dialog.addEventListener("keydown", (event) => event.stopPropagation());
-  // The keyboard stays where it is, also when a click, or the second half of one that asked for the box, meets a text.
+  // Keeps the focus when the user clicks on text, or when the second click of a double click lands there.
   dialog.addEventListener("mousedown", (event) => event.target instanceof HTMLInputElement || event.preventDefault());
   fill(dialog);
   root.append(Object.assign(document.createElement("style"), { textContent: look }), dialog);
@@ -145,7 +146,10 @@ function open(kind: string, fill: (dialog: HTMLDialogElement) => void) {
   return { dialog, closed };
 }
 
-/** A closed dialog gives the keyboard back to a field, but what was selected in the dialog keeps its caret away. */
+/**
+ * Shows the caret again. The browser returns the focus to the field, but text that was selected in the dialog hides the
+ * caret.
+ */
 function restoreCaret(): void {
   const field = document.activeElement;
   if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return;

@@ -1,18 +1,21 @@
-/** What host and page sides of this shell tell each other; the page's own messages travel in `send` and `invoke`. */
+/**
+ * Messages from the page side of this shell to the host side. The page's own messages are sent with `send` and
+ * `invoke`.
+ */
 export interface FromPage {
   send: [channel: string, args: unknown[]];
   invoke: [question: number, channel: string, args: unknown[]];
   filePath: [question: number];
-  /** Something changed about the window: its place, its size, whether it is seen. */
+  /** The window's position, size or visibility may have changed. */
   look: [];
   focus: [focused: boolean];
   navigate: [address: string];
   open: [address: string, frameName: string];
   contextMenu: [target: MenuTarget];
   input: [];
-  /** Each page tells, also what is known already. */
+  /** Every page reports it, so the host may get the same value several times. */
   screenLock: [isLocked: boolean];
-  /** A message, and the names of the long bytes in it: the host fetches them first. */
+  /** A message with large byte arrays, which the host has to fetch first by these names. */
   fetch: [names: string[], message: string];
 }
 
@@ -40,7 +43,7 @@ export interface Box {
   buttons: string[];
   defaultId: number;
   cancelId: number;
-  /** A text to be typed (a path), with its first value. */
+  /** If set, the box has a text field with this value, for example a path. */
   input?: string;
 }
 
@@ -49,16 +52,18 @@ export interface BoxAnswer {
   input: string;
 }
 
-/** What the host calls in the page, as `orvaneShell`. */
+/** Functions that the host calls in the page, as `orvaneShell`. */
 export interface PageSide {
-  /** Messages, or parts of a long one: the first begins with "<", the last with ">", those between with "+". */
+  /**
+   * Receives messages or parts of a long one: the first part begins with "<", the last with ">", the others with "+".
+   */
   receive(texts: string[]): void;
   menu(rows: MenuRow[], x: number, y: number): Promise<number>;
   box(box: Box): Promise<BoxAnswer>;
   file(question: number): File | undefined;
-  /** Long bytes of a message, once. */
+  /** Returns a large byte array of a message, once. */
   bytes(name: string): Blob | undefined;
-  /** Shows a notification and tells how it ended. */
+  /** Shows a notification. Resolves when it is clicked or closed. */
   notify(
     id: number,
     title: string,
@@ -66,14 +71,14 @@ export interface PageSide {
   ): Promise<"click" | "close">;
   withdraw(id: number): void;
   setIcon(address: string): void;
-  /** The window comes forward by itself, and takes the keyboard from whoever writes in another program. */
+  /** Called before the window comes forward by itself, so that it ignores keystrokes meant for another program. */
   passOverTyping(): Promise<void>;
-  /** Its user has asked for the window. */
+  /** Called when the user has asked for the window, so that it accepts keystrokes again. */
   takeKeys(): void;
   /** Opens another window of the program. */
   open(address: string, features: string): void;
 }
 
-/** Messages of the host, in the codec's form. */
+/** Messages from the host, as encoded by the codec. */
 export type FromHost =
   { channel: string; args: unknown[] } | { question: number; answer: unknown } | { question: number; failure: string };

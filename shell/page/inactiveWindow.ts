@@ -1,26 +1,29 @@
-/** Keys that are meant for another program: the window has come forward by itself while its user writes there. */
+/**
+ * Ignores keystrokes that are meant for another program: when the window comes forward by itself, the user may still be
+ * typing there.
+ */
 
-/** A busy computer takes so long to bring the window forward. */
+/** How long a busy computer may take to bring the window forward. */
 const longestWay = 5000;
 let lastCall = Number.NEGATIVE_INFINITY;
 /**
- * The window has come forward by itself. The browser gives it the keyboard with that, but its user still writes in another
- * program: until he turns to this one it takes no key, and counts as one without the keyboard.
+ * Set while the window is in front without a user action. The browser gives it the focus, but it ignores all keys and
+ * counts as unfocused until the user turns to it.
  */
 let isInactive = false;
 export const isWindowInactive = (): boolean => isInactive;
 
-/** What a page tells the one within it that has the keyboard. */
+/** The message with which a page passes this on to the embedded page that has the focus. */
 const comesForward = "orvane: the window comes forward";
-/** A page that takes longer to answer, in milliseconds, is not waited for: somebody may be calling. */
+/** How long to wait for the embedded page. The window can't wait longer, for example during an incoming call. */
 const longestWait = 2000;
 
 export async function waitForTypingPause(): Promise<void> {
-  // Whoever writes in a page within this one is here already. The host doesn't know.
+  // If an embedded page has the focus, the user is already typing in this window. The host doesn't know that.
   if (!document.hasFocus()) await expectForeignKeys();
 }
 
-/** Its user has turned to the window: true when it had come forward by itself. */
+/** Called when the user turns to the window. Returns true if it had come forward by itself. */
 export function acceptKeys(): boolean {
   const wasInactive = isInactive;
   isInactive = false;
@@ -42,7 +45,7 @@ async function expectForeignKeys(): Promise<void> {
   port1.close();
 }
 
-/** A page within this one learns it from that. */
+/** Lets an embedded page learn from the page around it that the window comes forward. */
 export function hearOfWindow(): void {
   addEventListener("message", (event) => {
     if (event.source !== parent || event.data !== comesForward) return;
@@ -51,7 +54,7 @@ export function hearOfWindow(): void {
   });
 }
 
-/** Whoever pauses for so long, in milliseconds, may be looking at this window by then. */
+/** After a pause of this length, the user may be looking at this window and expect their keystrokes to arrive. */
 const pause = 1000;
 
 export function ignoreKeysUntilActive(turned?: () => void): void {
@@ -60,13 +63,13 @@ export function ignoreKeysUntilActive(turned?: () => void): void {
     if (!isInactive) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    // The client tells why.
+    // The client then explains why the keys are ignored.
     if (event.timeStamp - lastKey > pause) dispatchEvent(new Event("keysheld"));
     lastKey = event.timeStamp;
   };
   for (const event of ["keydown", "beforeinput"]) addEventListener(event, passOver, { capture: true });
   addEventListener("focus", ({ timeStamp }) => {
-    // The next time, its user has chosen it.
+    // Only the first focus event after the call is automatic. The next one is a user action.
     if (timeStamp - lastCall < longestWay) lastCall = Number.NEGATIVE_INFINITY;
     else acceptKeys();
   });

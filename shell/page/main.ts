@@ -1,4 +1,4 @@
-// Runs in the window before everything else, and answers the preload script's `require("electron")`.
+// Runs in the page before all other scripts, and provides the preload script's `require("electron")`.
 import { createCodec } from "../codec.ts";
 import { showBox, showMenu } from "./boxes.ts";
 import type { FromHost, FromPage, PageSide } from "./contract.ts";
@@ -21,7 +21,9 @@ declare global {
 
 type Listener = (event: object, ...args: unknown[]) => void;
 
-/** In a message, bytes of this length would hold up the page: the host fetches them by itself. */
+/**
+ * Byte arrays of this size would block the page if they were part of a message, so the host fetches them separately.
+ */
 const longBytes = 100_000;
 
 const callHost = window.orvaneShellCall;
@@ -38,9 +40,12 @@ function start(callHost: (text: string) => void): void {
   const questions = new Map<number, PromiseWithResolvers<unknown>>();
   const files = new Map<number, File>();
   const laidOut = new Map<string, Blob>();
-  /** Counts questions and long bytes, above those of the page before a reload: its answers may still come. */
+  /**
+   * The last ID of a request or a large byte array. It starts with the current time, so that late answers to the page
+   * before a reload match nothing.
+   */
   let lastNumber = Date.now();
-  /** Long bytes of the message that is just being written. */
+  /** Names of the large byte arrays in the message that is being encoded. */
   let names: string[] = [];
 
   function tell<K extends keyof FromPage>(kind: K, ...data: FromPage[K]): void {
@@ -67,7 +72,7 @@ function start(callHost: (text: string) => void): void {
   function take(message: FromHost): void {
     if ("channel" in message) {
       for (const listener of listeners.get(message.channel) ?? []) {
-        // One listener's fault must not keep the others from hearing the message.
+        // An error in one listener must not keep the others from receiving the message.
         try {
           listener({}, ...message.args);
         } catch (fault) {
@@ -84,16 +89,16 @@ function start(callHost: (text: string) => void): void {
   }
 
   let parts: string[] = [];
-  /** The whole message with its last part. */
+  /** Collects the parts of a message, and returns it with the last one. */
   function join(text: string): string | undefined {
     if (text[0] === "<") parts = [];
-    // The first ones may have gone to the page before a reload.
+    // The first parts may have gone to the page before a reload.
     else if (!parts.length) return undefined;
     parts.push(text.slice(1));
     return text[0] === ">" ? parts.splice(0).join("") : undefined;
   }
 
-  // The page's own calls are for the host to decide, see watchLinks.
+  // Saved here, because `watchPage` replaces `window.open` with a request to the host.
   const browserOpen = window.open.bind(window);
   const pageSide: PageSide = {
     receive: (texts) => {
@@ -134,7 +139,7 @@ function start(callHost: (text: string) => void): void {
       exposeInMainWorld: (name: string, value: object) => Object.defineProperty(window, name, { value }),
     },
     webUtils: {
-      // The browser tells the path to the host only, so the answer is a promise here.
+      // Unlike Electron, the browser reveals the path only to the host, so this returns a promise.
       getPathForFile: (file: unknown) => {
         if (!(file instanceof File)) throw new TypeError("getPathForFile: this is no File");
         return ask((question) => {
@@ -143,19 +148,19 @@ function start(callHost: (text: string) => void): void {
         });
       },
     },
-    // The browser runs with --disable-pinch, and its zoom starts at 1.
+    // Not needed: the browser runs with --disable-pinch and without zoom.
     webFrame: { setZoomFactor: () => {}, setVisualZoomLevelLimits: () => {} },
   };
   watchPage(tell);
   refuseSockets();
 }
 
-/** The browser doesn't let the host decide on web sockets. The client's own page needs none. */
+/** Blocks web sockets, because this browser doesn't let the host filter them. The client's own page doesn't use any. */
 function refuseSockets(): void {
   const policy = document.createElement("meta");
   policy.httpEquiv = "Content-Security-Policy";
   policy.content = "connect-src file: blob: data: http: https:";
-  // It counts from the moment at which it stands in the head, so before the first script.
+  // The policy only applies once it is in the head, so it is added before the first script runs.
   new MutationObserver((_changes, observer) => {
     if (!document.head) return;
     observer.disconnect();
@@ -163,12 +168,15 @@ function refuseSockets(): void {
   }).observe(document, { childList: true, subtree: true });
 }
 
-/** The browser can't withdraw a notification that it is about to show. Of many at once only the last one comes. */
+/**
+ * A delay before each notification, because the browser can't withdraw one while it is being shown. Of several in quick
+ * succession, only the last one appears.
+ */
 const settleTime = 200;
 
 function notifications(): Pick<PageSide, "notify" | "withdraw"> {
   const wanted = new Map<number, Notification | undefined>();
-  // Without the page, nobody could withdraw them, and a click would open a window of the browser.
+  // Without the page, they couldn't be withdrawn, and a click would open a browser window.
   addEventListener("pagehide", () => {
     for (const notification of wanted.values()) notification?.close();
   });

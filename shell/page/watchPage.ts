@@ -3,7 +3,9 @@ import { hearOfWindow, ignoreKeysUntilActive, isWindowInactive } from "./inactiv
 
 type Tell = <K extends keyof FromPage>(kind: K, ...data: FromPage[K]) => void;
 
-/** Tells the host what a desktop window would tell it: focus, place, links that lead away, the context menu. */
+/**
+ * Reports to the host what a desktop window would: focus, position, links that leave the page, and the context menu.
+ */
 export function watchPage(tell: Tell): void {
   ignoreKeysUntilActive(() => tell("focus", true));
   watchWindow(tell);
@@ -13,9 +15,12 @@ export function watchPage(tell: Tell): void {
   silenceHistory();
 }
 
-/** A page within the page finds its own way, but it has no more of the browser's windows and keys. */
+/**
+ * For embedded pages. They navigate on their own, but new windows, links to other hosts and browser shortcuts are
+ * handled as in the main page.
+ */
 export function watchFrame(tell: Tell): void {
-  // As a browser has it: a page opens one other for each click or key there, and soon after it.
+  // Follows the browsers' rule for popups: each click or keystroke allows one new window, for a short time.
   let isPressed = false;
   for (const event of ["pointerdown", "keydown"]) {
     addEventListener(event, ({ isTrusted }) => (isPressed ||= isTrusted), { capture: true });
@@ -28,7 +33,7 @@ export function watchFrame(tell: Tell): void {
   watchNewWindows((kind, ...data) => {
     if (isAsked()) tell(kind, ...data);
   });
-  // Pages of other hosts have no place in here: a link to them would leave the user without the page and without them.
+  // Pages from other hosts are blocked, so a link to one would only leave an empty frame. It opens outside instead.
   navigation.addEventListener("navigate", (event) => {
     const { url } = event.destination;
     if (!event.cancelable || event.downloadRequest !== null || /^(?:blob|data|about):/.test(url)) return;
@@ -41,10 +46,10 @@ export function watchFrame(tell: Tell): void {
   silenceBrowserKeys();
   addEventListener("contextmenu", (event) => {
     const { isEditable, selectionText, linkURL, srcURL } = describeTarget(event);
-    // The browser's menu for all the rest would load the whole client anew, or show its source.
+    // In other places, the browser's menu would offer to reload the client or show its source.
     if (!isEditable && !selectionText && !linkURL && !srcURL) event.preventDefault();
   });
-  // A file that the page has no use for would open in a window of the browser.
+  // If the page doesn't accept a dropped file, the browser would open it in a window of its own.
   for (const event of ["dragenter", "dragover"] as const) {
     addEventListener(event, (event) => {
       const { defaultPrevented, target, dataTransfer } = event;
@@ -59,14 +64,14 @@ function watchWindow(tell: Tell): void {
   addEventListener("focus", () => isWindowInactive() || tell("focus", true));
   addEventListener("blur", () => tell("focus", false));
   if (document.hasFocus()) tell("focus", true);
-  // No event tells that a window was moved, but the pointer comes back into it afterwards.
+  // There is no event for a moved window, but the pointer usually enters it again afterwards.
   for (const event of ["resize", "focus", "blur"]) addEventListener(event, () => tell("look"));
   addEventListener("visibilitychange", () => tell("look"), true);
   addEventListener("DOMContentLoaded", () => {
     document.documentElement.addEventListener("pointerenter", () => tell("look"));
     document.documentElement.addEventListener("pointerleave", () => tell("look"));
   });
-  // Later, since the start has no use for it. Without it, only the hands in this window count.
+  // Delayed, because it isn't needed at the start. If it fails, only activity in this window counts.
   setTimeout(() => void watchComputer(tell).catch(() => {}), 10_000);
   let lastInput = 0;
   for (const event of ["pointermove", "pointerdown", "keydown", "wheel"]) {
@@ -82,14 +87,14 @@ function watchWindow(tell: Tell): void {
   }
 }
 
-/** Of the browser; no library of types has it yet. */
+/** A browser API that TypeScript's libraries don't declare yet. */
 declare class IdleDetector extends EventTarget {
   readonly userState: "active" | "idle" | null;
   readonly screenState: "locked" | "unlocked" | null;
   start(options: { threshold: number }): Promise<void>;
 }
 
-/** Whoever works in another program is at the computer, too, but nobody is at a locked one. */
+/** Reports the lock screen, and activity in other programs. */
 async function watchComputer(tell: Tell): Promise<void> {
   const detector = new IdleDetector();
   const look = (): void => {
@@ -102,7 +107,7 @@ async function watchComputer(tell: Tell): Promise<void> {
   look();
 }
 
-/** Leaving the page is for the host to decide; a reload, and a step within the page, go on by themselves. */
+/** Passes navigation to the host, except for reloads and steps within the page. */
 function watchLinks(tell: Tell): void {
   let isReloading = false;
   navigation.addEventListener("navigate", (event) => {
@@ -112,7 +117,7 @@ function watchLinks(tell: Tell): void {
     event.preventDefault();
     tell("navigate", event.destination.url);
   });
-  // Without this question the browser closes the window at once; the host answers it.
+  // Without this prompt, which the host answers, the browser would close the window at once.
   addEventListener("beforeunload", (event) => {
     if (!isReloading) event.preventDefault();
   });
@@ -135,36 +140,43 @@ function watchNewWindows(tell: Tell): void {
   addEventListener("auxclick", openLink);
 }
 
-/** They search in the page, print or save it, or open windows of the browser: help, tabs, history, developer tools. */
+/**
+ * Browser shortcuts that search in the page, print or save it, or open browser windows such as help, tabs, history and
+ * developer tools.
+ */
 const browserKeys = new Set([
   ...["F1", "F3", "F7", "F12", "Shift+Escape", "Ctrl+Shift+KeyC", "Ctrl+Shift+Delete"],
   ...[..."GHIJNOPSTU"].map((letter) => `Ctrl+Key${letter}`),
 ]);
 const reloadKeys = new Set(["F5", "Ctrl+F5", "Ctrl+KeyR"]);
 
-/** A desktop window has none of the browser's own keys. The page still hears them. */
+/** Disables the browser's shortcuts, which a desktop window doesn't have. The page still receives the events. */
 function silenceBrowserKeys(): void {
   addEventListener(
     "keydown",
     (event) => {
-      // With Alt it may be a letter.
+      // With Alt, the key may type a character.
       const ctrl = (event.ctrlKey || event.metaKey) && !event.altKey ? "Ctrl+" : "";
       const name = nameOf(event);
       const key = ctrl + name;
       const isReload = reloadKeys.has(key);
       const isBrowsers = browserKeys.has(key) || (event.shiftKey && browserKeys.has(`${ctrl}Shift+${name}`));
       if (isReload || isBrowsers) event.preventDefault();
-      // The browser's way to reload would ask the host first, as closing the window does. One is left for developers.
+      // The browser's own reload would first ask the host, as when closing the window. Reloading with Shift is for
+      // developers.
       if (isReload && event.shiftKey) location.reload();
     },
-    // A menu or a question over the page keeps its keys to itself.
+    // Menus and dialogs over the page stop the propagation of their key events.
     { capture: true },
   );
 }
 
-/** Back and forward would move the server's pages within this one, also a hidden one where somebody has begun to write. */
+/**
+ * Disables the keys and mouse buttons for back and forward. They would navigate embedded server pages, even hidden ones
+ * with unsaved text.
+ */
 function silenceHistory(): void {
-  // On a Mac these keys go from word to word.
+  // On macOS, these keys move the cursor by a word.
   const arrows = navigator.platform.startsWith("Mac") ? [] : ["ArrowLeft", "ArrowRight"];
   const silence = (event: Event, isHistory: boolean) => isHistory && event.preventDefault();
   const options = { capture: true };
@@ -172,7 +184,9 @@ function silenceHistory(): void {
   addEventListener("mouseup", (event) => silence(event, event.button > 2), options);
 }
 
-/** Latin letters may lie elsewhere on a keyboard. Where there are others, the place of the key counts. */
+/**
+ * Returns the typed letter, because keyboard layouts differ, or the key's position for other characters and alphabets.
+ */
 const nameOf = ({ key, code }: KeyboardEvent) => (/^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : code);
 
 function watchContextMenu(tell: Tell): void {
