@@ -16,11 +16,11 @@ import { createOptionsStore } from "./wrapperOptions.ts";
 const { RS } = CMD;
 const limits = { left: [200, 380], right: [210, 420] } as const;
 const toolbarWidth = 46;
-/** What the conversation must have to spare before the right side takes room from it again. */
+/** In pixels. Width that the conversation must have to spare before the right side is docked beside it again. */
 const spareWidth = 40;
-const saveDelay = 200;
+const saveDelayMs = 200;
 
-/** The window of a logged-in user: what is seen in its three columns. */
+/** The window of a logged-in user, with its three columns. */
 export function chatWrapperController(root: RootScope): void {
   const options = createOptionsStore(root);
   const right = new RightSide(root, options.keep);
@@ -29,9 +29,9 @@ export function chatWrapperController(root: RootScope): void {
   let wrapper: HTMLElement | undefined;
   let mayHaveDialogs = true;
   let isLeftHidden = false;
-  let saving: ReturnType<typeof setTimeout> | undefined;
+  let saveTimer: ReturnType<typeof setTimeout> | undefined;
 
-  const leftTaken = () => (state.leftShown ? state.leftWidth : 0);
+  const usedLeftWidth = () => (state.leftShown ? state.leftWidth : 0);
   const drawNow = () => void (wrapper && drawWrapper(wrapper, state, actions));
   const draw = scheduleDraw(drawNow);
   const { reset } = frames(root, right, drawNow);
@@ -39,7 +39,7 @@ export function chatWrapperController(root: RootScope): void {
   const actions: WrapperActions = {
     resize(side, width) {
       const [min, max] = limits[side];
-      const other = side === "right" ? leftTaken() : right.isNarrow ? 0 : state.rightWidth;
+      const other = side === "right" ? usedLeftWidth() : right.isNarrow ? 0 : state.rightWidth;
       const room = root.wndSize.width - toolbarWidth - other - ovConst.minChatFrameWidth - 1;
       state[`${side}Width`] = Math.round(Math.max(Math.min(width, max, room), min));
       options.keep({ [`${side}Width`]: state[`${side}Width`] });
@@ -58,14 +58,14 @@ export function chatWrapperController(root: RootScope): void {
     close() {
       right.toggle();
       draw();
-      // The button that had the focus goes with the panel.
+      // The button that had the focus disappears with the panel.
       root.$broadcast("focusToEnterChat");
     },
   };
 
-  /** The right side gives way when it leaves the conversation too little room. */
+  /** Shows the right side over the conversation if there is too little room beside it. */
   function fit(): void {
-    const taken = leftTaken() + state.rightWidth + toolbarWidth;
+    const taken = usedLeftWidth() + state.rightWidth + toolbarWidth;
     const needed = ovConst.minChatFrameWidth + (right.isNarrow ? spareWidth : 0);
     right.refresh(root.visibleFrame(), root.wndSize.width - taken <= needed);
     draw();
@@ -85,7 +85,7 @@ export function chatWrapperController(root: RootScope): void {
     wrapper = document.createElement("div");
     wrapper.id = "ChatWrapper";
     document.body.append(wrapper);
-    // The views that come next need their containers.
+    // Drawn synchronously: the views that are shown next need their containers.
     drawWrapper(wrapper, state, actions);
     reset();
     left.start();
@@ -121,7 +121,7 @@ export function chatWrapperController(root: RootScope): void {
     right.dismiss(tool, root.visibleFrame());
     draw();
   });
-  // The model of the conferences has heard of it before.
+  // The model of the conferences has handled this event before, so its status is current.
   root.$on("conf_status_change", fit);
   root.$on("hideLeftSide", () => {
     isLeftHidden = true;
@@ -136,15 +136,15 @@ export function chatWrapperController(root: RootScope): void {
     root.$broadcast("setClientTitle");
   });
   toolbarActions.addEventListener("change", draw);
-  // It names the user's presence.
+  // The title contains the user's presence, so both change together.
   root.$on("setClientTitle", draw);
 
   root.$broadcast("windowResize", [
     () => {
       if (!wrapper) return;
       fit();
-      clearTimeout(saving);
-      saving = setTimeout(() => void root.Storage.saveWndSize(), saveDelay);
+      clearTimeout(saveTimer);
+      saveTimer = setTimeout(() => void root.Storage.saveWndSize(), saveDelayMs);
     },
   ]);
   root.registerRightsCheck("setRightsChatWrapper", async () => {

@@ -5,16 +5,16 @@ import type { FrameName } from "../../service/views.ts";
 type ChatType = DialogType | "HUIN" | "HUID" | FrameName;
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
-  /** The open dialog or page, which every unit asks for. */
+  /** The open dialog or page. */
   interface RootMembers {
-    /** Number of the user or conference; 0 for a page, -1 when nothing was opened yet. */
+    /** ID of the user or conference; 0 for a page, -1 if nothing was opened yet. */
     GetChatID(): number;
     /** "UIN" for a private dialog, "UID" for a conference, "HUIN" and "HUID" for their histories, or the page's name. */
     GetChatType(): ChatType;
-    /** Type and number, "UIN-12": the name of a dialog everywhere. "UIN--1" when nothing was opened yet. */
+    /** Type and ID, such as "UIN-12", which identify a dialog everywhere. "UIN--1" if nothing was opened yet. */
     GetChatTypeID(): string;
 
-    /** The dialog that is open, or was before the present page. */
+    /** The open dialog, or the last one before the current page. */
     lastDialog(): string;
 
     createUIN(uin: number): string;
@@ -23,7 +23,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
     createHistoryUID(uid: number): string;
     isHistoryFrame(id: string | undefined): boolean;
 
-    /** These make the dialog the open one; showing it is the next step of whoever calls them. */
+    /** These only set the open dialog. The caller has to show it. */
     SetPrivate(uin: number): void;
     SetConf(uid: number): void;
     SetHistoryPrivate(uin: number): void;
@@ -33,7 +33,7 @@ declare module "../../../modules/ovtools/other/ovComponents.ts" {
 
 interface CurrentChat {
   setPage(name: FrameName): void;
-  /** Reads the dialog off what the conversation was opened with. */
+  /** Sets the open dialog from the parameters with which the conversation was opened. */
   takeDialog(params: unknown): void;
 }
 

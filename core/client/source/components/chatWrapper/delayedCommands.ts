@@ -2,13 +2,13 @@ import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
-const askDelay = 100;
+const requestDelayMs = 100;
 
-/** Asks for the orders that the server gave while the user was away: those behind the last one that was taken. */
+/** Requests the commands that the server has stored while the user was away, starting after the last one received. */
 export async function askDelayedCommands(root: RootScope): Promise<void> {
   const { TechID = 0 } = ovConst.UserInfo;
-  const known = Number((await root.Storage.options.load()).TechID) || 0;
-  if (known === Number(TechID)) return;
-  setTimeout(() => root.SendCMDToServer([CMD.cs_get_delayed_commands, ovConst.SessionID, known]), askDelay);
+  const lastKnownId = Number((await root.Storage.options.load()).TechID) || 0;
+  if (lastKnownId === Number(TechID)) return;
+  setTimeout(() => root.SendCMDToServer([CMD.cs_get_delayed_commands, ovConst.SessionID, lastKnownId]), requestDelayMs);
   void root.Storage.options.save({ TechID });
 }

@@ -1,72 +1,74 @@
 import type { EventArgs } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { FrameName, ParametersOf, ToolName } from "../../service/views.ts";
 
-/** Opens a frame in the middle of the window. */
+/** A request to show a frame in the middle of the window. */
 export type FrameRequest = {
   [F in FrameName]: {
     frame: F;
     params?: ParametersOf<F>;
-    /** The tool to stand beside it, where it offers that. */
+    /** The tool to show beside the frame, if it offers that one. */
     tool?: ToolName;
-    /** What the conversation view is filled with before it shows the dialog. */
+    /** Parameters for the conversation view, which gets them before it shows the dialog. */
     fillArgs?: EventArgs<"fillChatFrame">;
   };
 }[FrameName];
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
-  /** Answered by the chat window. */
+  /** Handled by the chat window. */
   interface PageEvents {
     showChatWrapper(): void;
-    /** `destroy`: the next show builds the window anew. */
+    /** `destroy`: the window is built again the next time that it is shown. */
     hideChatWrapper(destroy?: boolean): void;
     /**
-     * Shows a frame. Settings, profiles and the like open over the current one; without a frame the one on top closes, and
-     * what was there before comes back with its tool.
+     * Shows a frame. Settings, profiles and other pages open over the current one. Without a frame, the top one closes,
+     * and the one below returns with its tool.
      */
     setChatViewAndTools(request: FrameRequest | { frame?: undefined }): void;
-    /** Shows a tool; without one the right side opens or closes. */
+    /** Shows a tool. Without one, opens or closes the right side. */
     toggleTool(tool?: ToolName, options?: { onlyIfRightOpen?: boolean; skipIfPinned?: boolean }): void;
-    /** A pinned tool stays whatever dialog is opened. The window's own pin button does the same. */
+    /** Keeps a tool open when the dialog changes, as the pin button of the window does. */
     pinTool(tool: ToolName, silent?: boolean): void;
     unPinTool(): void;
-    /** A tool that has something to tell by itself has its button until `hideTool`, and comes up if it is to be seen. */
+    /**
+     * Adds the button of a tool that has something to show, until `hideTool`. With `isSeen`, the tool opens as well.
+     */
     showGuestTool(tool: ToolName, isSeen: boolean): void;
     hideTool(tool: ToolName): void;
-    /** The user has a new name. */
+    /** The user's name has changed. */
     changeMyName(name: string): void;
     hideLeftSide(): void;
     showLeftSide(): void;
-    /** Opens the main menu in the left column, or gives the dialogs back; without a value it does the other one. */
+    /** Opens the main menu in the left column, or returns to the dialogs. Without a value it toggles between them. */
     showHideMenu(open?: boolean): void;
-    /** Opens and closes the field above the dialogs that searches for people. */
+    /** Opens and closes the search field for people above the dialogs. */
     showGlobalSearch(): void;
     closeGlobalSearch(): void;
   }
 
   interface RootMembers {
-    /** The frame that is seen, which may lie on top of the current one. */
+    /** The visible frame, which may be on top of the current one. */
     visibleFrame(): FrameName;
-    /** What stands in the middle when no dialog is open. */
+    /** Shows the page for when no dialog is open. */
     showWelcome(): void;
-    /** Leaves the page that is seen for what was there before it: the frame below, or the last dialog. */
+    /** Closes the visible page. Returns to the frame below it, or to the last dialog. */
     leavePage(): void;
   }
 
-  /** Answered by the conversation view, which takes them to its own code. */
+  /** Handled by the conversation view. */
   interface PageEvents {
     on_file_drop(data: DataTransfer, event: DragEvent): void;
   }
 
-  /** Answered by the results of the search for people, while the keyboard stays in its field. */
+  /** Handled by the search results for people, while the focus stays in the search field. */
   interface PageEvents {
     nextUser(): void;
     prevUser(): void;
     openCurrent(): void;
   }
 
-  /** Answered by the plugins, which take it to their own code. */
+  /** Handled by the plugins. */
   interface PageEvents {
-    /** Another frame or dialog is in view. */
+    /** Another frame or dialog is visible. */
     "pluginClient.contextDirty"(): void;
   }
 }

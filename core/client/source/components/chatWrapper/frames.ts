@@ -23,14 +23,14 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
   root.visibleFrame = () => (overlay ?? current).frame;
   root.showWelcome = () => {
     if (!overlay) return void root.$broadcast("setChatViewAndTools", [{ frame: "Welcome" }]);
-    // It comes by itself after a login. The page that the user has opened meanwhile stays above it.
+    // The welcome page opens by itself after a login. A page that the user has opened meanwhile stays on top.
     current = { frame: "Welcome" };
     chat.setPage("Welcome");
   };
   root.leavePage = () => {
     if (overlay) return void root.$broadcast("setChatViewAndTools", [{}]);
     root.$broadcast("selectDialog", [root.lastDialog(), true]);
-    // It may have been closed meanwhile.
+    // The last dialog may have been closed meanwhile.
     if (root.visibleFrame() !== "ChatFrame") root.showWelcome();
   };
   root.$on("setChatViewAndTools", (_event, [request]) => {
@@ -42,7 +42,7 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     root.$broadcast("pluginClient.contextDirty");
   });
 
-  // A login has the conversation built, whatever is in view.
+  // A login shows the conversation view to build it. If another frame is visible, it is hidden again.
   root.$on("showChatFrame", () => {
     queueMicrotask(() => root.visibleFrame() !== "ChatFrame" && hideView(root, "ChatFrame"));
   });
@@ -70,7 +70,7 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     current = { frame, params };
     overlay = undefined;
     if (fillArgs) root.$broadcast("fillChatFrame", fillArgs);
-    // The conversation stays in view from one dialog to the next.
+    // The conversation view stays visible when only the dialog changes.
     if (frame !== previous) hideView(root, previous);
     if (frame === "ChatFrame") chat.takeDialog(params);
     else chat.setPage(frame);
@@ -79,10 +79,13 @@ export function frames(root: RootScope, right: RightSide, drawNow: () => void): 
     if (frame === "ChatFrame") root.$broadcast("focusToEnterChat");
   }
 
-  /** The column beside it is there by then: a long dialog that gets its width late takes seconds, and loses its place. */
+  /**
+   * Draws the columns before the frame. If a long dialog gets its final width later, that takes seconds, and it loses
+   * its scroll position.
+   */
   function showCurrent(): void {
     const { frame, params } = current;
-    // The button that brings the list of dialogs back stands in a dialog.
+    // Only the conversation has a button that brings a hidden left column back.
     if (frame !== "ChatFrame") root.$broadcast("showLeftSide");
     drawNow();
     showView(root, frame, params);

@@ -6,48 +6,50 @@ import { markedText } from "../../ui/highlightedText.ts";
 import { toast } from "../../ui/overlays.ts";
 import { text } from "../../ui/texts.ts";
 
-/** Marks what is dragged from the page itself. */
+/** Data type that marks drags from the page itself. */
 const ownDrag = "application/x-orvane-page";
 
 /**
- * A file or link dropped beside its aim must not replace the page. Files dropped on the conversation are to be sent, text
- * goes into fields, and views that take more say so themselves.
+ * Keeps a dropped file or link from replacing the page. Files dropped on the conversation are sent, and text goes into
+ * text fields. Other drop targets have to prevent the default action of the event.
  */
 export function guardDrops(root: RootScope): void {
   const isFile = ({ dataTransfer }: DragEvent) => dataTransfer?.types.includes("Files") === true;
-  // A picture of the conversation comes as a file, too: each slip of the mouse on it would send it to everybody there.
+  // The browser also offers pictures of the conversation as files. A slip of the mouse would send them to everyone
+  // there.
   addEventListener("dragstart", ({ dataTransfer }) => dataTransfer?.setData(ownDrag, "1"));
-  const takesFile = ({ target, dataTransfer }: DragEvent) =>
+  const acceptsFile = ({ target, dataTransfer }: DragEvent) =>
     !dataTransfer?.types.includes(ownDrag) &&
     (target as Element).closest?.("#ChatFrame") &&
     root.$isAnswered("on_file_drop");
-  // Of a mere address, such as a file in a folder of the network, a field makes nothing, and the browser a window.
+  // Some drags contain only an address, such as a file on a network drive. Text fields can't use it, and the browser
+  // would open a window.
   const hasText = ({ dataTransfer }: DragEvent) =>
     dataTransfer?.types.some((type) => /^text\/(plain|html)$/.test(type));
-  const isTaken = (event: DragEvent) =>
+  const isAccepted = (event: DragEvent) =>
     event.defaultPrevented || ((event.target as Element).matches?.("input, textarea") && hasText(event));
 
   const guard = (event: DragEvent): void => {
-    if (!event.dataTransfer || (!isFile(event) && isTaken(event))) return;
+    if (!event.dataTransfer || (!isFile(event) && isAccepted(event))) return;
     event.preventDefault();
-    event.dataTransfer.dropEffect = isFile(event) && takesFile(event) ? "copy" : "none";
+    event.dataTransfer.dropEffect = isFile(event) && acceptsFile(event) ? "copy" : "none";
   };
-  // Whoever lets go at the edge of a message has only entered it.
+  // A drop at the edge of an element may follow its `dragenter` event without any `dragover`.
   addEventListener("dragenter", guard);
   addEventListener("dragover", guard);
   addEventListener("drop", (event) => {
-    if (!event.dataTransfer || (!isFile(event) && isTaken(event))) return;
+    if (!event.dataTransfer || (!isFile(event) && isAccepted(event))) return;
     event.preventDefault();
-    if (isFile(event) && takesFile(event)) root.$broadcast("on_file_drop", [event.dataTransfer, event]);
+    if (isFile(event) && acceptsFile(event)) root.$broadcast("on_file_drop", [event.dataTransfer, event]);
   });
 }
 
-/** Nothing of the window's texts is copied by users who may not select them. */
+/** Prevents copying text from the window if the user has no right to select it. */
 export function guardClipboard(): void {
   for (const action of ["copy", "cut"] as const) {
     document.addEventListener(action, (event) => {
       if (!ovConst.LoggedIn || ovService.checkRights(CMD.RS.QSecurityAllowChatTextSelect)) {
-        leaveColours(event);
+        copyPlainText(event);
         return;
       }
       event.preventDefault();
@@ -56,13 +58,19 @@ export function guardClipboard(): void {
   }
 }
 
-/** The shell keeps the keys from a window that has come forward by itself while its user writes in another program. */
+/**
+ * Tells the user why their keys have no effect. The shell withholds them if the window came to the front by itself
+ * while the user was writing in another program.
+ */
 export function explainIgnoredKeys(): void {
   addEventListener("keysheld", () => toast(text("keys.held")));
 }
 
-/** On the white of a mail nobody could read the letters of the dark theme: only the text is copied there. */
-function leaveColours(event: ClipboardEvent): void {
+/**
+ * Copies only the plain text in the dark theme: its light letters would be unreadable in an email with a white
+ * background.
+ */
+function copyPlainText(event: ClipboardEvent): void {
   const isField = (event.target as Element).matches?.("input, textarea");
   const text = !isField && document.body.matches(".dark") && markedText();
   if (!text) return;

@@ -11,12 +11,12 @@ import { drawOwnProfile } from "./ownProfile.ts";
 
 const { adown, aup, enter, esc } = ovConst.keyCodes;
 
-/** The left column: the dialogs, or in their place the main menu or whom a search has found. */
+/** The left column. It shows the dialogs, the main menu, or the people that a search has found. */
 export class LeftColumn {
   shown: PanelName = "Dialogs";
   readonly #root: RootScope;
   readonly #changed: () => void;
-  /** There while the user searches. */
+  /** Only set while the user searches. */
   #searchField: HTMLElement | undefined;
 
   constructor(root: RootScope, changed: () => void) {
@@ -27,12 +27,12 @@ export class LeftColumn {
     root.$on("closeGlobalSearch", () => this.#closeSearch());
   }
 
-  /** The user has opened the menu or the search, which are for those, too, who have no list of dialogs. */
+  /** Whether the user has opened the menu or the search. Users without a list of dialogs can do that, too. */
   get isAskedFor(): boolean {
     return this.shown !== "Dialogs" || this.#searchField !== undefined;
   }
 
-  /** The window was built anew. */
+  /** Called when the window was built again. */
   start(): void {
     this.#forgetSearch();
     this.shown = "Dialogs";
@@ -49,17 +49,17 @@ export class LeftColumn {
   #toggleMenu(open: boolean): void {
     if (open === (this.shown === "MainMenu") || !canOpen(this.#root, "MainMenu")) return;
     this.#forgetSearch();
-    // A key opens it also while the column is hidden.
+    // The hotkey also works while the column is hidden.
     if (open) this.#root.$broadcast("showLeftSide");
-    // What the menu has opened over the conversation goes with it.
+    // Closes the page that the menu has opened over the conversation.
     if (!open) this.#root.$broadcast("setChatViewAndTools", [{}]);
     this.#show(open ? "MainMenu" : "Dialogs");
   }
 
   #openSearch(): void {
     if (!canOpen(this.#root, "Search")) return;
-    // Whoever presses the key types a name next, which must not go into the open dialog: the column may be hidden, or the
-    // search be open still from the last time.
+    // Focuses the search field even if the column is hidden or the search is still open. The user types a name next,
+    // which must not go into the open dialog.
     this.#root.$broadcast("showLeftSide");
     queueMicrotask(() => {
       this.#searchField?.focus();
@@ -67,25 +67,26 @@ export class LeftColumn {
     });
     if (this.#searchField) return;
     this.#toggleMenu(false);
-    const tell = (event: "nextUser" | "prevUser" | "openCurrent") => () => {
+    const sendEvent = (event: "nextUser" | "prevUser" | "openCurrent") => () => {
       this.#root.$broadcast(event);
       return true;
     };
     const open = () => {
       if (this.shown !== "Search") return true;
-      // The server may still be searching. What the user types meanwhile is meant for the person, not for this field.
+      // The server may still be searching. Text that is typed meanwhile is meant for the person who was found, not for
+      // this field.
       awaitResult();
       (document.activeElement as HTMLElement).blur();
-      return tell("openCurrent")();
+      return sendEvent("openCurrent")();
     };
     const field = ovService.FilterFiled({
       id: "globalSearch",
       filter: () => {},
       OnEnterText: (text) => {
-        // It waits for a pause in typing; the search may be over by then.
+        // Debounced while the user types, so the search may already be closed.
         if (field === this.#searchField) this.#show(text ? "Search" : "Dialogs", text || undefined);
       },
-      keyEvents: { [adown]: tell("nextUser"), [aup]: tell("prevUser"), [enter]: open },
+      keyEvents: { [adown]: sendEvent("nextUser"), [aup]: sendEvent("prevUser"), [enter]: open },
     }).element;
     this.#searchField = field;
     const close = () => this.#closeSearch();
@@ -106,13 +107,13 @@ export class LeftColumn {
     this.#root.$broadcast("focusToEnterChat");
   }
 
-  /** What stands above the panels: the user himself and the ways to the other panels, or the search field. */
+  /** Draws the head of the column: the user's profile and the buttons for the other panels, or the search field. */
   head(): TemplateResult {
     const root = this.#root;
     if (this.#searchField) {
       const handleEvent = (event: KeyboardEvent) => {
         if (event.key !== "Escape") return;
-        // It must neither clear the field alone nor hide the window.
+        // Otherwise the key would only clear the field, or hide the window.
         event.stopPropagation();
         this.#closeSearch();
       };

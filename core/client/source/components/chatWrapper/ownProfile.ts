@@ -10,7 +10,9 @@ import { personPicture } from "../../ui/person.ts";
 
 const { online, away, dnd } = ovConst.states;
 
-/** The user himself at the head of the left column. Behind it: his presence. */
+/**
+ * Draws the user's name and presence at the head of the left column. A click opens the menu that changes the presence.
+ */
 export function drawOwnProfile(root: RootScope): TemplateResult {
   const { UIN, Nick, DisplayName, onlineState } = ovConst.UserInfo;
   const name = DisplayName || Nick;
@@ -43,7 +45,7 @@ function setPresence(root: RootScope, state: number): void {
     root.SendCMDToServer([CMD.cs_set_state, ovConst.SessionID, state]);
     root.$broadcast("changeOwnState", [state]);
   };
-  // With the next login nobody is away any more.
+  // Being away isn't sent again after a reconnect, since the next login ends it.
   if (state === away) set();
   else sendReliably(root, set);
 }

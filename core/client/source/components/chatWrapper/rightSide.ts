@@ -3,33 +3,33 @@ import type { FrameName, ToolName } from "../../service/views.ts";
 import { canOpen, hideView, showView, windowButtons } from "../openView.ts";
 import { frames, tools } from "../views.ts";
 
-/** What is kept of the right side for each user. */
+/** Settings of the right side, stored for each user. */
 export interface RightSideOptions {
   pinTool: string;
   notShowRightSide: boolean;
 }
 
 /**
- * The tool on the right. It is chosen anew with every dialog, unless the user has pinned one or has closed the right
- * side; a window that is too narrow shows it over the conversation, and only when it is asked for.
+ * The tool on the right side. Each dialog selects its own one, unless the user has pinned a tool or closed the right
+ * side. A narrow window shows the tool over the conversation, and only on request.
  */
 export class RightSide {
   /** The tools that have a button. */
   offered: readonly ToolName[] = [];
-  /** Below them stand the buttons of some windows. */
+  /** The windows with a button, below those of the tools. */
   windows: ReturnType<typeof windowButtons> = [];
-  /** The tool that is seen. */
+  /** The visible tool. */
   shown: ToolName | undefined;
   pinned: ToolName | undefined;
   isNarrow = false;
   readonly #root: RootScope;
   readonly #keep: (options: Partial<RightSideOptions>) => void;
-  /** The tool in use; remembered while nothing is shown. */
+  /** The selected tool, even while none is visible. */
   #tool: ToolName | undefined = "CommonContacts";
   #isClosed = false;
-  /** In a narrow window: the user has asked for the tool since the dialog was opened. */
-  #isAskedFor = false;
-  /** A tool that has something to tell just now. */
+  /** In a narrow window: whether the user has opened the tool since the dialog was opened. */
+  #isRequested = false;
+  /** A tool that is only offered while it has something to show. */
   #guest: ToolName | undefined;
   #isGuestSeen = false;
 
@@ -46,9 +46,9 @@ export class RightSide {
     }
   }
 
-  /** Another frame or dialog has come into view, and wants a tool beside it. */
+  /** Called when another frame or dialog is shown. Selects the tool beside it. */
   follow(frame: FrameName, wanted?: ToolName): void {
-    this.#isAskedFor = false;
+    this.#isRequested = false;
     this.#offer(frame);
     const own: ToolName[] = ["PrivateInfo", "ConfUserList"];
     const choice = [this.pinned, wanted, ...own, this.#tool].find((tool) => tool && this.offered.includes(tool));
@@ -56,16 +56,16 @@ export class RightSide {
     this.#show(true);
   }
 
-  /** Rights, the width of the window or what goes on in the dialog have changed. */
+  /** Called when the rights, the width of the window or the state of the dialog have changed. */
   refresh(frame: FrameName, isNarrow = this.isNarrow): void {
-    if (isNarrow !== this.isNarrow) this.#isAskedFor = false;
+    if (isNarrow !== this.isNarrow) this.#isRequested = false;
     this.isNarrow = isNarrow;
     this.#offer(frame);
     if (this.shown && !this.offered.includes(this.shown)) this.follow(frame);
     else this.#show();
   }
 
-  /** Shows the tool, if there is one here; a pinned one gives way. */
+  /** Shows the tool if it is offered here. Another tool that was pinned is unpinned. */
   open(tool: ToolName, frame: FrameName): void {
     this.#offer(frame);
     if (!this.offered.includes(tool)) return;
@@ -75,7 +75,7 @@ export class RightSide {
     this.#setClosed(false);
   }
 
-  /** Opens or closes the right side with the tool that it had. */
+  /** Opens or closes the right side with its last tool. */
   toggle(): void {
     if (this.#isGuestSeen) {
       this.#isGuestSeen = false;
@@ -92,8 +92,8 @@ export class RightSide {
   }
 
   /**
-   * Shows a tool that comes by itself, or only its button. What the user has chosen stays as it is, and is seen again when
-   * the guest goes.
+   * Offers a tool that has something to show, and opens it if `isSeen`. The user's own selection is kept, and returns
+   * when this tool is dismissed.
    */
   welcome(guest: ToolName, frame: FrameName, isSeen: boolean): void {
     this.#guest = guest;
@@ -109,8 +109,8 @@ export class RightSide {
   }
 
   #setClosed(isClosed: boolean): void {
-    this.#isAskedFor = !isClosed;
-    // What lay over the conversation was put away, not given up.
+    this.#isRequested = !isClosed;
+    // A tool that was shown over the conversation is only closed for now.
     if (!this.isNarrow || !isClosed) {
       this.#isClosed = isClosed;
       this.#keep({ notShowRightSide: isClosed });
@@ -130,13 +130,13 @@ export class RightSide {
   }
 
   #show(isNewDialog = false): void {
-    const isSeen = !this.#isClosed && (!this.isNarrow || this.#isAskedFor);
+    const isSeen = !this.#isClosed && (!this.isNarrow || this.#isRequested);
     const chosen = this.#isGuestSeen ? this.#guest : isSeen ? this.#tool : undefined;
     const next = chosen && this.offered.includes(chosen) ? chosen : undefined;
     const previous = this.shown;
     this.shown = next;
     if (previous && previous !== next) hideView(this.#root, previous);
-    // Tools that belong to the dialog show the new one.
+    // Tools that belong to the dialog have to show the new one.
     if (next && (next !== previous || (isNewDialog && !tools[next].pinnable))) showView(this.#root, next);
   }
 }

@@ -12,7 +12,7 @@ import { tools } from "../views.ts";
 import type { LeftColumn } from "./leftColumn.ts";
 import type { RightSide } from "./rightSide.ts";
 
-/** The columns of the window. What stands in them are views of other units, which put themselves into the containers. */
+/** State of the window's columns. Other units add their views to the containers in them. */
 export interface WrapperState {
   leftShown: boolean;
   leftWidth: number;
@@ -23,7 +23,7 @@ export interface WrapperState {
 
 export interface WrapperActions {
   resize(side: "left" | "right", width: number): void;
-  /** A click on the button of a tool. */
+  /** Called when the button of a tool is clicked. */
   press(tool: ToolName): void;
   openWindow(name: WindowName): void;
   pin(tool: ToolName): void;

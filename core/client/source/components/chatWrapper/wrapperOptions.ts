@@ -2,22 +2,22 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import type { RightSideOptions } from "./rightSide.ts";
 
-/** What is kept of the window for each user. */
+/** Settings of the window, stored for each user. */
 interface WrapperOptions extends RightSideOptions {
   leftWidth: number;
   rightWidth: number;
 }
 
-interface OptionsKeeper {
-  /** Loads what is stored; nothing is written before that has come. */
+interface OptionsStore {
+  /** Loads the stored settings. Changes aren't stored before that. */
   load(): Promise<Partial<WrapperOptions>>;
-  /** Writes the changes of a moment together. */
+  /** Stores the changes after a short delay, several at once. */
   keep(changes: Partial<WrapperOptions>): void;
 }
 
-const saveDelay = 200;
+const saveDelayMs = 200;
 
-export function createOptionsStore(root: RootScope): OptionsKeeper {
+export function createOptionsStore(root: RootScope): OptionsStore {
   let isLoaded = false;
   let changed: Partial<WrapperOptions> | undefined;
 
@@ -36,7 +36,7 @@ export function createOptionsStore(root: RootScope): OptionsKeeper {
         setTimeout(() => {
           void root.Storage.options.save({ ...changed });
           changed = undefined;
-        }, saveDelay);
+        }, saveDelayMs);
       }
       changed = { ...changed, ...changes };
     },
