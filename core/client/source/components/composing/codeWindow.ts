@@ -9,10 +9,10 @@ import { toolButton } from "../../ui/elements.ts";
 import { PageWindow } from "../../ui/pageWindow.ts";
 import { text, words } from "../../ui/texts.ts";
 
-/** Other clients may colour the code by it. */
+/** Sent with the code. Other clients may use it for syntax highlighting. */
 const language = "JavaScript";
 
-/** Sends a piece of code to the dialog. What isn't sent is there again the next time. */
+/** Opens the window that sends a code snippet. Unsent code is restored the next time. */
 export async function openCodeEditor(
   root: RootScope,
   { id }: OpenDialog,
@@ -43,7 +43,7 @@ export async function openCodeEditor(
   function send(): void {
     const code = area.value.trim();
     if (code) {
-      // In this order the disk learns of both at once.
+      // In this order, both changes are written to the disk at once.
       drafts.setText(draft, "");
       void root.sendMessage(id, {
         Msg: JSON.stringify({ Msg: code, Lang: language }),
@@ -63,7 +63,7 @@ export async function openCodeEditor(
   });
 }
 
-/** Code that stood deep inside other code begins at the left. */
+/** Removes the common indentation of copied code. */
 function withoutIndent(code: string): string {
   const lines = code.replaceAll("\r\n", "\n").split("\n");
   const indent = lines.reduce((least, line) => (line.trim() ? Math.min(least, line.search(/\S/)) : least), Infinity);

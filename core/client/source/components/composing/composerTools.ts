@@ -1,4 +1,4 @@
-/** What helps to write: the user's own phrases, pieces of code, smiles. Their windows are loaded when they first open. */
+/** Writing aids: quick phrases, code snippets and emoji. Their windows are loaded lazily. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import { name } from "../../../modules/ovtools/other/fields.ts";
 import { lazyLoad } from "../../../modules/ovtools/other/lazy.ts";

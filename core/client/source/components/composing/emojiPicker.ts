@@ -5,14 +5,17 @@ import { type Markup, markup } from "../../ui/markup.ts";
 import { gridKeys } from "../../ui/rowKeys.ts";
 import { text } from "../../ui/texts.ts";
 
-/** Distance to its button, in pixels. */
-const gap = 10;
+/** Distance to the button, in pixels. */
+const gapPx = 10;
 
 interface Smiles {
   toggle(button: Element): void;
 }
 
-/** All emoji over their button, those in front that the user sends most. They stay for several; a click elsewhere closes them. */
+/**
+ * The emoji picker, with the ones that the user sends most in front. It stays open for several choices, until a click
+ * elsewhere.
+ */
 export function createEmojiPicker(root: RootScope, emojiList: OvEmojiList, insert: (emoji: string) => void): Smiles {
   const panel = document.createElement("div");
   panel.id = "smilesWindow";
@@ -34,18 +37,21 @@ export function createEmojiPicker(root: RootScope, emojiList: OvEmojiList, inser
     panel.showPopover();
     const { left, top } = button.getBoundingClientRect();
     panel.style.left = `${Math.max(Math.min(left, innerWidth - panel.offsetWidth), 0)}px`;
-    panel.style.top = `${Math.max(top - gap - panel.offsetHeight, 0)}px`;
+    panel.style.top = `${Math.max(top - gapPx - panel.offsetHeight, 0)}px`;
     panel.scrollTop = 0;
     if (button.matches(":focus-visible")) panel.querySelector("button")?.focus();
 
     opened = new AbortController();
     const { signal } = opened;
-    const leave = ({ target }: Event) => {
+    const closeOutside = ({ target }: Event) => {
       if (!panel.contains(target as Node) && !button.contains(target as Node)) close();
     };
-    document.addEventListener("pointerdown", leave, { capture: true, signal });
-    // It sends what was written.
-    document.addEventListener("keydown", (event) => event.key === "Enter" && leave(event), { capture: true, signal });
+    document.addEventListener("pointerdown", closeOutside, { capture: true, signal });
+    // Enter sends the message.
+    document.addEventListener("keydown", (event) => event.key === "Enter" && closeOutside(event), {
+      capture: true,
+      signal,
+    });
     addEventListener("resize", close, { signal });
     root.$on("fillChatFrame", close, { signal });
     root.$on("hideChatFrame", close, { signal });

@@ -14,23 +14,29 @@ import { text, words } from "../../ui/texts.ts";
 
 type Phrases = typeof ovConst.UserInfo.Templates;
 
-let typed: PersistedRecord<Record<string, string>> | undefined;
-/** For the open window. An answer doesn't name its question, and one that was refused has none: so all go this way. */
-let takeStored: ((stored: Phrases, before: Phrases) => void) | undefined;
+let typedPhrases: PersistedRecord<Record<string, string>> | undefined;
+/**
+ * Handler of the open window. All responses go to it, since they don't name their request, and a refused request has
+ * none.
+ */
+let onStoredPhrases: ((stored: Phrases, before: Phrases) => void) | undefined;
 
-/** The nine phrases of the user, which the server keeps for all his devices. Until it has them, they stay here. */
+/**
+ * Edits the nine quick phrases of the user, which the server stores for all their devices. Changes are persisted here
+ * until the server has them.
+ */
 export async function editPhrases(root: RootScope, closed: () => void): Promise<void> {
-  typed ??= new PersistedRecord(root, "Phrases");
-  const kept = typed;
-  await kept.load();
-  const known = kept.value ?? ovConst.UserInfo.Templates;
+  typedPhrases ??= new PersistedRecord(root, "Phrases");
+  const draft = typedPhrases;
+  await draft.load();
+  const known = draft.value ?? ovConst.UserInfo.Templates;
   const fields = Array.from({ length: 9 }, (_, index) => {
     const field = document.createElement("vaadin-text-field");
     field.name = String(index + 1);
     field.placeholder = `${ovService.Lang(619)} ${field.name}`;
     field.accessibleName = field.placeholder;
     field.value = known[field.name] ?? "";
-    field.addEventListener("input", () => kept.keep(phrases()));
+    field.addEventListener("input", () => draft.keep(phrases()));
     return field;
   });
 
@@ -41,15 +47,15 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
   function close(): void {
     if (!isOpen) return;
     isOpen = false;
-    takeStored = undefined;
-    kept.forget();
+    onStoredPhrases = undefined;
+    draft.forget();
     dialog.close();
     closed();
   }
 
-  /** As they were saved last. */
+  /** The phrases as they were last sent to the server. */
   let sent: Phrases | undefined;
-  takeStored = (stored, before) => {
+  onStoredPhrases = (stored, before) => {
     const isStored = (name: string, phrase = "") => phrase.trim() === (stored[name] ?? "").trim();
     for (const field of fields) {
       const { name, value } = field;
@@ -57,17 +63,18 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
         field.invalid = !isStored(name, sent[name]);
         field.errorMessage = text("phrases.stored", stored[name] || "–");
       } else if (value === (before[name] ?? "")) {
-        // Another device may have changed them since the login: what is not touched here is to stay as it is there.
+        // Another device may have changed the phrases since the login. Fields that were not edited here take over its
+        // changes.
         field.value = stored[name] ?? "";
       }
     }
-    // What the server has refused or shortened, or was typed since, is still to be saved.
+    // Stays open if the server has refused or shortened a phrase, or the user has typed since.
     if (sent && fields.every(({ name, value }) => isStored(name, value))) close();
   };
 
   function save(): void {
     if (!ovConst.LoggedIn) {
-      // The server's phrases come with the next login, in the place of these.
+      // The next login loads the phrases of the server, which would replace these.
       toast(text("phrases.notNow"), "error");
       return;
     }
@@ -75,8 +82,8 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
     const others = JSON.stringify({ ...sent, Others: "" });
     sendReliably(root, () => {
       root.SendCMDToServer([CMD.cs_update_msgtemplates, ovConst.SessionID, others]);
-      // That has no answer, but this has, and comes after it.
-      askStored(root);
+      // The update has no response. This request does, and the server handles it after the update.
+      requestStored(root);
     });
   }
 
@@ -87,17 +94,17 @@ export async function editPhrases(root: RootScope, closed: () => void): Promise<
     body: html`${fields}`,
     buttons: html`<vaadin-button theme="primary" @click=${save}>${ovService.Lang(77)}</vaadin-button>`,
   });
-  if (ovConst.LoggedIn) askStored(root);
+  if (ovConst.LoggedIn) requestStored(root);
 }
 
-function askStored(root: RootScope): void {
+function requestStored(root: RootScope): void {
   root.SendCMDToServer([
     CMD.cs_get_msgtemplates,
     ovConst.SessionID,
     (stored) => {
       const before = ovConst.UserInfo.Templates;
       ovConst.UserInfo.Templates = stored;
-      takeStored?.(stored, before);
+      onStoredPhrases?.(stored, before);
     },
   ]);
 }
