@@ -18,10 +18,12 @@ import { makeConference } from "../createConf/makeConference.ts";
 type Conference = ServerMessages[typeof CMD.sc_get_channels_list][number];
 
 const { PASSWORD, STANDARD } = CMD.confType;
-const signs: Readonly<Record<number, string>> = { [PASSWORD]: "key", [STANDARD]: "users" };
+const typeIcons: Readonly<Record<number, string>> = { [PASSWORD]: "key", [STANDARD]: "users" };
 const rowHeight = 52;
 
-/** Every conference of the server that the user may see: he enters one, or makes one of the name that he types. */
+/**
+ * Lists all conferences of the server that the user may see. The user enters one, or creates one with the typed name.
+ */
 export function createWindow(root: RootScope): WindowView<"ConfManager"> {
   let close = () => {};
 
@@ -59,7 +61,7 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
       makeConference(root, { name });
     }
 
-    /** Who is in it already needs no password. */
+    /** Members of a conference enter it without a password. */
     async function enter({ UID, Name, ConfType, Secured }: Conference): Promise<void> {
       close();
       let isInside = false;
@@ -84,7 +86,7 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
       const { Name, Topic, UsersCount, ConfType } = conference;
       return html`<button type="button" class="ov-item" @click=${() => void enter(conference)}>
         ${itemContent({
-          picture: icon(`${signs[ConfType] ?? "eye"} fa-fw`),
+          picture: icon(`${typeIcons[ConfType] ?? "eye"} fa-fw`),
           title: html`<span class="ov-item-time">(${UsersCount})</span> ${Name}`,
           line: Topic,
         })}
@@ -134,7 +136,7 @@ export function createWindow(root: RootScope): WindowView<"ConfManager"> {
       ariaLabel: ovService.Lang(35),
     });
     field.addEventListener("input", draw);
-    // Enter in the field makes a conference; the arrow leads to those that there are.
+    // Enter in the field opens or creates a conference. The down arrow moves to the list.
     field.addEventListener("keydown", (event) => {
       if (event.key !== "ArrowDown") return;
       event.preventDefault();

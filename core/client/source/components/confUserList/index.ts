@@ -14,9 +14,9 @@ import { MemberList } from "./memberList.ts";
 
 const { offline } = ovConst.states;
 
-/** Who is in the open conference. */
+/** The members of the open conference. */
 export function createView(root: RootScope): View<"ConfUserList"> {
-  let place: HTMLElement | undefined;
+  let panel: HTMLElement | undefined;
   let uid = 0;
 
   const stateOf = (uin: number) => root.$broadcast("getUserState", [uin]) ?? offline;
@@ -34,22 +34,22 @@ export function createView(root: RootScope): View<"ConfUserList"> {
 
   function load(): void {
     uid = Number(root.GetChatID());
-    root.$broadcast("getConfUsersList", [uid, take]);
+    root.$broadcast("getConfUsersList", [uid, setMembers]);
   }
 
-  function take(members: readonly ConferenceMember[], drawThem = draw): void {
+  function setMembers(members: readonly ConferenceMember[], drawThem = draw): void {
     people.clear();
     for (const member of members) people.put(member);
     drawThem();
   }
 
   const draw = scheduleDraw(() => {
-    if (place?.hidden !== false) return;
+    if (panel?.hidden !== false) return;
     const present = new Set([...people.uins].filter((uin) => stateOf(uin) !== offline));
     const away = Math.max((root.$broadcast("getUserConfCount", [uid]) ?? 0) - present.size, 0);
     const mayLeave = ovService.checkRights(CMD.RS.QAllowExitTextConfs);
     const onlyPresent = Boolean(Number(ovConst.ClientSettings.GeneralOnlyOnlineInCommonContacts));
-    /** Those who are there come first. */
+    /** Online members come first. */
     const hasFound = people.draw((found, isSearch) => [
       ...found.filter(({ UIN }) => present.has(UIN)),
       ...(onlyPresent && !isSearch ? [] : found.filter(({ UIN }) => !present.has(UIN))),
@@ -70,7 +70,7 @@ export function createView(root: RootScope): View<"ConfUserList"> {
         </div>
         ${people.field}${hasFound ? people.element : emptyState("search", text("contacts.notFound"))}
       </div>`,
-      place,
+      panel,
     );
   });
 
@@ -80,24 +80,24 @@ export function createView(root: RootScope): View<"ConfUserList"> {
       <span class="ov-cut">${isWebVisitor(DisplayName) ? html`<b>W</b>&nbsp;` : ""}${name}</span>`;
   }
 
-  const follow = scheduleIdleDraw(draw);
-  root.$on("addUserToConf", (_event, [members]) => take(members, people.size ? follow : draw));
+  const drawWhenIdle = scheduleIdleDraw(draw);
+  root.$on("addUserToConf", (_event, [members]) => setMembers(members, people.size ? drawWhenIdle : draw));
   root.$on("removeUserFromConf", (_event, [uin]) => {
     people.remove(Number(uin));
-    follow();
+    drawWhenIdle();
   });
-  root.$on("allUsersOnlineStatusesChanged", follow);
+  root.$on("allUsersOnlineStatusesChanged", drawWhenIdle);
   root.$on("confUpdateUserInfo", (_event, [user]) => {
     const member = people.get(user.UIN);
     if (!member) return;
     people.put({ ...member, ...user } as ConferenceMember);
-    follow();
+    drawWhenIdle();
   });
   root.registerRightsCheck("setRightsConfUserList", draw);
 
   return {
     show(element) {
-      place = element;
+      panel = element;
       if (uid !== Number(root.GetChatID())) people.showAll();
       people.restart();
       load();

@@ -14,13 +14,13 @@ interface MemberListOptions<M extends Member> {
   root: RootScope;
   label: string;
   fieldId: string;
-  /** With the number of a member, the id of his row. */
+  /** Prefix of the row IDs, before the ID of the member. */
   rowId: string;
-  /** What stands in a row. */
+  /** Draws the content of a row. */
   row(member: M): TemplateResult;
   isAbsent?(member: M): boolean;
   openMenu?(member: M, at: Element): void;
-  /** Something else was typed into the field. */
+  /** Called when the search text has changed. */
   changed(): void;
 }
 
@@ -28,19 +28,20 @@ const rowHeight = 40;
 const { adown, enter } = ovConst.keyCodes;
 
 /**
- * The members of a conference, by name, with a field to find them; a click or Enter opens the dialog with one. The whole
- * organisation can be among them, and somebody comes, goes or speaks all the time: they are sorted only for a new name.
+ * The members of a conference, sorted by name, with a search field. A click or Enter opens the dialog with a member.
+ * The list may contain the whole organisation and changes all the time, so it is only sorted again after a change of
+ * names.
  */
 export class MemberList<M extends Member> {
   readonly field: HTMLElement;
-  /** Empties the field: what was looked for in one conference hides the members of the next. */
+  /** Clears the search field: a search in one conference would hide the members of the next. */
   readonly showAll: () => void;
   readonly #options: MemberListOptions<M>;
   readonly #list: LongList<M>;
   readonly #members = new Map<number, M>();
   #byName: { name: string; uin: number }[] | undefined;
-  #wanted = "";
-  /** Where the keys stand in the list. */
+  #searchText = "";
+  /** Index of the row that is selected by keyboard. */
   #active = 0;
 
   constructor(options: MemberListOptions<M>) {
@@ -56,7 +57,7 @@ export class MemberList<M extends Member> {
     const { element: field, clearFilter } = ovService.FilterFiled({
       id: options.fieldId,
       filter: (typed) => {
-        this.#wanted = typed;
+        this.#searchText = typed;
         this.restart();
         options.changed();
       },
@@ -66,7 +67,7 @@ export class MemberList<M extends Member> {
           this.element.focus();
           return true;
         },
-        // Those who were found are drawn first.
+        // The results must be drawn first.
         [enter]: () => queueMicrotask(() => this.#talkToChosen()),
       },
     });
@@ -104,24 +105,24 @@ export class MemberList<M extends Member> {
     this.#byName = undefined;
   }
 
-  /** The keys begin at the top. */
+  /** Moves the keyboard selection to the top. */
   restart(): void {
     this.#active = 0;
   }
 
-  /** Shows those whose names hold what was typed. Answers whether there are any. */
+  /** Draws the members whose names contain the search text. Returns false if a search has no results. */
   draw(arrange = (members: M[], _isSearch: boolean) => members): boolean {
     this.#byName ??= [...this.#members.values()]
       .sort((a, b) => ovService.sortAB(a.DisplayName, b.DisplayName))
       .map(({ UIN, DisplayName }) => ({ name: searchKey(DisplayName), uin: UIN }));
-    const found = this.#byName.flatMap(({ name, uin }) => (name.includes(this.#wanted) && this.get(uin)) || []);
-    const items = arrange(found, this.#wanted !== "");
-    // Enter means whom the keys have chosen, and not who has come into his place.
+    const found = this.#byName.flatMap(({ name, uin }) => (name.includes(this.#searchText) && this.get(uin)) || []);
+    const items = arrange(found, this.#searchText !== "");
+    // When the list changes, the selection stays with the person, not with the position.
     const chosen = this.#list.items[this.#active]?.UIN;
     const at = items.findIndex(({ UIN }) => UIN === chosen);
     if (this.#active) this.#active = Math.max(at, 0);
     this.#list.items = items;
-    return this.#list.items.length > 0 || !this.#wanted;
+    return this.#list.items.length > 0 || !this.#searchText;
   }
 
   #row(member: M, index: number): TemplateResult {
@@ -152,7 +153,7 @@ export class MemberList<M extends Member> {
   }
 
   #key(event: KeyboardEvent): void {
-    // The buttons in the rows have keys of their own.
+    // Buttons in the rows handle their own keys.
     if (event.target !== this.element) return;
     const member = this.#list.items[this.#active];
     const next = this.#list.step(event.key, this.#active);

@@ -29,37 +29,37 @@ const kinds = [
   [PASSWORD, 690],
   [HIDDEN, 691],
 ] as const;
-/** A conference that was asked for. */
-interface Asked {
+/** A conference whose creation was requested. */
+interface CreationRequest {
   form: Partial<typeof empty>;
   members: Member[];
-  /** The user's conferences that had this name before. */
+  /** The user's conferences that already had this name. */
   namesakes?: number[];
 }
 
-const typingPause = 400;
-const mostFound = 15;
+const searchDelayMs = 400;
+const maxFound = 15;
 const empty = { name: "", topic: "", password: "", kind: STANDARD as number };
 
-/** A new conference: its kind, what it is called and about, and who is in it from the start. */
+/** The page that creates a conference with its type, name, topic and first members. */
 export function createView(root: RootScope): View<"CreateConf"> {
-  const search = userSearch(root, mostFound);
+  const search = userSearch(root, maxFound);
   let place: HTMLElement | undefined;
-  /** A conference that was asked for and is not there yet, without its password. */
-  const kept = new PersistedRecord<Asked>(root, "CreateConf");
+  /** The request that was not answered yet, without the password. */
+  const requested = new PersistedRecord<CreationRequest>(root, "CreateConf");
   let form = { ...empty };
   let members: Member[] = [];
-  let wanted = "";
+  let searchText = "";
   let foundFor = "";
   let found: FoundUser[] | undefined;
   let current = 0;
-  let typing: ReturnType<typeof setTimeout> | undefined;
+  let searchTimer: ReturnType<typeof setTimeout> | undefined;
 
-  /** The next one is often of the same kind. */
+  /** Keeps the type, because the next conference is often of the same one. */
   function clear(): void {
     form = { ...form, name: "", topic: "" };
     members = [];
-    kept.forget();
+    requested.forget();
     clearSearch();
   }
 
@@ -72,23 +72,27 @@ export function createView(root: RootScope): View<"CreateConf"> {
     return uids;
   }
 
-  /** The answer may have been lost with the connection, or with the program: then the conference itself tells. */
-  function findMade(): void {
-    if (!kept.value) return;
-    const { form: asked, namesakes = [] } = kept.value;
+  /**
+   * Looks for the requested conference in the user's list. The response may have been lost with the connection or by a
+   * restart.
+   */
+  function checkCreated(): void {
+    if (!requested.value) return;
+    const { form: asked, namesakes = [] } = requested.value;
     if (conferencesNamed(asked.name).every((uid) => namesakes.includes(uid))) return;
-    // What was typed since is the next one.
-    if (form.name !== asked.name) kept.forget();
+    // The user has already begun to fill in the next one.
+    if (form.name !== asked.name) requested.forget();
     else if (place?.hidden === false) leave();
     else clear();
   }
-  // The answer itself, if there is one, opens the conference right after this: the dialog behind this page isn't seen then.
-  root.$on("addNewConfData", () => queueMicrotask(findMade));
+  // Deferred: if there is a response, it opens the conference right after this event, and the dialog behind this page
+  // never becomes visible.
+  root.$on("addNewConfData", () => queueMicrotask(checkCreated));
 
   async function resume(): Promise<void> {
-    await kept.load();
-    findMade();
-    const asked = kept.value;
+    await requested.load();
+    checkCreated();
+    const asked = requested.value;
     if (!asked || form.name || members.length) return;
     form = { ...empty, ...asked.form };
     members = asked.members;
@@ -101,34 +105,34 @@ export function createView(root: RootScope): View<"CreateConf"> {
   }
 
   function find(text: string): void {
-    wanted = text;
-    clearTimeout(typing);
+    searchText = text;
+    clearTimeout(searchTimer);
     const asked = text.trim();
-    // That nobody was found for another text says nothing about this one.
+    // An empty result for another text says nothing about this one.
     if (!asked || !found?.length) {
       found = undefined;
       draw();
     }
     if (!asked) return;
-    typing = setTimeout(() => {
+    searchTimer = setTimeout(() => {
       search(asked, (users) => {
-        if (wanted.trim() !== asked) return;
+        if (searchText.trim() !== asked) return;
         found = users;
         foundFor = asked;
         current = 0;
         draw();
       });
-    }, typingPause);
+    }, searchDelayMs);
   }
 
   function clearSearch(): void {
-    clearTimeout(typing);
-    wanted = "";
+    clearTimeout(searchTimer);
+    searchText = "";
     found = undefined;
   }
 
   function add(member: Member): void {
-    // The robot is in no conference, and everybody else once.
+    // The robot can't be a member, and other people only once.
     if (member.UIN === ovConst.VerlaUIN || members.some(({ UIN }) => UIN === member.UIN)) return;
     members = [...members, member];
     draw();
@@ -139,15 +143,15 @@ export function createView(root: RootScope): View<"CreateConf"> {
     clearSearch();
     add({ UIN: user.UIN, name: user.DISPLAYNAME, email: user.EMAIL });
     draw();
-    writeIn("crtSearchField");
+    focusField("crtSearchField");
   }
 
-  /** Whoever has added somebody with the mouse writes on here. */
-  function writeIn(field: "crtConfName" | "crtSearchField"): void {
+  /** Lets the user go on typing after they have added a member with the mouse. */
+  function focusField(field: "crtConfName" | "crtSearchField"): void {
     place?.querySelector<HTMLElement>(`#${field} input`)?.focus();
   }
 
-  /** Somebody from the list of dialogs. */
+  /** Returns the person that was dragged here from the list of dialogs. */
   function droppedPerson({ dataTransfer }: DragEvent): Member | undefined {
     const dialog = readDialogId(dataTransfer?.getData("text/plain"));
     return dialog?.type === "UIN"
@@ -160,9 +164,9 @@ export function createView(root: RootScope): View<"CreateConf"> {
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (by && count) current = (current + by + count) % count;
     else if (event.key === "Enter") {
-      // Who is still seen may belong to an earlier text.
-      if (foundFor === wanted.trim()) addFound(found?.[current]);
-    } else if (event.key === "Escape" && wanted) clearSearch();
+      // The visible results may belong to an earlier text.
+      if (foundFor === searchText.trim()) addFound(found?.[current]);
+    } else if (event.key === "Escape" && searchText) clearSearch();
     else return;
     event.preventDefault();
     event.stopPropagation();
@@ -171,7 +175,7 @@ export function createView(root: RootScope): View<"CreateConf"> {
 
   async function create(): Promise<void> {
     const { name, topic, kind } = form;
-    // A password that was typed for another kind stays here.
+    // A password that was typed for another type isn't sent.
     const password = kind === PASSWORD ? form.password : "";
     const isSafe = kind !== PASSWORD || password !== "";
     if (!name.trim() || !isSafe) {
@@ -179,13 +183,14 @@ export function createView(root: RootScope): View<"CreateConf"> {
       return;
     }
     const make = () => {
-      kept.keepAtOnce({ form: { name, topic, kind }, members, namesakes: conferencesNamed(name) });
+      requested.keepAtOnce({ form: { name, topic, kind }, members, namesakes: conferencesNamed(name) });
       makeConference(root, { name, topic, password, kind, uins: members.map(({ UIN }) => UIN) }, clear);
     };
-    if (kept.value?.form.name !== name) return make();
-    // On a line that stalls the one that was asked for before may still come: only an answer after it tells.
+    if (requested.value?.form.name !== name) return make();
+    // On a slow connection the earlier request may still succeed. The response to a later command shows that the server
+    // has handled it.
     const { lockInterface, SessionID } = ovConst;
-    root.SendCMDToServer([lockInterface, CMD.cs_get_channels_list, SessionID, () => void (kept.value && make())]);
+    root.SendCMDToServer([lockInterface, CMD.cs_get_channels_list, SessionID, () => void (requested.value && make())]);
   }
 
   function draw(): void {
@@ -227,14 +232,14 @@ export function createView(root: RootScope): View<"CreateConf"> {
             if (!person) return;
             event.preventDefault();
             add(person);
-            writeIn(form.name ? "crtSearchField" : "crtConfName");
+            focusField(form.name ? "crtSearchField" : "crtConfName");
           }}
         >
           <h3>${ovService.Lang(694)}</h3>
           ${textField({
             id: "crtSearchField",
             label: ovService.Lang(695),
-            value: wanted,
+            value: searchText,
             autocomplete: "off",
             change: find,
             key: searchKeys,

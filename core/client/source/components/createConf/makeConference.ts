@@ -11,20 +11,20 @@ interface NewConference {
   password?: string;
   /** One of `confType`. */
   kind?: number;
-  /** Who is in it from the start. */
+  /** IDs of the first members. */
   uins?: number[];
 }
 
-/** Has the server make a conference, and opens it. */
+/** Asks the server to create a conference, and opens it. */
 export function makeConference(
   root: RootScope,
   { name, topic = "", password = "", kind = CMD.confType.STANDARD, uins = [] }: NewConference,
-  made = () => {},
+  onCreated = () => {},
 ): void {
   const answer: AnswerCallback<ServerMessages[typeof CMD.sc_join_txt_channel]> = ({ UID }) => {
-    // Whoever has gone on elsewhere finds it in his list.
+    // If the user has moved on to something else, they find the conference in their list.
     if (!isAwaiting()) return;
-    made();
+    onCreated();
     if (UID) root.$broadcast("OpenConf", [UID, password]);
   };
   answer.confName = name;
