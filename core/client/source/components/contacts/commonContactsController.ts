@@ -8,12 +8,12 @@ import { contactsTool } from "./contactsTool.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** The server sends a new tree of its own accord. */
+    /** The server has sent a new list without a request. */
     newCommonContactList(records: ContactRecord[]): void;
   }
 }
 
-/** Everybody in the organisation, in the groups that the server keeps. */
+/** All people of the organisation, in the groups of the server. */
 export function commonContactsController(root: RootScope): void {
   const onlyOnline = () => Boolean(ovConst.ClientSettings.GeneralOnlyOnlineInCommonContacts);
   const tool = contactsTool(root, {
@@ -21,7 +21,7 @@ export function commonContactsController(root: RootScope): void {
     list: "PublicContacts",
     title: 10,
     storageName: ovConst.storageOpts.COMMONTREE,
-    nobody: "contacts.nobody",
+    emptyText: "contacts.nobody",
     request: (take) => root.SendCMDToServer([CMD.cs_get_common_contacts_list, ovConst.SessionID, take]),
     onlyOnline,
     openMenu(node, place) {
@@ -31,6 +31,6 @@ export function commonContactsController(root: RootScope): void {
   });
   root.registerRightsCheck("setRightsCommonContacts", tool.refresh);
   root.$on("newCommonContactList", (_event, [list]) => tool.load(list));
-  const sift = scheduleIdleDraw(() => tool.tree?.refresh());
-  root.$on("allUsersOnlineStatusesChanged", () => onlyOnline() && sift());
+  const refreshWhenIdle = scheduleIdleDraw(() => tool.tree?.refresh());
+  root.$on("allUsersOnlineStatusesChanged", () => onlyOnline() && refreshWhenIdle());
 }

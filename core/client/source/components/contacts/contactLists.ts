@@ -9,14 +9,17 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { searchKey } from "../../ui/searchKey.ts";
 import { unknownName } from "../../ui/unknownName.ts";
 
-/** The directory hears of new names before the list does; whom it does not know keeps the name that came with the list. */
+/**
+ * Returns the record with the name from the user directory, which learns of new names before the list does. Users who
+ * aren't in the directory keep the name of the list.
+ */
 export function withKnownName(root: RootScope, record: ContactRecord): ContactRecord {
   if (record.UIN === undefined || record.UIN === -1) return record;
   const name = root.getDisplayName(record.UIN);
   return name && name !== unknownName && name !== record.DisplayName ? { ...record, DisplayName: name } : record;
 }
 
-/** Groups before people, each by name; people by number when the user wants them so. */
+/** Sorts groups before people, each by name. People can be sorted by number instead. */
 export function sortContacts(nodes: ContactNode[], byNumber: boolean): void {
   const { sortAB } = ovService;
   nodes.sort((a, b) => {
@@ -28,25 +31,28 @@ export function sortContacts(nodes: ContactNode[], byNumber: boolean): void {
 }
 
 interface Filter {
-  /** As `searchKey` returns them, in any order. */
+  /** Search words as `searchKey` returns them, in any order. */
   words: readonly string[];
-  /** Further leaves people out. */
+  /** Hides further people. */
   isShown: (user: ContactUser) => boolean;
 }
 
 export interface Filtered {
-  /** What is left of each group that has something left, and of the whole tree under `undefined`. */
+  /** The remaining entries of each group that isn't empty, and of the whole tree under `undefined`. */
   left: Map<ContactGroup | undefined, ContactNode[]>;
-  /** The groups that must be open for all finds to be seen. */
+  /** The groups that have to be open so that all results are visible. */
   open: ContactGroup[];
 }
 
-/** Leaves the people whose names hold all words, and everybody in groups whose names do. */
+/** Keeps the people whose names contain all words, and everyone in groups whose names do. */
 export function filterContacts(roots: readonly ContactNode[], { words, isShown }: Filter): Filtered {
   const left: Filtered["left"] = new Map();
   const open: ContactGroup[] = [];
 
-  function sift(nodes: readonly ContactNode[], isGroupFound: boolean): { rows: ContactNode[]; isFound: boolean } {
+  function filterNodes(
+    nodes: readonly ContactNode[],
+    isGroupFound: boolean,
+  ): { rows: ContactNode[]; isFound: boolean } {
     let isFound = false;
     const rows = nodes.filter((node) => {
       const name = searchKey(node.DisplayName);
@@ -56,7 +62,7 @@ export function filterContacts(roots: readonly ContactNode[], { words, isShown }
         isFound ||= isMatch;
         return isMatch || isGroupFound;
       }
-      const inside = sift(node.data, isMatch || isGroupFound);
+      const inside = filterNodes(node.data, isMatch || isGroupFound);
       if (!inside.rows.length) return false;
       left.set(node, inside.rows);
       if (inside.isFound) open.push(node);
@@ -66,6 +72,6 @@ export function filterContacts(roots: readonly ContactNode[], { words, isShown }
     return { rows, isFound };
   }
 
-  left.set(undefined, sift(roots, false).rows);
+  left.set(undefined, filterNodes(roots, false).rows);
   return { left, open };
 }

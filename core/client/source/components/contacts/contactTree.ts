@@ -6,31 +6,31 @@ import type { MenuPlace } from "../../ui/overlays.ts";
 import { personPicture } from "../../ui/person.ts";
 import { type Filtered, filterContacts } from "./contactLists.ts";
 
-/** What is kept of a tree: the groups that are open, by the ids of their rows. */
+/** The stored state of a tree: the IDs of its open groups. */
 export interface TreeState {
   open?: string[];
 }
 
-/** So few rows are seen at once; who comes for the first time finds such a tree open. */
-const fewRows = 100;
-/** As in contacts.css. */
+/** A tree with up to this many rows is fully open when it is shown for the first time. */
+const maxInitiallyOpenRows = 100;
+/** In pixels, as in contacts.css. */
 const rowHeight = 34;
 
 interface TreeOptions {
   id: string;
   label: string;
   stateOf(uin: number): number;
-  /** Leaves out who is not there, until somebody is looked for. */
+  /** Whether to hide offline people. A search finds them nevertheless. */
   onlyOnline?(): boolean;
   openPrivate(uin: number): void;
-  /** For the row that was just selected. */
+  /** Called for the row that was just selected. */
   openMenu?(node: ContactNode, place: MenuPlace): void;
-  /** The user has opened or closed a group. */
+  /** Called when the user has opened or closed a group. */
   changeState(): void;
-  /** Somebody types while the tree has the focus. */
+  /** Called when the user types while the tree has the focus. */
   find(): void;
-  /** What stands in place of an empty tree. */
-  nobody(): Content;
+  /** Returns what is shown instead of an empty tree. */
+  emptyContent(): Content;
 }
 
 interface Row {
@@ -39,16 +39,16 @@ interface Row {
 }
 
 /**
- * People in their groups, in an organisation of tens of thousands as in a small one. The marks of the presence change by
- * themselves, through their class.
+ * A tree of people and groups, for organisations with tens of thousands of people. Presence marks update themselves
+ * through their CSS class.
  */
 export class ContactTree {
   readonly element = document.createElement("div");
   readonly #options: TreeOptions;
   readonly #list: LongList<Row>;
-  readonly #nobody = document.createElement("div");
+  readonly #emptyContent = document.createElement("div");
   #roots: ContactNode[] = [];
-  /** Groups that are open, by the id of their row: in the whole tree, and in what a search has left of it. */
+  /** IDs of the open groups: in the whole tree, and in search results. */
   #open = new Set<string>();
   #openFound = new Set<string>();
   #words: string[] = [];
@@ -71,15 +71,15 @@ export class ContactTree {
     tree.addEventListener("contextmenu", (event) => this.#openMenu(event));
     tree.addEventListener("keydown", (event) => this.#press(event));
     this.element.className = "ov-contacts";
-    this.#nobody.className = "ov-contacts-nobody";
-    this.element.append(tree, this.#nobody);
+    this.#emptyContent.className = "ov-contacts-nobody";
+    this.element.append(tree, this.#emptyContent);
   }
 
   get selected(): ContactNode | undefined {
     return this.#selected;
   }
 
-  /** Takes a tree in place of the present one. What was open stays open, unless a state says otherwise. */
+  /** Replaces the whole tree. Open groups stay open unless a state is given. */
   load(roots: ContactNode[], state?: TreeState | "first"): void {
     this.#roots = roots;
     const groups: string[] = [];
@@ -96,12 +96,12 @@ export class ContactTree {
       }
     };
     collect(roots);
-    if (state === "first") this.#open = new Set(rows <= fewRows ? groups : []);
+    if (state === "first") this.#open = new Set(rows <= maxInitiallyOpenRows ? groups : []);
     else if (state) this.#open = new Set([state.open ?? []].flat().map(String));
     this.refresh();
   }
 
-  /** Shows who is found by the text, a `searchKey`; all for an empty one. */
+  /** Shows the people who match the text, which comes from `searchKey`. An empty text shows everyone. */
   filter(text: string): void {
     this.#words = text.split(/\s+/).filter(Boolean);
     this.refresh();
@@ -110,35 +110,35 @@ export class ContactTree {
 
   /** Applies the filters again. */
   refresh(): void {
-    const { onlyOnline, stateOf, nobody } = this.#options;
+    const { onlyOnline, stateOf, emptyContent } = this.#options;
     const isOnline = (user: ContactUser) => stateOf(user.UIN ?? 0) >= 0;
     const words = this.#words;
-    // Whoever looks for somebody finds him also when he is away.
+    // A search also finds people who are offline.
     const isShown = words.length ? () => true : isOnline;
     this.#filtered = words.length || onlyOnline?.() ? filterContacts(this.#roots, { words, isShown }) : undefined;
     this.#openFound = new Set(this.#filtered?.open.map(idOf));
     this.#listRows();
-    this.#nobody.hidden = this.#list.items.length > 0;
-    render(nobody(), this.#nobody);
+    this.#emptyContent.hidden = this.#list.items.length > 0;
+    render(emptyContent(), this.#emptyContent);
   }
 
   getState(): TreeState {
     return { open: [...this.#open] };
   }
 
-  /** The first person in view, for Enter in the field above. */
+  /** Opens the first visible person. Called for Enter in the search field. */
   openFirst(): void {
     this.#activate(this.#list.items[this.#firstPerson]?.node);
   }
 
-  /** For the arrow down in the field above. Who searches looks for a person. */
+  /** Called for the down arrow in the search field. During a search, selects a person rather than a group. */
   focusRows(): void {
     this.#list.element.focus();
     if (this.#selectedIndex < 0) this.#select(this.#words.length ? Math.max(this.#firstPerson, 0) : 0);
   }
 
   toggle(group: ContactGroup, open = !this.#isOpen(group)): void {
-    // What a search has opened is not kept.
+    // Groups that were opened in search results aren't stored.
     const groups = this.#words.length ? this.#openFound : this.#open;
     if (open) groups.add(idOf(group));
     else groups.delete(idOf(group));
@@ -195,7 +195,7 @@ export class ContactTree {
   #openMenu(event: MouseEvent): void {
     event.preventDefault();
     const node = this.#nodeAt(event);
-    // The menu key means the selected row, wherever the pointer is.
+    // The menu key refers to the selected row, wherever the mouse is.
     const row = node ? undefined : this.#list.element.querySelector(".ov-contact[aria-selected=true]");
     if (node) this.#selected = node;
     this.#list.draw();
@@ -217,7 +217,7 @@ export class ContactTree {
       if (node?.IsGroup && this.#isOpen(node)) this.toggle(node, false);
       else if (level) this.#select(items.findLastIndex((row, index) => index < at && row.level < level));
     } else {
-      // The letter itself still arrives, in the field that has the focus by then.
+      // This focuses the search field, which then gets the typed character.
       if (event.key.length === 1) this.#options.find();
       return;
     }

@@ -15,113 +15,115 @@ import { ContactTree, type TreeState } from "./contactTree.ts";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
   interface PageEvents {
-    /** The server has told by which sums its lists of contacts are known. */
+    /** The server has sent the checksums of its contact lists. */
     contactSumsCame(): void;
   }
 }
 
 interface ToolOptions {
   name: "CommonContacts" | "PersonalContacts";
-  /** Whose sum says whether the list has changed. */
+  /** The list whose checksum shows whether it has changed. */
   list: keyof typeof ovConst.contactsCaches;
-  /** Number of the text that names it. */
+  /** Number of the text with the tool's name. */
   title: TextNumber;
-  /** Under this name it is kept which groups are open. */
+  /** Storage key for the open groups. */
   storageName: string;
-  /** Stands in place of an empty list. */
-  nobody: TextKey;
-  /** Asks the server for the list. */
-  request(take: (records: ContactRecord[]) => void): void;
+  /** Shown instead of an empty list. */
+  emptyText: TextKey;
+  /** Requests the list from the server. */
+  request(onRecords: (records: ContactRecord[]) => void): void;
   openMenu?(node: ContactNode, place: MenuPlace): void;
   onlyOnline?(): boolean;
-  /** Stands below the tree. */
+  /** Drawn below the tree. */
   footer?(): Content;
 }
 
 interface ContactsTool {
-  /** There from the first time that the tool is seen. */
+  /** Created when the tool is first shown. */
   tree: ContactTree | undefined;
   load(records: ContactRecord[], state?: TreeState | "first"): void;
-  /** The user's rights came, maybe with another login: draws the tool anew, if it is in view. */
+  /** Called when the rights of the user are known, possibly after another login. Redraws the tool if it is visible. */
   refresh(): void;
-  /** The list on the server is another one since `request` was sent last. */
+  /** Called when the list on the server has changed since the last request. */
   changed(): void;
 }
 
-/** Longer than this, in milliseconds, nobody waits for a list before it is asked for again. */
-const patience = 5000;
+/** How long to wait for a list before it can be requested again, and for its checksum before the list is requested. */
+const requestTimeoutMs = 5000;
 
-/** A tool of the right side that shows people in their groups, with a field to find them. */
+/** A tool of the right side that shows people in their groups, with a search field. */
 export function contactsTool(root: RootScope, options: ToolOptions): ContactsTool {
   const { name, storageName, request } = options;
   const { enter, adown } = ovConst.keyCodes;
-  let place: HTMLElement | undefined;
+  let panel: HTMLElement | undefined;
   let field: ReturnType<typeof ovService.FilterFiled>;
-  let wanted = "";
-  /** The list is on its way: it can be long, and a login shows the tool more than once. */
-  let asked: { session: string; time: number } | undefined;
-  /** Which groups are open was told to the tree, which has known it since. */
+  let searchText = "";
+  /** The pending request. The list can be long, and a login shows the tool more than once. */
+  let pendingRequest: { session: string; time: number } | undefined;
+  /** Whether the tree has got the stored open groups. It keeps track of them itself from then on. */
   let isRestored = false;
-  /** What the server told last, with the names of the directory. */
-  let newest: ContactRecord[] | undefined;
-  let sum = 0;
-  let doubt: ReturnType<typeof setTimeout> | undefined;
+  /** The last list from the server, with the names of the user directory. */
+  let latestRecords: ContactRecord[] | undefined;
+  let checksum = 0;
+  let checksumTimer: ReturnType<typeof setTimeout> | undefined;
 
   const tool: ContactsTool = {
     tree: undefined,
     load(records, state) {
       const named = records.map((record) => withKnownName(root, record));
-      const isFirst = !newest;
-      newest = named;
-      const take = () => {
-        if (newest !== named) return;
+      const isFirst = !latestRecords;
+      latestRecords = named;
+      const showRecords = () => {
+        if (latestRecords !== named) return;
         const nodes = ovService.convertDataToTree(named);
         sortContacts(nodes, Number(ovConst.ClientSettings.GeneralContactsSortStyle) !== 1);
         tool.tree?.load(nodes, isRestored ? undefined : state);
         isRestored ||= tool.tree !== undefined && state !== undefined;
       };
-      if (isFirst) take();
-      else whenPointerIdle(take);
+      if (isFirst) showRecords();
+      else whenPointerIdle(showRecords);
     },
     refresh() {
-      if (!place) return;
-      if (!newest) return show(place);
-      draw(place);
-      // When a server is back, thousands return at once: only the sum tells whether the list is another one.
-      clearTimeout(doubt);
-      doubt = setTimeout(ask, patience);
+      if (!panel) return;
+      if (!latestRecords) return show(panel);
+      draw(panel);
+      // When a server restarts, thousands of clients reconnect at once. The list is only requested if its checksum has
+      // changed or doesn't arrive.
+      clearTimeout(checksumTimer);
+      checksumTimer = setTimeout(ask, requestTimeoutMs);
     },
     changed() {
-      asked = undefined;
-      if (place) show(place);
+      pendingRequest = undefined;
+      if (panel) show(panel);
     },
   };
-  const rename = scheduleIdleDraw(() => newest && tool.load(newest));
-  // After a login the list may be there before the new names.
+  const rename = scheduleIdleDraw(() => latestRecords && tool.load(latestRecords));
+  // After a login the list may arrive before the new names.
   root.$on("setAllUsersInfo", (_event, [users]) => {
-    if (!place || !newest) return;
+    if (!panel || !latestRecords) return;
     const names = new Map(users.map(({ UIN, DisplayName }) => [UIN, DisplayName]));
     const isRenamed = ({ UIN = -1, DisplayName }: ContactRecord) => (names.get(UIN) ?? DisplayName) !== DisplayName;
-    if (newest.some(isRenamed)) rename();
+    if (latestRecords.some(isRenamed)) rename();
   });
   root.$on("contactSumsCame", () => {
-    const before = sum;
-    sum = ovConst.contactsCaches[options.list];
-    if (!doubt) return;
-    if (sum && sum === before) settle();
+    const before = checksum;
+    checksum = ovConst.contactsCaches[options.list];
+    if (!checksumTimer) return;
+    if (checksum && checksum === before) stopChecksumTimer();
     else ask();
   });
 
-  function settle(): void {
-    clearTimeout(doubt);
-    doubt = undefined;
+  function stopChecksumTimer(): void {
+    clearTimeout(checksumTimer);
+    checksumTimer = undefined;
   }
 
   function show(element: HTMLElement): void {
-    place = element;
+    panel = element;
     draw(element);
-    const isAwaited = asked?.session === ovConst.SessionID && performance.now() - asked.time < patience;
-    if (ovConst.SessionID && !isAwaited) ask();
+    const isPending =
+      pendingRequest?.session === ovConst.SessionID && performance.now() - pendingRequest.time < requestTimeoutMs;
+    if (ovConst.SessionID && !isPending) ask();
   }
 
   function draw(element: HTMLElement): void {
@@ -130,11 +132,11 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
   }
 
   function ask(): void {
-    settle();
-    asked = { session: ovConst.SessionID, time: performance.now() };
+    stopChecksumTimer();
+    pendingRequest = { session: ovConst.SessionID, time: performance.now() };
     const stored = root.Storage.COMMON.load("", "", storageName);
     request(async (list) => {
-      asked = undefined;
+      pendingRequest = undefined;
       const state = await stored;
       tool.load(list, state ? (ovService.StringToObj(state) as TreeState) : "first");
     });
@@ -152,15 +154,17 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
       },
       changeState: () => void root.Storage.COMMON.save("", "", storageName, JSON.stringify(tree.getState())),
       find: () => field.element.focus(),
-      nobody() {
-        if (!newest) return loadingState();
-        return wanted ? emptyState("search", text("contacts.notFound")) : emptyState("users", text(options.nobody));
+      emptyContent() {
+        if (!latestRecords) return loadingState();
+        return searchText
+          ? emptyState("search", text("contacts.notFound"))
+          : emptyState("users", text(options.emptyText));
       },
     });
     field = ovService.FilterFiled({
       id: `treeContacts${name}`,
       filter: (found) => {
-        wanted = found;
+        searchText = found;
         tree.filter(found);
       },
       keyEvents: { [enter]: () => tree.openFirst(), [adown]: () => tree.focusRows() },
@@ -172,8 +176,8 @@ export function contactsTool(root: RootScope, options: ToolOptions): ContactsToo
   registerView(root, name, {
     show,
     hide() {
-      place = undefined;
-      // Who is looked for next is somebody else.
+      panel = undefined;
+      // The next search is for someone else.
       field.clearFilter();
     },
   });

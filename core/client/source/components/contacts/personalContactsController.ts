@@ -13,24 +13,27 @@ import { text, words } from "../../ui/texts.ts";
 import { openPersonMenu } from "../main/personMenu.ts";
 import { contactsTool } from "./contactsTool.ts";
 
-/** The user's own groups and contacts, which he may change when he has the right to. */
+/** The user's own groups and contacts. Changing them requires a right. */
 export function personalContactsController(root: RootScope): void {
   const canChange = () => ovService.checkRights(CMD.RS.QContactsListChange);
-  /** The number that was added just now. The server doesn't answer to that: only the next list tells whether it took it. */
+  /**
+   * ID of the contact that was just added. The server doesn't respond to that, so only the next list shows whether it
+   * was accepted.
+   */
   let added: number | undefined;
   const tool = contactsTool(root, {
     name: "PersonalContacts",
     list: "PersonalContacts",
     title: 17,
     storageName: ovConst.storageOpts.PERSONALTREE,
-    nobody: "contacts.noPersonal",
+    emptyText: "contacts.noPersonal",
     request(take) {
       const expected = added;
       added = undefined;
       const { SessionID } = ovConst;
       const check = (records: ContactRecord[]) => {
         take(records);
-        // After a lost connection the list comes before the server is told of the number again.
+        // After a reconnect the list may arrive before the contact is sent again.
         if (expected === undefined || SessionID !== ovConst.SessionID) return;
         if (records.some(({ UIN }) => UIN === expected)) return;
         toast(text("contacts.notAdded", expected), "error");
@@ -67,11 +70,11 @@ export function personalContactsController(root: RootScope): void {
           confirm(name) {
             if (!name) return true;
             if (isDuplicateRequest("contacts", "group", name)) return;
-            let isSaid = false;
+            let isSent = false;
             sendReliably(root, async () => {
-              // Said twice, it would be there twice.
-              if (isSaid && (await hasGroup(name))) return;
-              isSaid = true;
+              // A retry must not create the group twice.
+              if (isSent && (await hasGroup(name))) return;
+              isSent = true;
               change(CMD.cs_add_personal_contact_group, name);
             });
             return;
@@ -107,7 +110,7 @@ export function personalContactsController(root: RootScope): void {
           confirm(name, group) {
             if (!name) return true;
             const id = group?.IsGroup && group.GroupID;
-            // From then on the old name can be that of a new group.
+            // This also ends the duplicate check for new groups, since the old name may now be used for one.
             if (!id || isDuplicateRequest("contacts", "rename", id, name)) return;
             sendReliably(root, () => change(CMD.cs_rename_contacts_group, id, name));
             return;
