@@ -5,7 +5,7 @@ import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 import { openOrOffer } from "../../service/userAttention.ts";
 
-/** News on the bulletin board brings it up, for whoever has one and isn't writing elsewhere. */
+/** Opens the notice board when there is a new notice. If the user is writing elsewhere, it is only offered. */
 export function openBoardOnUpdate(root: RootScope, hasBoard: () => boolean): void {
   root.$on("receiveBBS", () => {
     if (!hasBoard()) return;

@@ -1,20 +1,20 @@
 import type { HotkeyBinding } from "../../../modules/ovtools/ovService/hotkeyManager.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
-/** Keys held down would otherwise rush through the dialogs. */
-const stepPause = 70;
+/** Limits how fast a key that is held down goes through the dialogs. */
+const minStepIntervalMs = 70;
 
 const { tab, pageup, pagedown } = ovConst.keyCodes;
 
-/** The keys that go from dialog to dialog. */
+/** The hotkeys that go from dialog to dialog. */
 export function dialogKeys(step: (forward: boolean) => void): HotkeyBinding[] {
   let last = Number.NEGATIVE_INFINITY;
   const go =
     (forward: boolean) =>
     ({ timeStamp, repeat }: KeyboardEvent) => {
-      if (timeStamp - last < stepPause) return;
+      if (timeStamp - last < minStepIntervalMs) return;
       step(forward);
-      // A busy page hears late of its keys: all that were pressed count, but not what one held down has repeated meanwhile.
+      // A busy page gets its key events late. Each key press counts, but not what a held key has repeated meanwhile.
       last = repeat ? performance.now() : timeStamp;
     };
   return [
@@ -22,7 +22,7 @@ export function dialogKeys(step: (forward: boolean) => void): HotkeyBinding[] {
     { key: pagedown, ctrlKey: true, func: go(true) },
     { key: pageup, ctrlKey: true, func: go(false) },
     { key: tab, ctrlKey: true, shiftKey: true, func: go(false) },
-    // Elsewhere than in a conversation the combination goes back through the controls, as everywhere.
+    // Outside of the conversation, Shift+Tab moves the focus back as usual.
     { key: tab, shiftKey: true, func: (event) => !isWriting() || go(false)(event) },
   ];
 }
@@ -32,7 +32,10 @@ function isWriting(): boolean {
   return !active || active === document.body || active.matches("#ChatFrame textarea, #ChatFrame [contenteditable]");
 }
 
-/** The entry after or before the given one, round and round; without one the first or the last. */
+/**
+ * Returns the entry after or before the given one, and starts again at the end. Without one, returns the first or the
+ * last.
+ */
 export function neighbour<T>(order: readonly T[], from: T | undefined, forward: boolean): T | undefined {
   const at = from === undefined ? -1 : order.indexOf(from);
   if (forward) return order[(at + 1) % order.length];

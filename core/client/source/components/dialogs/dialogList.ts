@@ -13,7 +13,7 @@ import { isMouseMoving } from "../../ui/userActivity.ts";
 import type { ConferenceItem, DialogItem, DialogRows, PrivateItem } from "./dialogRows.ts";
 import { previewText } from "./preview.ts";
 
-/** As in dialogs.css. */
+/** In pixels, as in dialogs.css. */
 export const rowHeight = 52;
 
 interface ListOptions<T extends DialogItem> {
@@ -22,30 +22,33 @@ interface ListOptions<T extends DialogItem> {
   content(item: T): TemplateResult;
   open(item: T): void;
   openMenu?(item: T, place: MenuPlace): void;
-  /** The user has the dialog before his eyes. */
+  /** Whether the dialog is visible to the user. */
   isSeen?(item: T): boolean;
   doubleClick?(item: T): void;
 }
 
-/** What changes about a list as a whole. */
+/** State of the list as a whole. */
 interface ListState<T> {
   items: readonly T[];
   selected: string;
-  /** Dialogs in which something waits that could not be sent, by the ids of their rows. */
+  /** Row IDs of dialogs with content that could not be sent. */
   unsent: ReadonlySet<string>;
   canDrag?: boolean;
 }
 
-/** A list of dialogs. The arrows go through it without opening any, Enter or the space bar opens one. */
+/** A list of dialogs. The arrow keys go through it without opening any; Enter or Space opens one. */
 export class DialogList<T extends DialogItem> {
   readonly element: HTMLElement;
   readonly #list: LongList<T>;
   readonly #options: ListOptions<T>;
   #state: ListState<T> = { items: [], selected: "", unsent: new Set() };
-  /** The row to which the keys have gone, and the one where they stand: at first that of the open dialog. */
+  /**
+   * Row IDs: the one that the user has selected by keyboard, and the active one, which is at first that of the open
+   * dialog.
+   */
   #wanted = "";
   #active = "";
-  readonly #settle = scheduleIdleDraw(() => this.#arrange(), 0);
+  readonly #arrangeWhenIdle = scheduleIdleDraw(() => this.#arrange(), 0);
 
   constructor(options: ListOptions<T>) {
     this.#options = options;
@@ -71,14 +74,14 @@ export class DialogList<T extends DialogItem> {
       if (event.detail < 2) wasSeen = item !== undefined && options.isSeen?.(item) === true;
     });
     on("click", options.open);
-    // The first click may have opened the dialog: then that was all that was meant.
+    // If the first click has opened the dialog, that was all the user wanted.
     on("dblclick", (item) => wasSeen && options.doubleClick?.(item));
     element.addEventListener("contextmenu", (event) => this.#openMenu(event));
     element.addEventListener("dragstart", dragPerson);
     element.addEventListener("keydown", (event) => this.#press(event));
-    // Whoever comes back begins at the open dialog.
+    // When the focus returns, the keys start at the open dialog.
     element.addEventListener("focusout", ({ relatedTarget }) => {
-      // The menu of a row leads back to it.
+      // The menu of a row returns the focus to it.
       if ((relatedTarget as Element | null)?.matches("vaadin-context-menu-item")) return;
       this.#wanted = "";
       this.draw(this.#state);
@@ -90,34 +93,37 @@ export class DialogList<T extends DialogItem> {
     const isThere = (wanted: string) => items.some(({ id }) => id === wanted);
     this.#active = [this.#wanted, selected].find(isThere) ?? items[0]?.id ?? "";
     this.#state = state;
-    // Whom the user has just found elsewhere comes to the top at once.
+    // A dialog that the user has just found elsewhere moves to the top at once.
     const isFound = isThere(selected) && !this.#list.items.some(({ id }) => id === selected);
     if (isMouseMoving() && !isFound) {
-      this.#settle();
-      this.#list.items = this.#inPlace(items);
+      this.#arrangeWhenIdle();
+      this.#list.items = this.#keepOrder(items);
     } else this.#arrange();
   }
 
   #arrange(): void {
     const { items, selected } = this.#state;
-    // The browser keeps the rows of a scrolled list where they are: whoever writes would come in above them, unseen.
+    // The browser keeps the visible rows of a scrolled list in place, so a new first row would be out of view.
     const [first] = items;
     const before = this.#list.items.findIndex(({ id }) => id === first?.id);
-    // Whoever answers in the open dialog goes to the top with it; others take nobody there who is looking through the list.
+    // The list follows the open dialog to the top when the user answers there. Messages of others don't scroll a list
+    // that the user is looking through.
     const isAnswer = first?.id === selected && ovService.IM("UID" in first ? first.LastSpeaker : first.Speaker);
     const isSeen = this.#list.isInView(0) || (isAnswer && this.#list.isInView(before));
     this.#list.items = items;
     if (before !== 0 && isSeen) this.#list.toTop();
   }
 
-  /** A message moves no other dialog under a hand that is about to press: what is written next would go to other people. */
-  #inPlace(items: readonly T[]): readonly T[] {
+  /**
+   * Keeps the order of the rows while the mouse moves. If a message moved another dialog under the mouse before a
+   * click, the next text would go to the wrong people.
+   */
+  #keepOrder(items: readonly T[]): readonly T[] {
     const places = new Map(this.#list.items.map(({ id }, place) => [id, place]));
     const placeOf = ({ id }: T) => places.get(id) ?? places.size;
     return items.toSorted((a, b) => placeOf(a) - placeOf(b));
   }
 
-  /** Brings the row into view. */
   reveal(id: string): void {
     const index = this.#list.items.findIndex((item) => item.id === id);
     if (index >= 0) this.#list.reveal(index);
@@ -130,7 +136,7 @@ export class DialogList<T extends DialogItem> {
 
   #openMenu(event: MouseEvent): void {
     const clicked = this.#itemAt(event);
-    // The menu key means the row where the keys stand; a click beside the rows means none.
+    // The menu key refers to the active row, and a click beside the rows to none.
     const row = clicked || event.button === 2 ? null : document.getElementById(this.#active);
     const item = clicked ?? this.#state.items.find(({ id }) => id === row?.id);
     if (item) this.#options.openMenu?.(item, row ?? { x: event.clientX, y: event.clientY });
@@ -220,7 +226,7 @@ function writtenTime({ time }: DialogItem): string {
   return time ? shortTime(new Date(time)) : "";
 }
 
-/** Only rows that may be dragged start a drag. */
+/** Only called for rows that can be dragged. */
 function dragPerson(event: DragEvent): void {
   const row = (event.target as Element).closest("[role=option]");
   if (row) event.dataTransfer?.setData("text/plain", row.id.replace(/^d/, ""));

@@ -8,23 +8,23 @@ import type { Conference, ConferencePreview, PrivateDialog, StateMap } from "../
 import { RowList } from "./rowList.ts";
 
 interface Item {
-  /** "d" and the dialog's id: "dUIN-12", "dUID-3". */
+  /** "d" and the ID of the dialog: "dUIN-12", "dUID-3". */
   readonly id: string;
   readonly Name: string;
-  /** Unread messages. */
+  /** Number of unread messages. */
   readonly Badge: number;
-  /** Of the newest message, in milliseconds since 1970; 0 without one. */
+  /** Time of the newest message in milliseconds since 1970, or 0 if there is none. */
   readonly time: number;
 }
 
 export interface ConferenceItem extends Item {
   readonly UID: number;
-  /** The voice or video conference inside it, one of `mediaConf`. */
+  /** State of the voice or video conference in it, one of `mediaConf`. */
   readonly State: number;
   readonly LastMsgType: MessageType | -1;
   readonly LastMsgCutText: string;
   readonly LastSpeaker: number;
-  /** Members who are online. */
+  /** Number of members who are online. */
   readonly userCount: number;
 }
 
@@ -42,28 +42,28 @@ type PrivateFields = Partial<PrivateDialog> & { Badge?: number };
 const byTime = (a: Item, b: Item) => b.time - a.time;
 
 /**
- * The rows of the dialogs panel, and how messages, marks and people move them. A row is replaced when it changes, never
- * written to: a list can tell which of its rows to draw again.
+ * The rows of the dialogs panel, updated by messages, read marks and presence. Changed rows are replaced and never
+ * modified, so that a list can tell which ones to redraw.
  */
 export class DialogRows {
   readonly #conferences = new RowList<ConferenceItem>();
   readonly #privates = new RowList<PrivateItem>();
-  /** A login, also one after a lost connection, brings thousands one by one: they are sorted when somebody looks. */
+  /** Sorted lazily, since each login sends thousands of conferences one by one. */
   #isSorted = true;
-  /** The row of the open dialog. */
+  /** ID of the row of the open dialog. */
   selected = "";
-  /** Rows of dialogs in which something waits that could not be sent. */
+  /** Row IDs of dialogs with content that could not be sent. */
   unsent: ReadonlySet<string> = new Set();
-  /** The server has sent its lists: before that, an empty one says nothing. */
+  /** Whether the server has sent its lists. Until then, an empty list doesn't mean that there are no dialogs. */
   areLoaded = false;
   readonly #isSeen: (id: string) => boolean;
 
-  /** `isSeen`: the user has the end of this dialog before his eyes. */
+  /** `isSeen`: whether the user can see the end of the dialog. */
   constructor(isSeen: (id: string) => boolean = () => true) {
     this.#isSeen = isSeen;
   }
 
-  /** Messages of the open dialog are read as they come, while somebody sees them. */
+  /** Whether new messages of the dialog count as read, because the user can see them. */
   isRead(id: string): boolean {
     return id === this.selected && this.#isSeen(id);
   }
@@ -82,15 +82,18 @@ export class DialogRows {
     return this.#conferences.get(id) ?? this.#privates.get(id);
   }
 
-  /** How many dialogs have unread messages. */
+  /** Returns the number of dialogs with unread messages. */
   unread(): { conf: number; priv: number } {
     const waiting = (items: readonly Item[]) => items.filter(({ Badge }) => Badge > 0).length;
     return { conf: waiting(this.conferences), priv: waiting(this.privates) };
   }
 
-  /** Marks the dialog as the open one. It is seen in a moment, unless it was open already or nobody is there. */
-  select(id: string, isAnybodyThere = true): void {
-    const isRead = (isAnybodyThere && id !== this.selected) || this.#isSeen(id);
+  /**
+   * Marks the dialog as the open one. It also counts as read if a user who is present has just opened it, or can see
+   * its end.
+   */
+  select(id: string, isUserThere = true): void {
+    const isRead = (isUserThere && id !== this.selected) || this.#isSeen(id);
     this.selected = id;
     if (!isRead) return;
     this.#conferences.change(id, { Badge: 0 });
@@ -127,13 +130,13 @@ export class DialogRows {
     this.#conferences.change(conferenceId(uid), fields);
   }
 
-  /** A message has come into the conference. */
+  /** Called when the conference has a new message. */
   previewConference(uid: number, preview: ConferencePreview): void {
     this.#conferences.change(conferenceId(uid), { ...preview, time: Date.now() });
     this.#conferences.toTop(conferenceId(uid));
   }
 
-  /** Adds a private dialog at the top, or brings new fields into the one that is there. */
+  /** Adds a private dialog at the top, or updates the one that is there. */
   putPrivate(fields: PrivateFields & { UIN: number }): void {
     const { UIN, DisplayName, MsgCut, Speaker, MsgType, onlineState, dt } = fields;
     const id = privateId(UIN);
@@ -159,7 +162,7 @@ export class DialogRows {
     this.#privates.change(privateId(uin), fields);
   }
 
-  /** Who is missing in the map is offline. */
+  /** Users who are missing in the map are offline. */
   takeStates(states: StateMap): void {
     for (const { id, UIN, onlineState } of this.privates) {
       const now = states.get(UIN) ?? ovConst.states.offline;
@@ -167,14 +170,14 @@ export class DialogRows {
     }
   }
 
-  /** By time; of the same moment, the one with more unread messages first. */
+  /** Sorts by time. If that is the same, dialogs with more unread messages come first. */
   sortPrivates(): void {
     this.#privates.sort((a, b) => byTime(a, b) || b.Badge - a.Badge);
   }
 
   /**
-   * Takes in a message, which is one more to read, or a mark, which says how many are left. `isCounted`: the message does
-   * not raise the number.
+   * Handles a new message, which adds to the unread ones, or a read mark, which sets their number. `isCounted`: the
+   * message doesn't add to them.
    */
   count(update: CounterUpdate, isCounted = false): void {
     const isMark = update.IDMsgLast !== undefined;

@@ -16,9 +16,9 @@ import { defaultSizes, readSizes, sizesSaver } from "./panelSizes.ts";
 import { unreadBadges } from "./unreadBadges.ts";
 import { type DialogLists, dialogLists, drawPanel, type PanelActions, type PanelState } from "./view.ts";
 
-const tabChoiceDelay = 300;
+const tabChoiceDelayMs = 300;
 
-/** The panel on the left: the user's conferences and private dialogs, and the pages that his rights open. */
+/** The panel on the left: the conferences and private dialogs of the user, and the pages that they have a right to. */
 export function dialogsController(root: RootScope): void {
   const rows = new DialogRows((id) => isReadingNewest(root, id.slice(1)));
   const sizes = defaultSizes();
@@ -39,22 +39,22 @@ export function dialogsController(root: RootScope): void {
   };
   let place: HTMLElement | undefined;
   let lists: DialogLists | undefined;
-  /** In tabs mode the first list shown is the one in which something waits, unless the user was quicker. */
+  /** In tabs mode, the first list with unread messages is selected, unless the user has already chosen one. */
   let isTabChosen = false;
-  let tabChoice: ReturnType<typeof setTimeout> | undefined;
+  let tabChoiceTimer: ReturnType<typeof setTimeout> | undefined;
 
-  function makeRoom(): void {
+  function updateRoom(): void {
     state.room = { conf: rows.conferences.length, priv: rows.privates.length };
     draw();
   }
-  /** A list that becomes longer or shorter moves the other one. */
-  const makeRoomCalmly = scheduleIdleDraw(makeRoom, 0);
+  /** Deferred while the mouse moves, because a list that changes its length moves the other one. */
+  const updateRoomWhenIdle = scheduleIdleDraw(updateRoom, 0);
 
   const draw = scheduleDraw(() => {
     const { conf, priv } = state.room;
     if (conf !== rows.conferences.length || priv !== rows.privates.length) {
-      if (conf || priv) makeRoomCalmly();
-      else makeRoom();
+      if (conf || priv) updateRoomWhenIdle();
+      else updateRoom();
     }
     if (place && lists) drawPanel(place, { state, actions, lists });
     badges.update();
@@ -81,7 +81,7 @@ export function dialogsController(root: RootScope): void {
     draw();
   }
 
-  /** Marks a row and shows its dialog. */
+  /** Selects a row and opens its dialog. */
   function open(item: DialogItem): void {
     mark(item, true);
     if ("UID" in item) root.$broadcast("OpenConf", [item.UID]);
@@ -89,7 +89,7 @@ export function dialogsController(root: RootScope): void {
   }
 
   function mark({ id, Badge }: DialogItem, isChosen = id !== rows.selected): void {
-    // Its reader may have gone back in it.
+    // The user may have scrolled up there.
     if (Badge && isChosen) root.$broadcast("showNewest", [id.slice(1)]);
     rows.select(id, isUserPresent());
     state.openPage = "";
@@ -97,7 +97,7 @@ export function dialogsController(root: RootScope): void {
     reveal(id);
   }
 
-  /** Brings a row into view, once the lists are drawn. */
+  /** Scrolls a row into view after the lists are drawn. */
   function reveal(id: string): void {
     queueMicrotask(() => {
       lists?.conferences.reveal(id);
@@ -126,7 +126,8 @@ export function dialogsController(root: RootScope): void {
     },
     isSeen: ({ UIN }) => isDialogShown(root, `UIN-${UIN}`),
     doubleClick({ UIN }) {
-      // Many open everything so, also what is open already: the next dialog would get what they write to this one.
+      // Many users double-click everything, even a dialog that is already open. If that closed it, the next dialog
+      // would get their text.
       if (ovConst.ClientSettings.GeneralDoubleClickPagesClose) root.$broadcast("removeDialogFromList", [UIN, true]);
     },
     openPage(frame) {
@@ -166,7 +167,7 @@ export function dialogsController(root: RootScope): void {
     draw();
   }
 
-  /** Brings the list forward that holds the dialogs of this kind. */
+  /** Shows the list with dialogs of this type. */
   function focus(group: "conf" | "priv"): void {
     if (state.mode === "tabs") actions.showTab(group === "conf" ? "channels" : "privates");
     else if (!sizes.open[group]) actions.toggle(group);
@@ -178,11 +179,11 @@ export function dialogsController(root: RootScope): void {
   }
 
   function chooseTabSoon(): void {
-    clearTimeout(tabChoice);
+    clearTimeout(tabChoiceTimer);
     if (isTabChosen || state.mode !== "tabs" || !(rows.conferences.length || rows.privates.length)) return;
-    tabChoice = setTimeout(() => {
+    tabChoiceTimer = setTimeout(() => {
       if (!isTabChosen) actions.showTab(defaultTab());
-    }, tabChoiceDelay);
+    }, tabChoiceDelayMs);
   }
 
   root.$on("selectDialog", (_event, [id, reopen]) => {
@@ -196,7 +197,7 @@ export function dialogsController(root: RootScope): void {
     focus(dialog.type === "UIN" ? "priv" : "conf");
     const item = rows.find(`d${dialog.type}-${dialog.id}`);
     if (!item) return;
-    // The window and the conversation view tell of what is open already: that is only marked.
+    // The window and the conversation view also report dialogs that are already open. Those are only selected.
     if (isDialogShown(root, `${dialog.type}-${dialog.id}`) && !reopen) mark(item);
     else open(item);
   });

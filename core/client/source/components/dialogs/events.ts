@@ -3,38 +3,38 @@ import type { ConferenceItem } from "./dialogRows.ts";
 export type DialogsTab = "channels" | "privates";
 
 declare module "../../../modules/ovtools/other/ovComponents.ts" {
-  /** Answered by the dialogs panel; what the models of the dialogs send it stands with them. */
+  /** Handled by the dialogs panel. Its events from the dialog models are declared there. */
   interface PageEvents {
     /**
-     * Marks the dialog ("UIN-12", "UID-3"), and opens it when it is not in view or when `reopen` asks for it. A page such as
-     * "Kanban" is opened too.
+     * Selects the dialog ("UIN-12", "UID-3"), and opens it if it isn't visible or `reopen` is set. Also opens pages
+     * such as "Kanban".
      */
     selectDialog(id: string, reopen?: boolean): void;
     unselectAllDialogs(): void;
 
-    /** The partner of the first private dialog; 0 when there is none. */
+    /** Returns the partner of the first private dialog, or 0 if there is none. */
     getFirstDialog(): number;
     getChannelsList(): ConferenceItem[];
-    /** Asked with "dUID-3". */
+    /** `id` is that of a row, such as "dUID-3". */
     isConfOpen(id: string, take: (isOpen: boolean) => void): void;
     updateDialogInfo(uin: number, fields: { DisplayName?: string }): void;
 
-    /** Brings one of the lists forward. */
+    /** Shows one of the lists. */
     setActiveTab(tab: DialogsTab): void;
-    /** The list in which something waits. */
+    /** Returns the list with unread messages. */
     getDefaultDialogTab(): DialogsTab;
 
-    /** People can no longer be dragged from the list. */
+    /** Ends dragging people from the list. */
     disableContactsDD(): void;
     clearNotificationBlink(): void;
     clearAllDialogsMessages(): void;
     clearAllConfMessages(): void;
-    /** There is news on the bulletin board. */
+    /** There is a new notice on the board. */
     receiveBBS(): void;
     updateAvailabilityChanged(update: { available: boolean }): void;
   }
 
-  /** Answered by the update page and the bulletin board, which take them to their own code. */
+  /** Handled by the update page and the notice board. */
   interface PageEvents {
     getUpdateAvailable(): boolean;
     startUpdateFromChat(): void;

@@ -10,13 +10,13 @@ import { conferenceId, type DialogItem, type DialogRows, privateId } from "./dia
 
 interface Panel {
   open(item: DialogItem): void;
-  /** The rows are to be drawn. */
+  /** Called when rows have changed. */
   changed(): void;
-  /** Has the tray icon stop blinking when everything is read. */
+  /** Stops the blinking of the tray icon if everything is read. */
   checkBadges(): void;
 }
 
-/** What the models of the dialogs, and the people in them, tell the panel. */
+/** Updates the rows when the dialogs, or the people in them, change. */
 export function subscribeToDialogs(root: RootScope, rows: DialogRows, panel: Panel): void {
   const { changed, checkBadges } = panel;
 
@@ -74,16 +74,16 @@ export function subscribeToDialogs(root: RootScope, rows: DialogRows, panel: Pan
   });
   root.$on("on_mainWindowFocused", () => {
     if (!ovConst.LoggedIn) return;
-    // What came into the open dialog meanwhile is seen now.
+    // New messages in the open dialog are visible now.
     rows.select(rows.selected);
     checkBadges();
-    // A new day may have begun: a time of yesterday would read as one of today.
+    // Redraws the times: on a new day, those of yesterday have to be shown as dates.
     changed();
   });
   root.$on("clearNotificationBlink", () => tellHost(CMD.ce_break_blink));
 
-  // Dialogs that go
-  let areAllGoing = false;
+  // Removed dialogs
+  let isRemovingAll = false;
   root.$on("removePrivateFromDialogs", (_event, [uin, unasked = false]) => {
     const id = privateId(uin);
     const at = rows.privates.findIndex((item) => item.id === id);
@@ -92,8 +92,8 @@ export function subscribeToDialogs(root: RootScope, rows: DialogRows, panel: Pan
     changed();
     if (at >= 0) root.$broadcast("removeFrameChat", ["UIN", uin]);
     const isLast = !rows.privates.length && !rows.conferences.some((item) => item.id === rows.selected);
-    if (areAllGoing || !(wasOpen || (isLast && !unasked))) return;
-    goOn(rows.privates[at] ?? rows.privates.at(-1) ?? rows.conferences[0], unasked);
+    if (isRemovingAll || !(wasOpen || (isLast && !unasked))) return;
+    openNext(rows.privates[at] ?? rows.privates.at(-1) ?? rows.conferences[0], unasked);
   });
   root.$on("removeConfFromDialogs", (_event, [uid, unasked]) => {
     const id = conferenceId(uid);
@@ -103,30 +103,30 @@ export function subscribeToDialogs(root: RootScope, rows: DialogRows, panel: Pan
     changed();
     root.$broadcast("removeFrameChat", ["UID", uid]);
     if (wasOpen || !(rows.conferences.length || rows.privates.length)) {
-      goOn(rows.conferences[0] ?? rows.privates[0], unasked);
+      openNext(rows.conferences[0] ?? rows.privates[0], unasked);
     }
   });
   root.$on("clearAllDialogsMessages", () => {
     const wasOpen = rows.privates.some((item) => item.id === rows.selected);
-    // Each that went would open the next one, and ask the server for it again.
-    areAllGoing = true;
+    // Otherwise each removal would open the next dialog, and request it from the server.
+    isRemovingAll = true;
     for (const { UIN } of [...rows.privates]) {
       root.$broadcast("clearPrivHistory", [UIN, 0]);
       root.$broadcast("removeDialogFromList", [UIN, true]);
     }
-    areAllGoing = false;
+    isRemovingAll = false;
     root.$broadcast("clearPrivatesOnReconnect");
-    if (wasOpen) goOn(rows.conferences[0], true);
+    if (wasOpen) openNext(rows.conferences[0], true);
   });
   root.$on("clearAllConfMessages", () => {
     for (const { UID } of rows.conferences) root.$broadcast("clearConfHistory", [UID, 0]);
   });
 
   /**
-   * The open dialog is gone: the next one opens, or the place where one begins. Where others have ended it, no other one
-   * comes up before somebody who is using the window. A page in its place, or over it, stays.
+   * Called when the open dialog was removed. Opens the next one, or the welcome page. If others have removed the
+   * dialog, no other one opens while the user is active. A page that is shown instead of a dialog, or over it, stays.
    */
-  function goOn(next: DialogItem | undefined, isUnasked: boolean): void {
+  function openNext(next: DialogItem | undefined, isUnasked: boolean): void {
     if (next && !(isUnasked && isUserActive()) && root.visibleFrame() === "ChatFrame") {
       const open = () => panel.open(next);
       if (isUnasked) openUnsolicited(root, open);
@@ -134,7 +134,7 @@ export function subscribeToDialogs(root: RootScope, rows: DialogRows, panel: Pan
       return;
     }
     rows.selected = "";
-    // No dialog takes the place of the one that the user has left.
+    // No other dialog follows the one that the user has left.
     if (!isUnasked) endResultWait();
     if (readDialogId(root.GetChatTypeID())) {
       root.SetPrivate(-1);

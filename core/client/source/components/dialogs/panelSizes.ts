@@ -2,23 +2,23 @@ import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
 import { ovConst } from "../../service/ovConst.ts";
 
-/** What is kept of the panel's look for each user. */
+/** Settings of the panel, stored for each user. */
 export interface PanelSizes {
-  /** Heights of earlier versions; carried along. */
+  /** Heights of earlier versions, only kept for the stored record. */
   conf: number;
   tool: number;
-  /** Share of the conferences in the height of both lists. */
+  /** Share of the conferences in the height of both lists, from 0 to 1. */
   confRatio: number;
   open: { conf: boolean; tool: boolean; priv: boolean };
 }
 
-const saveDelay = 300;
+const saveDelayMs = 300;
 
 export function defaultSizes(): PanelSizes {
   return { conf: 120, tool: 120, confRatio: 0.5, open: { conf: true, tool: false, priv: true } };
 }
 
-/** Brings what is stored into the sizes; what is missing or unreadable there keeps its value. */
+/** Copies the stored values into `sizes`. Those that are missing or invalid stay as they are. */
 export function readSizes(sizes: PanelSizes, stored: unknown): void {
   const record = ovService.StringToObj(stored ?? "");
   const found = ovService.isObject(record) ? record.sizes : undefined;
@@ -31,15 +31,15 @@ export function readSizes(sizes: PanelSizes, stored: unknown): void {
   if (tool === true) sizes.open.tool = true;
 }
 
-/** Keeps the sizes; what changes within a moment is written once. */
+/** Returns the function that stores the sizes. Several changes within a short time are written at once. */
 export function sizesSaver(root: RootScope, sizes: PanelSizes): () => void {
-  let waiting = false;
+  let isScheduled = false;
   return () => {
-    if (waiting) return;
-    waiting = true;
+    if (isScheduled) return;
+    isScheduled = true;
     setTimeout(() => {
-      waiting = false;
+      isScheduled = false;
       void root.Storage.COMMON.save("", "", ovConst.storageOpts.DIALOGOPT, JSON.stringify({ sizes }));
-    }, saveDelay);
+    }, saveDelayMs);
   };
 }

@@ -8,17 +8,17 @@ import { drawText, plainText } from "../../../modules/ovtools/ovRenderer/textMar
 import { type Content, icon } from "../../ui/elements.ts";
 import type { Markup } from "../../ui/markup.ts";
 
-/** The line below a dialog's name: the beginning of its newest message, or what kind of message that is. */
+/** Returns the line below the name of a dialog: the beginning of its newest message, or its type. */
 export function previewText(type: MessageType | -1, cut: string): Content {
   const { preview, previewIcon } = aboutType(type);
   const name = typeName(type);
   if (name) return previewIcon ? html`${icon(previewIcon)} ${name}` : name;
-  // Only people write texts; the body of another kind says nothing to them.
+  // JSON isn't shown. Since people may type something similar, the check is stricter for text messages.
   const isBody = type === CMD.msgType.TEXT ? /^\s*\{\s*"type"\s*:/ : /^\s*\{\s*"/;
   return (!isBody.test(cut) && plainText(drawn(cut, preview === "styled text"))) || "...";
 }
 
-/** The text as the conversation has it, with names and styles in place of their signs. Its last sign may be cut off. */
+/** Renders the text as the conversation does. The last tag may be cut off. */
 function drawn(cut: string, isStyled: boolean): Markup {
   if (isStyled) return drawFormattedText(cut.replace(/\[[^\]]*$/, "")).html;
   return drawText(cut, ovComponents.root);

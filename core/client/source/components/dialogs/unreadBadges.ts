@@ -3,9 +3,9 @@ import { tellHost } from "../../../modules/ovtools/other/askHost.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import type { DialogRows } from "./dialogRows.ts";
 
-/** Tells the desktop and the conversation view how many dialogs wait to be read, whenever that number has changed. */
+/** Reports the number of dialogs with unread messages to the desktop and the conversation view. */
 export function unreadBadges(root: RootScope, rows: DialogRows): { update(): void; checkBadges(): void } {
-  let told: number | undefined;
+  let lastCount: number | undefined;
   let isChecked = false;
   const total = () => {
     const { conf, priv } = rows.unread();
@@ -14,13 +14,13 @@ export function unreadBadges(root: RootScope, rows: DialogRows): { update(): voi
   return {
     update() {
       const count = total();
-      if (count === told) return;
-      told = count;
+      if (count === lastCount) return;
+      lastCount = count;
       tellHost(CMD.ce_set_badge_count, count);
       root.$broadcast("setUniBadge", [count]);
       if (!count) tellHost(CMD.ce_break_blink);
     },
-    /** The tray icon has nothing to blink for when everything is read. A login asks for each dialog of its list. */
+    /** Stops the blinking of the tray icon if everything is read. Batched, since a login calls this for each dialog. */
     checkBadges() {
       if (isChecked) return;
       isChecked = true;

@@ -14,25 +14,25 @@ import type { ConferenceItem, DialogItem, DialogRows, PrivateItem } from "./dial
 import type { DialogsTab } from "./events.ts";
 import type { PanelSizes } from "./panelSizes.ts";
 
-/** Everything that the panel shows. The view is drawn anew from it after each change. */
+/** State of the panel, which is redrawn after each change. */
 export interface PanelState {
   mode: "split" | "tabs";
   tab: DialogsTab;
   rows: DialogRows;
   sizes: PanelSizes;
-  /** For how many dialogs each list makes room. */
+  /** The number of dialogs for which each list has room. */
   room: { conf: number; priv: number };
   pages: readonly FrameButton[];
-  /** Frame name of the page that is open. */
+  /** Name of the open page's frame. */
   openPage: string;
   canFind: boolean;
   canCreate: boolean;
-  /** People can be dragged from the list into a new conference. */
+  /** Whether people can be dragged from the list into a new conference. */
   canDrag: boolean;
   updateAvailable: boolean;
 }
 
-/** The lists of dialogs, and that of the pages. */
+/** The two lists of dialogs, and that of the pages. */
 type Group = "conf" | "priv" | "tool";
 
 export interface PanelActions {
@@ -43,7 +43,7 @@ export interface PanelActions {
   openPage(frame: FrameName): void;
   toggle(group: Group): void;
   showTab(tab: DialogsTab): void;
-  /** The wanted height of the conferences, and the room that both lists have. */
+  /** `height` is the requested one of the conferences, `room` that of both lists. */
   resize(height: number, room: number): void;
   findConference(): void;
   createConference(): void;
@@ -94,7 +94,7 @@ export function drawPanel(host: HTMLElement, drawing: Drawing): void {
     </div>`,
     host,
   );
-  // They draw what is in view, so they come last.
+  // After the panel, because the lists only draw their visible rows.
   lists.conferences.draw({ items: rows.conferences, selected, unsent });
   lists.privates.draw({ items: rows.privates, selected, unsent, canDrag });
 }
@@ -103,13 +103,14 @@ export function drawPanel(host: HTMLElement, drawing: Drawing): void {
 const groupHeadHeight = 32;
 const listEnd = 8;
 
-/** Both lists, one above the other, with a border between them that can be moved. */
+/** Draws both lists, one above the other, with a movable border between them. */
 function groups(drawing: Drawing): TemplateResult {
   const { state, actions } = drawing;
   const { room: lengths, sizes } = state;
   const { confRatio, open } = sizes;
   const unread = state.rows.unread();
-  // What a short list doesn't need, the other one gets: all of it, as long as its own share is no less than 1.
+  // Height that a short list doesn't need goes to the other one. `flex-grow` must be at least 1 for all of it to be
+  // used.
   const share = (ratio: number, length: number) => {
     const isAlone = !open.conf || !open.priv || !(lengths.conf || lengths.priv);
     if (isAlone) return "";
@@ -153,7 +154,7 @@ function groupHead(
   </header>`;
 }
 
-/** One list at a time. */
+/** Draws one list at a time, with tabs to choose it. */
 function tabs(drawing: Drawing): TemplateResult {
   const { state, actions } = drawing;
   const unread = state.rows.unread();
@@ -198,10 +199,10 @@ function conferenceTools({ state, actions }: Drawing): TemplateResult {
   ${toolButton({ id: "createChannel", icon: "plus", label: ovService.Lang(25), run: actions.createConference, hidden: !state.canCreate })}`;
 }
 
-/** Pages that the user's rights open. */
+/** Draws the pages that the user has a right to. */
 function pageGroup(drawing: Drawing): TemplateResult {
   const { state, actions } = drawing;
-  // A page that is asked for again may load anew, which nobody means who opens it with a double click.
+  // Ignores the second click of a double click, since opening a page again may reload it.
   const open = (frame: FrameName) => (event: MouseEvent) => event.detail > 1 || actions.openPage(frame);
   return html`<section id="arcToolsListDialogs">
     ${groupHead(drawing, "tool", ovService.Lang(541))}
