@@ -19,10 +19,10 @@ import { userSearch } from "../search/findUsers.ts";
 import { mayForward, ownDialogs, type Target, targetsAmong } from "./targets.ts";
 
 interface ForwardRequest {
-  /** Where the message stands: "UIN-12" or "UID-3". */
+  /** The dialog of the message: "UIN-12" or "UID-3". */
   dialog: string;
   index: number;
-  /** What the user was writing there becomes the comment. */
+  /** Its draft for the dialog becomes part of the comment. */
   outbox: Outbox;
 }
 
@@ -32,20 +32,20 @@ declare module "../../service/views.ts" {
   }
 }
 
-const mostTargets = 10;
-const mostFound = 15;
-const typingPause = 400;
+const maxTargets = 10;
+const maxFound = 15;
+const searchDelayMs = 400;
 const rowHeight = 44;
 
 /**
- * The draft that holds the comment until the message is on its way, whatever happens to the window or the program. With
- * another message it could go to people for whom it was not written.
+ * Key of the draft that stores the comment until the message is sent, even if the window or the client is closed. Each
+ * message has its own, so that a comment can't go to people for whom it wasn't written.
  */
-const commentDraft = ({ dialog, index }: ForwardRequest) => `${dialog}-forward-${index}`;
+const commentDraftKey = ({ dialog, index }: ForwardRequest) => `${dialog}-forward-${index}`;
 
-/** Asks where a message is to be forwarded to. */
+/** The window to choose where a message is forwarded to. */
 export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
-  const findUsers = userSearch(root, mostFound);
+  const findUsers = userSearch(root, maxFound);
   const search = document.createElement("vaadin-text-field");
   const comment = document.createElement("textarea");
   const list = new LongList<Target>(rowHeight, row, ({ id }) => id);
@@ -53,14 +53,14 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   let request: ForwardRequest | undefined;
   let dialog: PageWindow | undefined;
   let active = 0;
-  let searched = "";
-  /** For which text the list was filled. The keys choose nobody who was found for another one. */
-  let listed = "";
-  let typing: ReturnType<typeof setTimeout> | undefined;
+  let searchedText = "";
+  /** The search text whose results are listed. Keys don't select results of another text. */
+  let listedText = "";
+  let searchTimer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Who was chosen stays so, and in view, while others are looked for. */
+  /** Selected targets stay visible during another search. */
   function fill(targets: Target[]): void {
-    listed = searched;
+    listedText = searchedText;
     const others = targets.filter(({ id }) => !chosen.has(id));
     active = others.length ? chosen.size : 0;
     list.items = [...chosen.values(), ...others];
@@ -70,8 +70,8 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
 
   function find(): void {
     const wanted = search.value.trim();
-    if (wanted === searched) return;
-    searched = wanted;
+    if (wanted === searchedText) return;
+    searchedText = wanted;
     const isFound = ({ isConference, name }: Target) => isConference && searchKey(name).includes(searchKey(wanted));
     const own = ownDialogs(root).filter((target) => !wanted || isFound(target));
     if (!wanted || !mayForward.toPeople()) {
@@ -79,19 +79,19 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       return;
     }
     draw();
-    findUsers(wanted, (users) => searched === wanted && fill([...own, ...targetsAmong(users)]));
+    findUsers(wanted, (users) => searchedText === wanted && fill([...own, ...targetsAmong(users)]));
   }
   search.addEventListener("input", () => {
-    clearTimeout(typing);
-    typing = setTimeout(find, typingPause);
+    clearTimeout(searchTimer);
+    searchTimer = setTimeout(find, searchDelayMs);
   });
 
-  comment.addEventListener("input", () => request?.outbox.drafts.setText(commentDraft(request), comment.value));
+  comment.addEventListener("input", () => request?.outbox.drafts.setText(commentDraftKey(request), comment.value));
 
   search.addEventListener("keydown", (event) => {
     const first = list.items[active];
-    // Who is still seen may belong to an earlier text.
-    if (event.key === "Enter" && !event.ctrlKey && listed && listed === search.value.trim() && first) {
+    // The visible results may belong to an earlier text.
+    if (event.key === "Enter" && !event.ctrlKey && listedText && listedText === search.value.trim() && first) {
       if (!chosen.has(first.id)) toggle(first);
       (search.inputElement as HTMLInputElement).select();
     }
@@ -104,7 +104,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   function toggle(target: Target | undefined): void {
     if (!target) return;
     if (!chosen.delete(target.id)) {
-      if (chosen.size === mostTargets) return;
+      if (chosen.size === maxTargets) return;
       chosen.set(target.id, target);
     }
     draw();
@@ -126,8 +126,8 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   function forward(request: ForwardRequest, targets: readonly Target[], written: string): void {
     const { dialog, index, outbox } = request;
     const { drafts } = outbox;
-    drafts.setText(commentDraft(request), "");
-    // What the user was writing is sent with it, unless he has put something else in its place.
+    drafts.setText(commentDraftKey(request), "");
+    // The draft of the dialog is sent as part of the comment, unless the user has replaced it there.
     const draft = drafts.text(dialog);
     if (draft && written.includes(draft.trim())) drafts.removeText(dialog, draft);
     const dialogs = targets.map(({ id }) => id);
@@ -137,7 +137,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
   }
 
   function close(): void {
-    clearTimeout(typing);
+    clearTimeout(searchTimer);
     if (!dialog) return;
     dialog.close();
     dialog = undefined;
@@ -150,7 +150,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     const isChoice = event.key === " " || (event.key === "Enter" && !event.ctrlKey);
     if (next === undefined && !isChoice) return;
     event.preventDefault();
-    if (search.value.trim() !== listed) return;
+    if (search.value.trim() !== listedText) return;
     active = next ?? active;
     if (isChoice) toggle(list.items[active]);
     else list.reveal(active);
@@ -172,7 +172,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
       role="option"
       id="fwd-${id}"
       aria-selected=${chosen.has(id)}
-      aria-disabled=${chosen.size === mostTargets && !chosen.has(id)}
+      aria-disabled=${chosen.size === maxTargets && !chosen.has(id)}
       ?data-active=${index === active}
       @click=${() => {
         active = index;
@@ -199,7 +199,7 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
         class="ov-forward"
         @keydown=${(event: KeyboardEvent) => event.key === "Enter" && event.ctrlKey && send()}
       >
-        ${search} ${list.items.length ? list.element : listed === searched ? emptyState("search", ovService.Lang(696)) : delayedLoadingState()} ${comment}
+        ${search} ${list.items.length ? list.element : listedText === searchedText ? emptyState("search", ovService.Lang(696)) : delayedLoadingState()} ${comment}
       </div>`,
       buttons: html`<vaadin-button theme="primary" ?disabled=${!chosen.size} @click=${send}>
         ${ovService.Lang(986)}${chosen.size > 1 ? ` (${chosen.size})` : ""}
@@ -211,12 +211,12 @@ export function createWindow(root: RootScope): WindowView<"ForwardPicker"> {
     const { drafts } = wanted.outbox;
     close();
     request = wanted;
-    await drafts.whenLoaded(commentDraft(wanted));
+    await drafts.whenLoaded(commentDraftKey(wanted));
     if (request !== wanted) return;
-    searched = "";
+    searchedText = "";
     search.value = "";
     chosen.clear();
-    const [written, draft] = [drafts.text(commentDraft(wanted)), drafts.text(wanted.dialog)];
+    const [written, draft] = [drafts.text(commentDraftKey(wanted)), drafts.text(wanted.dialog)];
     comment.value = written.includes(draft) ? written : joinLines(written, draft);
     dialog = new PageWindow({ id: "ForwardPicker", width: 420, leave: close });
     fill(ownDialogs(root));

@@ -1,4 +1,4 @@
-/** Where a message can be forwarded to: the user's dialogs, or people that the server finds. */
+/** Where a message can be forwarded to: a dialog of the user, or a person found by the server. */
 import { CMD } from "../../../modules/cmd/cmd.ts";
 import type { RootScope } from "../../../modules/ovtools/other/ovComponents.ts";
 import { ovService } from "../../../modules/ovtools/ovService/ovServices.ts";
@@ -12,7 +12,7 @@ export interface Target {
   isConference: boolean;
   number: number;
   name: string;
-  /** Of a conference one of `confType`, of a person the online state. */
+  /** For a conference one of `confType`, for a person their presence. */
   kind: number;
 }
 
