@@ -1,15 +1,15 @@
 /**
- * Copies what the page writes to its console into the host's log, so that both stand side by side, and the errors that
- * nobody caught. Only the first argument of a call is copied: what the log is to tell belongs in there.
+ * Copies the page's console output and uncaught errors to the host's log, so that one log shows both in order. Only the
+ * first argument of a call is copied.
  */
 
-/** Four characters each: the host sets them in brackets. */
+/** Always four characters, so that the lines of the log align. */
 type Kind = "log " | "err " | "warn";
 
-const delay = 50;
+const delayMs = 50;
 let send: ((kind: Kind, text: string) => void) | undefined;
 
-/** From now on the lines go to the given function. */
+/** Sets the function that receives the copied lines. */
 export function cLog(sender: typeof send): void {
   send = sender;
 }
@@ -17,7 +17,7 @@ export function cLog(sender: typeof send): void {
 mirror("log", "log ");
 mirror("warn", "warn");
 mirror("error", "err ");
-// The browser itself writes these to its console.
+// The browser logs uncaught errors without calling `console.error`.
 addEventListener("error", ({ error }) => error && copy("err ", `Uncaught: ${textOf(error)}`));
 addEventListener("unhandledrejection", ({ reason }) => copy("err ", `Uncaught in a promise: ${textOf(reason)}`));
 
@@ -31,12 +31,12 @@ function mirror(method: "log" | "warn" | "error", kind: Kind): void {
 }
 
 function copy(kind: Kind, text: string): void {
-  if (send) setTimeout(send, delay, kind, text);
+  if (send) setTimeout(send, delayMs, kind, text);
 }
 
 function textOf(value: unknown): string {
   if (typeof value === "string") return value;
-  // An error has nothing that JSON would show.
+  // `JSON.stringify` returns "{}" for an error.
   if (value instanceof Error) return value.stack ?? String(value);
   try {
     return JSON.stringify(value) ?? String(value);

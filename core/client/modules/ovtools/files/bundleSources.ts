@@ -1,6 +1,6 @@
 /**
- * How the contents of a bundle come to the server. The host finds, reads and sends what lies on the disk, thousands of
- * files in one go; what only the page holds goes one file after the other.
+ * Hashes and uploads the files of a bundle. Files on the disk are handled by the host, thousands in one request. Files
+ * that exist only in the page are handled one by one.
  */
 import type { BundleFile, HashedFile, ListedFile } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
@@ -9,17 +9,17 @@ import type { RootScope } from "../other/ovComponents.ts";
 import { hashContent, runHostTask, type TaskOptions, uploadContent } from "./ovFileUploading.ts";
 
 export interface BundleSource {
-  /** The SHA-1 of each content; empty for one that can't be read. */
+  /** Returns the SHA-1 of each file, or an empty text if it can't be read. */
   hash(files: readonly BundleFile[], work: TaskOptions): Promise<string[]>;
-  /** Which of them have come to the server. */
+  /** Returns for each file whether it was uploaded. */
   upload(files: readonly BundleFile[], work: TaskOptions): Promise<boolean[]>;
 }
 
-/** What lies at places on the disk, with everything in them. */
+/** Returns the files and folders at the given paths, with everything in them. */
 export const listPlaces = (root: RootScope, places: readonly string[], signal: AbortSignal): Promise<ListedFile[]> =>
   runHostTask(root, { signal, onPercent: () => {} }, (owner) => askHost(CMD.ce_bundlefiles_list, places, owner));
 
-/** For files on the disk, by the ids of their items. */
+/** Creates a source for files on the disk, by their `ItemID`. */
 export function diskSource(root: RootScope, sources: ReadonlyMap<string, ListedFile>): BundleSource {
   const found = (files: readonly BundleFile[]): HashedFile[] =>
     files.flatMap(({ ItemID, Hash: hash }) => {
@@ -33,13 +33,13 @@ export function diskSource(root: RootScope, sources: ReadonlyMap<string, ListedF
   };
 }
 
-/** For files of the page, by the ids of their items. */
+/** Creates a source for files that exist only in the page, by their `ItemID`. */
 export function pageSource(root: RootScope, sources: ReadonlyMap<string, File>): BundleSource {
-  async function inTurn<Result>(
+  async function forEachFile<Result>(
     files: readonly BundleFile[],
     { signal, onPercent }: TaskOptions,
     failed: Result,
-    move: (source: File, work: TaskOptions, item: BundleFile) => Promise<Result>,
+    handle: (source: File, work: TaskOptions, item: BundleFile) => Promise<Result>,
   ): Promise<Result[]> {
     const total = sizeOf(files);
     const results: Result[] = [];
@@ -48,10 +48,10 @@ export function pageSource(root: RootScope, sources: ReadonlyMap<string, File>):
       const report = (percent: number) => onPercent((done * 100 + item.Size * percent) / total);
       const source = sources.get(item.ItemID);
       try {
-        results.push(source ? await move(source, { signal, onPercent: report }, item) : failed);
+        results.push(source ? await handle(source, { signal, onPercent: report }, item) : failed);
       } catch (failure) {
         signal.throwIfAborted();
-        // A full disk or a lost server takes none of the others, either.
+        // The cause affects all files, such as a full disk or a lost connection, so the rest would fail as well.
         if (failure instanceof HostRefusal) throw failure;
         console.warn(`A file stays out of its bundle: ${failure}`);
         results.push(failed);
@@ -62,9 +62,9 @@ export function pageSource(root: RootScope, sources: ReadonlyMap<string, File>):
   }
 
   return {
-    hash: (files, work) => inTurn(files, work, "", hashContent),
+    hash: (files, work) => forEachFile(files, work, "", hashContent),
     upload: (files, work) =>
-      inTurn(files, work, false, async (source, each, { Hash }) => {
+      forEachFile(files, work, false, async (source, each, { Hash }) => {
         await uploadContent(root, Hash, source, each);
         return true;
       }),

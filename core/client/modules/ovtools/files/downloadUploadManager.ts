@@ -14,34 +14,34 @@ import type { UnsentFiles } from "./unsentFiles.ts";
 type TransferEvents = EventHandlers<(typeof transferEvents)[number]>;
 
 interface Options {
-  /** The view's name. */
+  /** Name of the view. */
   name: string;
-  /** Takes each file that has come to the server. Without it nothing is sent. */
+  /** Called for each file that has reached the server. Without it, the view can't send files. */
   done?: Done;
-  /** Where what is sent is kept until it has arrived. */
+  /** Stores files until their messages are sent. */
   unsent?: UnsentFiles;
-  /** What the user calls the place to which something was not sent. */
+  /** Returns the target's display name, for the list of transfers. */
   nameOf?: (target: Target) => string;
-  /** Shows also the downloads that no manager has begun, such as those of pictures. */
+  /** Also shows downloads that no manager has started, such as those of pictures. */
   takesOthers?: boolean;
-  /** The strip has come, or is gone. */
+  /** Called when the list of transfers appears or disappears. */
   changed?: () => void;
-  /** A row of the strip has gone while it had the focus. */
+  /** Called when a row that had the focus is removed. */
   left?: () => void;
 }
 
 /**
- * Files between a view and the server. Whatever the view sends or fetches stands in the manager's strip until it is where
- * it belongs; there the user can cancel it, or try again.
+ * Uploads and downloads the files of a view. Its list shows each transfer until it ends, with buttons to cancel or
+ * retry it.
  */
 export class DownloadUploadManager {
   readonly strip: OvVisualisation;
   readonly uploads: OvUploaderViaServer;
   readonly #name: string;
   readonly #takesOthers: boolean;
-  /** What was asked for, by the mark that its start brings back. */
-  readonly #asked = new Map<string, () => void>();
-  readonly #downloads = new Map<string, { view: TransferView; name: string; again: (() => void) | undefined }>();
+  /** Requested downloads that haven't started, by request ID. Each value repeats the request. */
+  readonly #requested = new Map<string, () => void>();
+  readonly #downloads = new Map<string, { view: TransferView; name: string; retry: (() => void) | undefined }>();
 
   constructor(root: RootScope, options: Options) {
     const { name, done = () => {}, takesOthers = false, changed, left, unsent, nameOf = () => "" } = options;
@@ -52,50 +52,50 @@ export class DownloadUploadManager {
     this.events = { ...this.uploads.events, ...this.#downloadEvents() };
   }
 
-  /** A view that hears these events by itself hands them on; the others call `listen`. */
+  /** For views that receive these events themselves and pass them on. All others call `listen`. */
   readonly events: TransferEvents;
 
   listen(root: RootScope): void {
-    // The events of all transfers have the same form.
+    // TypeScript can't relate each name to the type of its handler.
     const events = this.events as Record<string, (...args: unknown[]) => void>;
     for (const name of transferEvents) root.$on(name, (_event, args: unknown[]) => events[name]?.(...args));
   }
 
-  /** Asks for a place, and fetches the file. */
+  /** Asks the user where to save the file, then downloads it. */
   downloadUrl(url: string, file: DownloadFile): void {
-    this.#ask((owner) => tellHost(CMD.ce_file_download_url, url, { ...file, owner }));
+    this.#request((owner) => tellHost(CMD.ce_file_download_url, url, { ...file, owner }));
   }
 
-  /** Opens the file where it lies already, or fetches it. */
+  /** Opens the file if it has already been downloaded. Otherwise downloads it first. */
   openDownloadUrl(url: string, file: DownloadFile): void {
-    this.#ask((owner) => tellHost(CMD.ce_file_open_or_download, url, { ...file, owner }));
+    this.#request((owner) => tellHost(CMD.ce_file_open_or_download, url, { ...file, owner }));
   }
 
-  /** Asks for a folder, and fetches several files into it. */
+  /** Asks the user for a folder, then downloads all files of the bundle into it. */
   downloadBundle(bundle: BundleDownload): void {
-    this.#ask((owner) => tellHost(CMD.ce_bundlefiles_download, bundle, owner));
+    this.#request((owner) => tellHost(CMD.ce_bundlefiles_download, bundle, owner));
   }
 
-  /** Also a new try has the mark of the first one: the host knows its place by that. */
-  #ask(send: (mark: string) => void): void {
-    const mark = `${this.#name} ${ovConst.UserInfo.UIN} ${ovService.RandomHash(8)}`;
-    const again = () => {
-      this.#asked.set(mark, again);
-      send(mark);
+  /** Retries reuse the request ID, by which the host remembers the chosen folder or path. */
+  #request(send: (requestId: string) => void): void {
+    const requestId = `${this.#name} ${ovConst.UserInfo.UIN} ${ovService.RandomHash(8)}`;
+    const retry = () => {
+      this.#requested.set(requestId, retry);
+      send(requestId);
     };
-    again();
+    retry();
   }
 
   #downloadEvents(): Pick<TransferEvents, Exclude<keyof TransferEvents, (typeof uploadEvents)[number]>> {
     return {
       on_file_download_start: (rayID, kind, path = "", owner = "") => {
-        const again = this.#asked.get(owner);
-        this.#asked.delete(owner);
-        // The server's file area shows its own.
-        if (kind === "ftp" || !(again || (this.#takesOthers && !owner))) return;
+        const retry = this.#requested.get(owner);
+        this.#requested.delete(owner);
+        // Downloads from the server's file area (FTP) are shown there.
+        if (kind === "ftp" || !(retry || (this.#takesOthers && !owner))) return;
         const cancel = () => tellHost(CMD.ce_file_download_abort, rayID);
         const name = ovService.extractFileName(path);
-        this.#downloads.set(rayID, { view: this.strip.begin("download", name, cancel), name, again });
+        this.#downloads.set(rayID, { view: this.strip.begin("download", name, cancel), name, retry });
       },
       on_file_download_progress: ({ rayID = "", name, text, size, percent }) =>
         this.#downloads.get(rayID)?.view.show({
@@ -110,10 +110,10 @@ export class DownloadUploadManager {
       on_file_download_aborted: (rayID) => this.#end(rayID),
       on_file_download_failed: (rayID, problem) => {
         const download = this.#downloads.get(rayID);
-        // Of a folder the row has named one file after the other.
+        // The row of a bundle showed the name of the current file.
         download?.view.show({ name: download.name });
-        download?.view.fail(problem, download.again);
-        // Files are also fetched from the search in the history, which hides the strip.
+        download?.view.fail(problem, download.retry);
+        // A download may have been started from the history search, which covers the list.
         if (download && !this.strip.element.checkVisibility()) toast(problem, "error");
         this.#downloads.delete(rayID);
       },

@@ -1,4 +1,4 @@
-/** The messages that files travel in. */
+/** Creates the messages that contain files. */
 import type { UploadOptions } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
 import { ovService } from "../ovService/ovServices.ts";
@@ -10,16 +10,16 @@ export interface FileMessage {
   MsgType: Types["AUDIO" | "EXCEL_NEW" | "FILE_NEW" | "IMAGE_NEW" | "VIDEO"];
 }
 
-/** What a message can say of a file beside the file's own facts. */
+/** Additional properties of a file message. */
 export interface FileWords {
-  /** The text that came with a pasted picture. */
+  /** The text sent together with a pasted picture. */
   Desc?: string;
-  /** Seconds of a recording. */
+  /** Length of a recording in seconds. */
   Duration?: number;
   RemoveAfterListening?: boolean;
 }
 
-/** The message of a file that is on the server. */
+/** Returns the message for a file that is already on the server. */
 export function fileMessage(file: UploadOptions, words: FileWords = {}): FileMessage {
   const { Hash = "", FileName = "", fileSize: Size = 0, lastModifiedDate, resolution: Resolution = "-" } = file;
   const MsgType = (file.Type ?? CMD.msgType.FILE_NEW) as FileMessage["MsgType"];

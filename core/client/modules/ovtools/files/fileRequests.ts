@@ -1,6 +1,6 @@
 /**
- * What the server is asked about a file. Its answers carry no number, and one may get lost; but each names its file, so it
- * is never taken for that of another, and a question without an answer is asked again.
+ * Requests about files on the server. Responses have no request ID, but contain the hash of the file, so they can't be
+ * mixed up. Unanswered requests are retried.
  */
 import type { UploadOptions } from "../../cmd/channelRecords.ts";
 import { CMD } from "../../cmd/cmd.ts";
@@ -9,40 +9,45 @@ import type { CommandArgument, ServerAnswers } from "../other/commands.ts";
 import type { RootScope } from "../other/ovComponents.ts";
 import { ovService } from "../ovService/ovServices.ts";
 
-const patience = 12_000;
-/** It takes up to a minute until a dead line is noticed, and then some seconds to restore it. */
-const attempts = 9;
+const timeoutMs = 12_000;
+/** Enough retries for a lost connection, which takes up to a minute to be detected and some seconds to be restored. */
+const maxAttempts = 9;
 
-/** Asks until the server says something. Once it has refused, it would only refuse again. */
+/**
+ * Repeats a request until there is a response. Stops when the server refuses it, because a retry would be refused as
+ * well.
+ */
 export async function retryUntilAnswered<Answer>(
   root: RootScope,
-  attempts: number,
+  maxAttempts: number,
   ask: () => Promise<Answer | undefined>,
 ): Promise<Answer | undefined> {
-  const asking = new AbortController();
-  let left = attempts;
+  const ended = new AbortController();
+  let attemptsLeft = maxAttempts;
   const refused = () => {
-    left = 0;
+    attemptsLeft = 0;
   };
-  root.$on("serverRefused", refused, asking);
+  root.$on("serverRefused", refused, ended);
   try {
     let answer: Answer | undefined;
-    while (left-- > 0 && !answer) answer = await ask();
+    while (attemptsLeft-- > 0 && !answer) answer = await ask();
     return answer;
   } finally {
-    asking.abort();
+    ended.abort();
   }
 }
 
-/** Nothing comes back when the server does not say. */
+/** Returns `undefined` if the server doesn't respond. */
 const ask = <C extends typeof CMD.cs_is_file_exists | typeof CMD.cs_get_image_thumbs>(
   root: RootScope,
   code: C,
   [hash, ...args]: [hash: string, ...CommandArgument[]],
 ): Promise<ServerAnswers[C] | undefined> =>
-  retryUntilAnswered(root, attempts, () => askServer(root, [code, hash, ...args], { patience, echo: hash }));
+  retryUntilAnswered(root, maxAttempts, () =>
+    askServer(root, [code, hash, ...args], { patience: timeoutMs, echo: hash }),
+  );
 
-/** Whether the server has the content already. */
+/** Asks whether the server already has the content of the file. */
 export function isOnServer(
   root: RootScope,
   file: UploadOptions,
@@ -52,7 +57,7 @@ export function isOnServer(
   return ask(root, CMD.cs_is_file_exists, [Hash, Type, FileName, Where, ID, time, fileSize]);
 }
 
-/** A small copy of a picture, as a JPEG in base64. Without `Body` it has to be fetched by its address. */
+/** Returns a thumbnail as a JPEG in Base64. Without `Body`, it must be loaded from its URL. */
 export function fetchThumbnail(
   root: RootScope,
   hash: string,

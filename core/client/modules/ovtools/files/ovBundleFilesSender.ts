@@ -1,6 +1,6 @@
 /**
- * Sends many files as one message: the server says which of them it lacks, those are uploaded, and then the message that
- * lists all of them goes out.
+ * Sends many files as one message (a "bundle"): asks the server which files it lacks, uploads those, and then sends the
+ * message that lists all of them.
  */
 
 import { ovConst } from "../../../source/service/ovConst.ts";
@@ -17,31 +17,30 @@ import { buildBundleFiles, type Collected } from "./ovBundleFilesAssembler.ts";
 import type { TaskOptions } from "./ovFileUploading.ts";
 
 export interface BundleProgress {
-  /** Reading comes first, then the files go to the server. */
   stage: "hash" | "upload";
   done: number;
   total: number;
 }
 
-/** It takes up to a minute and a half until a dead line is noticed and restored. */
-const questions = 7;
+/** Enough retries for a lost connection, which takes up to a minute and a half to be detected and restored. */
+const maxAttempts = 7;
 
 export class BundleSender {
   readonly #root: RootScope;
-  readonly #patience: number;
-  /** Answers come in order, so one question is under way at a time. */
-  #asking: Promise<unknown> = Promise.resolve();
-  /** Who waits for an answer, by bundle. */
-  readonly #answers = new Map<string, (answer: Record<string, unknown>) => void>();
+  readonly #timeoutMs: number;
+  /** The responses come in order, so only one request is in flight at a time. */
+  #lastRequest: Promise<unknown> = Promise.resolve();
+  /** Callbacks for the pending responses, by bundle ID. */
+  readonly #callbacks = new Map<string, (answer: Record<string, unknown>) => void>();
 
-  constructor(root: RootScope, patience = serverTimeoutMs) {
+  constructor(root: RootScope, timeoutMs = serverTimeoutMs) {
     this.#root = root;
-    this.#patience = patience;
+    this.#timeoutMs = timeoutMs;
   }
 
   /**
-   * Sends it to a dialog ("UIN-12", "UID-3"). Fails with a text for the user when nothing was sent. Files that could not
-   * be uploaded are listed in the message as missing.
+   * Sends a bundle to a dialog, such as "UIN-12" or "UID-3". Fails with an error text for the user if nothing was sent.
+   * Files that could not be uploaded are marked as failed in the message.
    */
   async send(
     collected: Collected,
@@ -51,9 +50,9 @@ export class BundleSender {
     origin?: string,
   ): Promise<void> {
     const bundle = buildBundleFiles(collected);
-    // An empty file has no content to move.
+    // Empty files have no content to upload.
     const filled = bundle.Files.filter(({ Size }) => Size > 0);
-    const move = async <Result>(
+    const runStage = async <Result>(
       stage: BundleProgress["stage"],
       files: readonly BundleFile[],
       start: (work: TaskOptions) => Promise<Result[]>,
@@ -67,7 +66,7 @@ export class BundleSender {
       return results;
     };
     const { road } = collected;
-    const hashes = await move("hash", filled, (work) => road.hash(filled, work));
+    const hashes = await runStage("hash", filled, (work) => road.hash(filled, work));
     for (const [index, item] of filled.entries()) {
       item.Hash = hashes[index] ?? "";
       if (!item.Hash) item.Failed = true;
@@ -76,11 +75,11 @@ export class BundleSender {
     const answer = await this.#check(bundle, dialog, signal);
     for (const item of filled) item.Hash = answer.hashOf(item) || item.Hash;
     const missing = filled.filter((item) => !item.Failed && answer.isMissing(item));
-    // Equal files have one content.
-    const first = [...new Map(missing.toReversed().map((item) => [item.Hash, item])).values()];
-    const arrived = await move("upload", first, (work) => road.upload(first, work));
-    const lost = new Set(first.filter((_item, index) => !arrived[index]).map(({ Hash }) => Hash));
-    for (const item of missing) if (lost.has(item.Hash)) item.Failed = true;
+    // Identical files are uploaded only once.
+    const toUpload = [...new Map(missing.toReversed().map((item) => [item.Hash, item])).values()];
+    const uploaded = await runStage("upload", toUpload, (work) => road.upload(toUpload, work));
+    const failedHashes = new Set(toUpload.filter((_item, index) => !uploaded[index]).map(({ Hash }) => Hash));
+    for (const item of missing) if (failedHashes.has(item.Hash)) item.Failed = true;
 
     bundle.FailedFileCount = bundle.Files.filter(({ Failed }) => Failed).length;
     if (bundle.FailedFileCount === bundle.Files.length) throw new Error(text("bundle.nothingSent"));
@@ -89,15 +88,15 @@ export class BundleSender {
 
   /** Asks the server which files it lacks. */
   #check(bundle: BundleRecord, dialog: string, signal: AbortSignal): Promise<CheckAnswer> {
-    const asked = this.#asking.then(async () => {
-      const answer = await retryUntilAnswered(this.#root, questions, () => {
+    const asked = this.#lastRequest.then(async () => {
+      const answer = await retryUntilAnswered(this.#root, maxAttempts, () => {
         signal.throwIfAborted();
         return this.#ask(bundle, dialog, signal);
       });
       if (!answer) throw new Error(text("bundle.noAnswer"));
       return new CheckAnswer(answer);
     });
-    this.#asking = asked.catch(() => {});
+    this.#lastRequest = asked.catch(() => {});
     return asked;
   }
 
@@ -109,25 +108,25 @@ export class BundleSender {
       const end = (answer?: Record<string, unknown>) => {
         clearTimeout(timer);
         signal.removeEventListener("abort", stop);
-        this.#answers.delete(BundleID);
+        this.#callbacks.delete(BundleID);
         resolve(answer);
       };
       const stop = () => end();
-      const timer = setTimeout(stop, this.#patience);
+      const timer = setTimeout(stop, this.#timeoutMs);
       signal.addEventListener("abort", stop);
-      this.#answers.set(BundleID, end);
+      this.#callbacks.set(BundleID, end);
       this.#root.SendCMDToServer([
         CMD.cs_files_bundle_check,
         ovConst.SessionID,
         JSON.stringify(question),
-        // An answer may belong to a question that was given up.
-        (answer) => this.#answers.get(answer.BundleID || BundleID)?.(answer),
+        // The response may belong to an earlier request that has timed out.
+        (answer) => this.#callbacks.get(answer.BundleID || BundleID)?.(answer),
       ]);
     });
   }
 }
 
-/** What the server said of the files, in the forms that its versions have for it. */
+/** The server's response, whose format depends on the server's version. */
 class CheckAnswer {
   readonly #items = new Map<string, Record<string, unknown>>();
 

@@ -1,6 +1,6 @@
 /**
- * Files and folders that were sent together, as a small browser inside their message. What is drawn is markup; which
- * folder is open and where the files were downloaded to is kept here for as long as the page lives.
+ * Draws the content of a bundle as a small file browser inside its message. The open folder and the path of the
+ * download are kept in memory until the page is reloaded.
  */
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import type { BundleDownload } from "../../cmd/channelRecords.ts";
@@ -14,33 +14,36 @@ import { isSafeRelPath } from "./ovPathSecurity.ts";
 interface OpenBundle {
   bundle: BundleFilesRecord;
   author: Pick<DrawContext, "uin" | "nick">;
-  /** The folder on view; empty for the top. */
+  /** The displayed folder. Empty for the top level. */
   folder: string;
   isExpanded: boolean;
-  /** The host is getting it, or has got it. */
-  isWanted: boolean;
-  /** Where it lies on this computer. */
+  /** Whether a download was requested, also after it has ended. */
+  isDownloadRequested: boolean;
+  /** Path of the download on this computer. */
   downloadedTo: string;
 }
 
-/** By message: nobody else can put other files in the place of these by using their id. */
+/**
+ * By author and message as well as bundle ID. Otherwise a message that reuses the ID could replace the files of another
+ * one.
+ */
 const bundles = new Map<string, OpenBundle>();
 
-const shownRows = 10;
-/** Of a long list so many rows are drawn at once; the next ones come as soon as somebody scrolls to them. */
-const portion = 500;
+const previewRows = 10;
+/** How many rows of a long list are drawn at a time. More are added when the user scrolls down. */
+const rowsPerStep = 500;
 
 export function drawBundleFiles(bundle: BundleFilesRecord, { msgIdx, uin, nick }: DrawContext): Markup {
   const key = `${uin}-${msgIdx}-${bundle.BundleID}`;
-  const untouched = { folder: "", isWanted: false, downloadedTo: "" };
-  // The search in the history may show the same message once more.
-  bundles.set(key, { ...untouched, ...bundles.get(key), isExpanded: false, bundle, author: { uin, nick } });
+  const initial = { folder: "", isDownloadRequested: false, downloadedTo: "" };
+  // The history search may draw the same message a second time.
+  bundles.set(key, { ...initial, ...bundles.get(key), isExpanded: false, bundle, author: { uin, nick } });
   const { Caption, FailedFileCount, TotalBytes } = bundle;
   const failed =
     FailedFileCount > 0 &&
     markup` <i class="fa fa-exclamation-triangle bundleFilesFailed" title="${ovService.Lang(977, FailedFileCount)}"></i>`;
   return markup`<div class="bundleFilesMessage" bundlekey="${key}">${
-    Caption && markup`<div class="bundleFilesCaption">${shown(Caption)}</div>`
+    Caption && markup`<div class="bundleFilesCaption">${displayName(Caption)}</div>`
   }<div class="bundleFilesSummary"><i class="fa fa-folder-open-o"></i><b>${countsOf(bundle)}</b><span
     class="bundleFilesTotalSize">${ovService.formatFileSize(TotalBytes)}</span>${failed}</div><div
     class="bundleFilesBody">${drawBody(key)}</div></div>`;
@@ -50,31 +53,31 @@ export function countsOf({ Files, Folders, TotalFiles, TotalFolders }: BundleFil
   return ovService.Lang(975, [TotalFolders || Folders?.length || 0, TotalFiles || Files?.length || 0]);
 }
 
-/** What a click inside such a message does, by the class of what was clicked. */
+/** Click handlers, by the class of the clicked element. */
 export const bundleClicks = {
   bundleFilesDir: (element: Element) => navigate(element),
   bundleFilesCrumb: (element: Element) => navigate(element),
   bundleFilesToggle: (element: Element) =>
-    change(element, (open) => {
+    updateBundle(element, (open) => {
       open.isExpanded = !open.isExpanded;
     }),
   bundleFilesShowInFolder: (element: Element) =>
-    change(element, ({ downloadedTo }) => {
+    updateBundle(element, ({ downloadedTo }) => {
       if (downloadedTo) tellHost(CMD.ce_bundlefiles_show_in_folder, downloadedTo);
     }),
 };
 
-/** The host has got what was asked for last of this bundle. */
+/** Called when the host has finished a download of this bundle. */
 export function onBundleDownloaded(bundleId: string, downloadedTo: string): void {
   for (const [key, open] of bundles) {
-    if (open.bundle.BundleID !== bundleId || !open.isWanted) continue;
+    if (open.bundle.BundleID !== bundleId || !open.isDownloadRequested) continue;
     open.downloadedTo = downloadedTo;
     redraw(key);
   }
 }
 
 function navigate(element: Element): void {
-  change(element, (open) => {
+  updateBundle(element, (open) => {
     open.folder = element.getAttribute("dirpath") ?? "";
     open.isExpanded = false;
   });
@@ -82,11 +85,11 @@ function navigate(element: Element): void {
 
 const keyOf = (element: Element): string => element.closest(".bundleFilesMessage")?.getAttribute("bundlekey") ?? "";
 
-function change(element: Element, work: (open: OpenBundle) => void): void {
+function updateBundle(element: Element, update: (open: OpenBundle) => void): void {
   const key = keyOf(element);
   const open = bundles.get(key);
   if (!open) return;
-  work(open);
+  update(open);
   redraw(key);
 }
 
@@ -99,7 +102,7 @@ function redrawIn(message: Element, key: string): void {
   const body = message.querySelector(".bundleFilesBody");
   const open = bundles.get(key);
   if (!body || !open) return;
-  // Who goes through the folders with keys stays among the same buttons, or goes on to the files.
+  // Keeps the keyboard focus on a button of the same kind, or else moves it to the files.
   const kind = body.querySelector(":focus-visible")?.classList.item(0);
   body.innerHTML = drawBody(key).text;
   const next = kind && [`.${kind}`, ".openOrDownloadFile", "button"].map((one) => body.querySelector<HTMLElement>(one));
@@ -110,14 +113,14 @@ function redrawIn(message: Element, key: string): void {
   list.addEventListener("scroll", () => {
     const { scrollHeight, scrollTop, clientHeight, childElementCount } = list;
     if (scrollHeight - scrollTop > 3 * clientHeight) return;
-    const rows = rowsOf(open, content, childElementCount, childElementCount + portion);
+    const rows = rowsOf(open, content, childElementCount, childElementCount + rowsPerStep);
     list.insertAdjacentHTML("beforeend", markup`${rows}`.text);
   });
 }
 
 /**
- * Returns what the download button of a message asks for: everything in the folder on view that has been sent. The message
- * will show where it lies.
+ * Returns what the message's download button requests: all files in the displayed folder that were uploaded. The
+ * message will then show the path of the download.
  */
 export function bundleToDownload(button: Element): BundleDownload | undefined {
   const open = bundles.get(keyOf(button));
@@ -125,7 +128,7 @@ export function bundleToDownload(button: Element): BundleDownload | undefined {
   const { bundle, folder } = open;
   const below = (path: string): string | undefined =>
     !folder ? path : path === folder ? "" : path.startsWith(`${folder}/`) ? path.slice(folder.length + 1) : undefined;
-  open.isWanted = true;
+  open.isDownloadRequested = true;
   return {
     BundleID: bundle.BundleID,
     Caption: folder ? lastPart(folder) : bundle.Caption,
@@ -159,8 +162,8 @@ function drawBrowser(open: OpenBundle): Markup {
   const { bundle, folder, isExpanded } = open;
   const content = contentOf(open);
   const count = content.folders.length + content.files.length;
-  const isLong = count > shownRows;
-  const rows = rowsOf(open, content, 0, isExpanded ? portion : shownRows);
+  const isLong = count > previewRows;
+  const rows = rowsOf(open, content, 0, isExpanded ? rowsPerStep : previewRows);
   const toggle = isExpanded
     ? markup`<i class="fa fa-compress"></i>${ovService.Lang(979)}`
     : markup`<i class="fa fa-list"></i>${ovService.Lang(978)} (${count})`;
@@ -170,7 +173,10 @@ function drawBrowser(open: OpenBundle): Markup {
     }</div>`;
 }
 
-/** The folders and files that lie directly in the one on view. Folders that only the paths of their files name count too. */
+/**
+ * Returns the direct children of the displayed folder. Folders may be listed themselves, or appear only in paths of
+ * files.
+ */
 function contentOf({ bundle: { Files, Folders }, folder }: OpenBundle) {
   const prefix = folder && `${folder}/`;
   const folders = new Set<string>();
@@ -189,10 +195,10 @@ function contentOf({ bundle: { Files, Folders }, folder }: OpenBundle) {
 
 function rowsOf({ author }: OpenBundle, content: ReturnType<typeof contentOf>, from: number, to: number): Markup[] {
   const { folders, files } = content;
-  const place = (row: number) => Math.max(row - folders.length, 0);
+  const fileIndex = (row: number) => Math.max(row - folders.length, 0);
   return [
     ...folders.slice(from, to).map(folderRow),
-    ...files.slice(place(from), place(to)).map((file) => fileRow(file, author)),
+    ...files.slice(fileIndex(from), fileIndex(to)).map((file) => fileRow(file, author)),
   ];
 }
 
@@ -200,16 +206,16 @@ function crumbs(folder: string, caption: string): Markup {
   const parts = folder.split("/");
   const steps = parts.map((part, index) =>
     index === parts.length - 1
-      ? markup` / <b>${shown(part)}</b>`
-      : markup` / <button type="button" class="bundleFilesCrumb" dirpath="${parts.slice(0, index + 1).join("/")}">${shown(part)}</button>`,
+      ? markup` / <b>${displayName(part)}</b>`
+      : markup` / <button type="button" class="bundleFilesCrumb" dirpath="${parts.slice(0, index + 1).join("/")}">${displayName(part)}</button>`,
   );
   return markup`<div class="bundleFilesCrumbs"><button type="button" class="bundleFilesCrumb" dirpath=""><i
-    class="fa fa-home"></i>${caption && shown(caption)}</button>${steps}</div>`;
+    class="fa fa-home"></i>${caption && displayName(caption)}</button>${steps}</div>`;
 }
 
 function folderRow(path: string): Markup {
   return markup`<button type="button" class="bundleFilesDir bundleFilesRow" dirpath="${path}"><i
-    class="fa fa-folder-o"></i><span class="bundleFilesName">${shown(lastPart(path))}</span><i
+    class="fa fa-folder-o"></i><span class="bundleFilesName">${displayName(lastPart(path))}</span><i
     class="fa fa-angle-right"></i></button>`;
 }
 
@@ -217,18 +223,18 @@ function fileRow(file: BundledFile, { uin, nick }: OpenBundle["author"]): Markup
   const { Name, Path, Size, Hash, LastWriteTimeUTC, Failed } = file;
   const path = Path ? `${Path}/${Name}` : Name;
   if (!isSafeRelPath(path)) {
-    return markup`<div class="bundleFilesRow"><i class="fa fa-ban"></i><span class="bundleFilesName red">${shown(Name)}</span></div>`;
+    return markup`<div class="bundleFilesRow"><i class="fa fa-ban"></i><span class="bundleFilesName red">${displayName(Name)}</span></div>`;
   }
   const size = markup`<span class="bundleFilesSize">${ovService.formatFileSize(Size)}</span>`;
   if (!Hash || Failed) {
     return markup`<div class="bundleFilesRow"><i class="fa fa-file-o"></i><span class="bundleFilesName${
       Failed && " red"
-    }">${shown(Name)}</span>${size}</div>`;
+    }">${displayName(Name)}</span>${size}</div>`;
   }
   return markup`<div class="bundleFilesRow"><i class="fa fa-file-o"></i><a class="bundleFilesName openOrDownloadFile" role="button" tabindex="0"
-    hash="${Hash}" filepath="${path}" filedt="${LastWriteTimeUTC}" filesize="${Size}" nick="${nick}" uin="${uin}">${shown(Name)}</a>${size}<i
+    hash="${Hash}" filepath="${path}" filedt="${LastWriteTimeUTC}" filesize="${Size}" nick="${nick}" uin="${uin}">${displayName(Name)}</a>${size}<i
     class="fa fa-download downloadFile" title="${ovService.Lang(573)}"></i></div>`;
 }
 
-const shown = (name: string): string => ovService.readableFileName(name);
+const displayName = (name: string): string => ovService.readableFileName(name);
 const lastPart = (path: string): string => path.slice(path.lastIndexOf("/") + 1);

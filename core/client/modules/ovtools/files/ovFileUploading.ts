@@ -1,4 +1,4 @@
-/** How files come to the server: the host sends them. What only the page has, it is given before. */
+/** Uploads files through the host. Files that exist only in the page are first copied to the host. */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { text } from "../../../source/ui/texts.ts";
 import type { FileOnDisk } from "../../cmd/channelRecords.ts";
@@ -12,40 +12,43 @@ export interface TaskOptions {
   onPercent(percent: number): void;
 }
 
-const sliceSize = 524_288;
-/** Bytes that the host is given at once. */
-const pieceSize = 4_194_304;
+const hashedBytes = 524_288;
+/** Number of bytes copied to the host at a time. */
+const copiedBytes = 4_194_304;
 
-/** The SHA-1 of a file's content. */
+/** Returns the SHA-1 of a file. */
 export async function hashContent(file: Blob, { signal, onPercent }: TaskOptions): Promise<string> {
   const sum = ovService.SHA1();
-  for (let start = 0; start < file.size; start += sliceSize) {
+  for (let start = 0; start < file.size; start += hashedBytes) {
     signal.throwIfAborted();
-    sum.append(await file.slice(start, start + sliceSize).arrayBuffer());
-    onPercent(Math.min(100, Math.round(((start + sliceSize) * 100) / file.size)));
+    sum.append(await file.slice(start, start + hashedBytes).arrayBuffer());
+    onPercent(Math.min(100, Math.round(((start + hashedBytes) * 100) / file.size)));
   }
   return sum.end();
 }
 
-/** Sends a content of the page that the server lacks. Until it is there, it lies on the disk. */
+/** Uploads a file that exists only in the page, using a temporary copy on the disk. */
 export async function uploadContent(root: RootScope, hash: string, file: File, work: TaskOptions): Promise<void> {
-  let lent: FileOnDisk | undefined;
+  let copy: FileOnDisk | undefined;
   try {
     do {
-      const start = lent?.size ?? 0;
-      const piece = await file.slice(start, start + pieceSize).arrayBuffer();
+      const start = copy?.size ?? 0;
+      const bytes = await file.slice(start, start + copiedBytes).arrayBuffer();
       work.signal.throwIfAborted();
-      lent = await askHost(CMD.ce_lent_file_add, new Uint8Array(piece), file.name, lent?.path);
-    } while (lent.size < file.size);
-    const source = { ...lent, hash };
+      copy = await askHost(CMD.ce_lent_file_add, new Uint8Array(bytes), file.name, copy?.path);
+    } while (copy.size < file.size);
+    const source = { ...copy, hash };
     const [isThere] = await runHostTask(root, work, (owner) => askHost(CMD.ce_bundlefiles_upload, [source], owner));
     if (!isThere) throw new Error(text("transfer.refused"));
   } finally {
-    if (lent) tellHost(CMD.ce_lent_file_drop, lent.path);
+    if (copy) tellHost(CMD.ce_lent_file_drop, copy.path);
   }
 }
 
-/** Has the host do something with many files, under a name by which it tells its progress and can be stopped. */
+/**
+ * Runs a long task in the host. The generated `owner` ID relates the host's progress events to the task and can cancel
+ * it.
+ */
 export async function runHostTask<Answer>(
   root: RootScope,
   { signal, onPercent }: TaskOptions,
@@ -54,13 +57,13 @@ export async function runHostTask<Answer>(
   signal.throwIfAborted();
   const owner = `bundle ${ovConst.UserInfo.UIN} ${ovService.RandomHash(12)}`;
   const end = new AbortController();
-  const news = { signal: end.signal };
+  const untilEnd = { signal: end.signal };
   root.$on(
     "on_file_upload_prepare_progress",
     (_event, [progress]) => progress.owner === owner && onPercent(Number(progress.percent)),
-    news,
+    untilEnd,
   );
-  signal.addEventListener("abort", () => tellHost(CMD.ce_file_upload_abort, owner), news);
+  signal.addEventListener("abort", () => tellHost(CMD.ce_file_upload_abort, owner), untilEnd);
   try {
     return await ask(owner);
   } finally {

@@ -5,10 +5,10 @@ import { thumbLimits } from "../ovRenderer/attachments.ts";
 import { ovService } from "../ovService/ovServices.ts";
 import { fetchThumbnail } from "./fileRequests.ts";
 
-/** Pictures are asked for when they are this near to the view. */
+/** How far outside the visible area pictures begin to load. */
 const margin = "600px 0px";
 
-/** Fills the pictures of messages as soon as somebody is about to see them. */
+/** Loads the pictures of messages lazily, shortly before they scroll into view. */
 export class OvLoadingImages {
   readonly #root: RootScope;
   readonly #observer = new IntersectionObserver(
@@ -26,29 +26,29 @@ export class OvLoadingImages {
     this.#root = root;
   }
 
-  /** Takes the pictures in a new message. */
+  /** Observes the pictures of a new message. */
   watch(message: Element): void {
     for (const picture of message.querySelectorAll(".chatImage > img[hash]")) this.#observer.observe(picture);
   }
 
-  /** Loads a picture, also one that could not be loaded before. */
+  /** Loads a picture. Also used to retry one that failed. */
   async loadThumbs(picture: HTMLImageElement): Promise<void> {
     const link = picture.closest("a");
     const hash = picture.getAttribute("hash") ?? "";
     const name = ovService.extractFileName(picture.getAttribute("fileName") ?? "");
     const limits = thumbLimits();
     const answer = await fetchThumbnail(this.#root, hash, name, limits);
-    if (!answer?.Exists) return this.#excuse(picture, answer ? "picture.gone" : "picture.failed");
+    if (!answer?.Exists) return this.#showFailure(picture, answer ? "picture.gone" : "picture.failed");
     if (link) link.href = ovService.withoutSid(ovService.getFileDownloadUrl(hash, pictureName(name)));
     picture.classList.remove("noImageClick");
     picture.onclick = null;
-    picture.onerror = () => this.#excuse(picture, "picture.failed");
+    picture.onerror = () => this.#showFailure(picture, "picture.failed");
     if (answer.Body) picture.src = `data:image/jpeg;base64,${answer.Body}`;
     else if (Number(ovConst.ClientSettings.SysEventsShowImagesInChat))
       picture.src = ovService.withoutSid(ovService.getFileThumbUrl(hash, undefined, limits.xy));
   }
 
-  #excuse(picture: HTMLImageElement, why: "picture.gone" | "picture.failed"): void {
+  #showFailure(picture: HTMLImageElement, why: "picture.gone" | "picture.failed"): void {
     picture.removeAttribute("src");
     picture.alt = text(why);
     if (why === "picture.gone") return;
@@ -62,11 +62,11 @@ export class OvLoadingImages {
 }
 
 /**
- * A name by which the host shows it in the window for pictures. By any other it would open in the system's browser, and
- * take the key of the session there.
+ * Returns a name with the extension of a picture, so that the host opens it in its own picture window. Any other file
+ * would open in the system's browser, which would then receive the session key.
  */
 function pictureName(name: string): string {
-  // That one stands for a picture that the server doesn't have.
-  const own = name.replace(/^(?:nofile\.gif)+/i, "");
-  return /\.(?:png|gif|jpe?g|bmp|psd)$/i.test(own) ? own : `${own}.jpg`;
+  // The host takes this name for a missing picture, and would not open the picture window.
+  const cleaned = name.replace(/^(?:nofile\.gif)+/i, "");
+  return /\.(?:png|gif|jpe?g|bmp|psd)$/i.test(cleaned) ? cleaned : `${cleaned}.jpg`;
 }

@@ -1,4 +1,4 @@
-/** Files from a view to the server. The host sends them; what only the page has, it is given first. */
+/** Uploads the files of a view through the host. Files that exist only in the page are first copied to the host. */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import { text } from "../../../source/ui/texts.ts";
 import type { UnsentFile, UploadOptions } from "../../cmd/channelRecords.ts";
@@ -15,28 +15,28 @@ import type { OvVisualisation, TransferView } from "./ovVisualisation.ts";
 import type { uploadEvents } from "./transferEvents.ts";
 import { idempotencyKey, type QueuedFile, type UnsentFiles } from "./unsentFiles.ts";
 
-/** Where a file is to appear: a dialog ("UIN", 12), or a view by its name. */
+/** Where a file is sent: a dialog, such as ("UIN", 12), or a view by its name. */
 export interface Target {
   chatType: string;
   ID: number;
 }
 
-/** A file is on the server: this is what its message says. Until whoever takes it is done, the file is kept. */
+/** Called with the message for an uploaded file. The file stays stored until the returned promise resolves. */
 export type Done = (target: Target, message: FileMessage, origin: string) => unknown;
 
-/** A file that only the page holds: a pasted picture, a recording. */
+/** A file that exists only in the page, such as a pasted picture or a recording. */
 export interface PageFile extends FileWords {
   file: File;
   Type: number;
-  /** "640x480" */
+  /** Such as "640x480". */
   resolution?: string;
 }
 
-/** Chosen together, sent one after the other, shown as one. */
+/** Files that were chosen together. They are sent one after the other, and share a row in the list of transfers. */
 interface Batch {
   view: TransferView;
   target: Target;
-  /** How many have not arrived. */
+  /** Number of files still to be sent. */
   left: number;
 }
 
@@ -49,28 +49,28 @@ interface Owner {
   nameOf(target: Target): string;
 }
 
-/** Of files that are too large: more would not fit into the window. */
-const mostNames = 10;
+/** Maximum number of file names in an error message, which would otherwise not fit into the window. */
+const maxNames = 10;
 
 export class OvUploaderViaServer {
   readonly #root: RootScope;
   readonly #owner: Owner;
-  /** By the mark that the host's messages bring back. */
+  /** By the `owner` ID in the host's messages. */
   readonly #batches = new Map<string, Batch>();
-  /** Files of the page go one after the other. */
-  #road: Promise<unknown> = Promise.resolve();
+  /** Files of the page are uploaded one after the other. */
+  #queue: Promise<unknown> = Promise.resolve();
 
   constructor(root: RootScope, owner: Owner) {
     this.#root = root;
     this.#owner = owner;
   }
 
-  /** Each file becomes a message of its own. */
+  /** Sends each file as a separate message. */
   async uploadFiles(chosen: readonly File[], Type: number, target: Target): Promise<void> {
     const files = chosen.filter((file) => !isTooLarge(file));
     const tooLarge = chosen.filter(isTooLarge);
     if (tooLarge.length) {
-      const names = tooLarge.slice(0, mostNames).map(({ name }) => name);
+      const names = tooLarge.slice(0, maxNames).map(({ name }) => name);
       this.#root.$broadcast("ErrorMsg", [255, [sizeProblem(), ...names].join("\n")]);
     }
     const paths = await Promise.all(files.map((file) => orvaneHost.pathForFile(file)));
@@ -80,71 +80,74 @@ export class OvUploaderViaServer {
 
   uploadPaths(paths: string[], Type: number, target: Target): void {
     const Where = ovService.getCurrentChantTypeForFiles(target.chatType);
-    this.#giveHost(paths, { ...target, Type, Where });
+    this.#uploadFromDisk(paths, { ...target, Type, Where });
   }
 
   async uploadPageFile(source: PageFile, target: Target): Promise<void> {
     const { strip, unsent, nameOf } = this.#owner;
     const { name } = source.file;
-    const stop = new AbortController();
-    const batch = this.#newBatch();
-    const drop = () => this.#drop(batch);
+    const cancelled = new AbortController();
+    const batch = this.#createBatchId();
+    const removeStored = () => this.#removeStored(batch);
     unsent?.add([{ batch, name, target, source }]);
-    const view = strip.begin("upload", name, () => stop.abort(), nameOf(target));
-    const ready = this.#road.then(async () => {
-      const message = await this.#sendFromPage(source, target, view, stop.signal);
-      // Whoever has logged in meanwhile says nothing of this.
-      if (!batch.startsWith(this.#mark())) throw new Error(text("transfer.noSession"));
+    const view = strip.begin("upload", name, () => cancelled.abort(), nameOf(target));
+    const upload = this.#queue.then(async () => {
+      const message = await this.#sendFromPage(source, target, view, cancelled.signal);
+      // If another user has logged in meanwhile, the file must not be sent in their name.
+      if (!batch.startsWith(this.#ownerPrefix())) throw new Error(text("transfer.noSession"));
       return message;
     });
-    this.#road = ready.catch(() => {});
-    // Its turn, or the server's answer, may be long in coming.
-    const stopped = new Promise<never>((_resolve, reject) => stop.signal.addEventListener("abort", reject));
+    this.#queue = upload.catch(() => {});
+    // Cancelling must take effect at once, also while the file is queued or the server doesn't respond.
+    const stopped = new Promise<never>((_resolve, reject) => cancelled.signal.addEventListener("abort", reject));
     try {
-      const taken = this.#owner.done(target, await Promise.race([ready, stopped]), idempotencyKey({ batch, name }));
+      const sent = this.#owner.done(target, await Promise.race([upload, stopped]), idempotencyKey({ batch, name }));
       view.end();
-      await taken;
-      drop();
+      await sent;
+      removeStored();
     } catch (failure) {
-      const again = () => void this.uploadPageFile(source, target);
-      if (!stop.signal.aborted) return view.fail((failure as Error).message, again, drop);
-      drop();
+      const retry = () => void this.uploadPageFile(source, target);
+      if (!cancelled.signal.aborted) return view.fail((failure as Error).message, retry, removeStored);
+      removeStored();
       view.end();
     }
   }
 
-  /** Offers to send what earlier pages of the user could not send to its end. Folders are sent by whoever offers them. */
+  /**
+   * Offers to resend files whose upload was interrupted by the end of the page. `sendPlaces` sends files and folders
+   * that belong in one message.
+   */
   offer(left: readonly QueuedFile[][], sendPlaces?: (places: Places, target: Target) => void): void {
     const { strip, unsent, nameOf } = this.#owner;
     for (const files of left) {
       const [{ batch, name, target, source, options, places }] = files as [QueuedFile];
       const paths = files.map((file) => file.name);
-      const again = () => {
+      const retry = () => {
         if (source) void this.uploadPageFile(source, target);
-        else if (options) this.#giveHost(paths, options);
+        else if (options) this.#uploadFromDisk(paths, options);
         else if (places) sendPlaces?.(places, target);
       };
       const isWhole = source ?? options ?? places?.known;
       const more = files.length > 1 ? ` + ${files.length - 1}` : "";
       strip
         .begin("upload", ovService.extractFileName(name) + more, () => {}, nameOf(target))
-        .fail(text("transfer.interrupted"), isWhole && again, () => unsent?.remove(batch));
+        .fail(text("transfer.interrupted"), isWhole && retry, () => unsent?.remove(batch));
     }
   }
 
-  /** Nobody is there any more: what was chosen together ends together, instead of being refused file by file. */
+  /** Cancels all uploads to a dialog that no longer accepts files, instead of letting the server refuse each file. */
   giveUp({ chatType, ID }: Target): void {
     for (const [owner, { view, target }] of this.#batches) {
       if (target.chatType !== chatType || target.ID !== ID) continue;
       tellHost(CMD.ce_file_upload_abort, owner);
       this.#batches.delete(owner);
-      view.fail(text("transfer.refused"), undefined, () => this.#drop(owner));
+      view.fail(text("transfer.refused"), undefined, () => this.#removeStored(owner));
     }
   }
 
-  /** Once another user has logged in, what this one has left waits for him. */
-  #drop(batch: string, name?: string): void {
-    if (batch.startsWith(this.#mark())) this.#owner.unsent?.remove(batch, name);
+  /** Does nothing after another user has logged in: the file then waits for the next login of its own user. */
+  #removeStored(batch: string, name?: string): void {
+    if (batch.startsWith(this.#ownerPrefix())) this.#owner.unsent?.remove(batch, name);
   }
 
   async #sendFromPage(source: PageFile, target: Target, view: TransferView, signal: AbortSignal): Promise<FileMessage> {
@@ -167,17 +170,17 @@ export class OvUploaderViaServer {
     return fileMessage({ ...options, FileName: answer.FileName || FileName }, words);
   }
 
-  #giveHost(paths: string[], options: UploadOptions): void {
+  #uploadFromDisk(paths: string[], options: UploadOptions): void {
     const [first] = paths;
     if (!first) return;
-    const batch = this.#newBatch();
+    const batch = this.#createBatchId();
     const target = targetOf(options);
     this.#owner.unsent?.add(paths.map((name) => ({ batch, name, target, options })));
     const { strip, nameOf } = this.#owner;
     const cancel = () => {
       tellHost(CMD.ce_file_upload_abort, batch);
-      // Nothing of it becomes a message now, also when the host has just sent it.
-      this.#drop(batch);
+      // Removed at once: the host may just have finished the upload, and no message may follow.
+      this.#removeStored(batch);
       this.#end({ owner: batch });
     };
     const view = strip.begin("upload", ovService.extractFileName(first), cancel, nameOf(target));
@@ -185,24 +188,24 @@ export class OvUploaderViaServer {
     tellHost(CMD.ce_file_upload_start, paths, { ...options, owner: batch });
   }
 
-  /** A file is sent in the name of the user who has chosen it, and of nobody who logs in after him. */
-  #mark(): string {
+  /** Prefix of the IDs, so that a file is never sent in the name of a user who logs in later. */
+  #ownerPrefix(): string {
     return `${this.#owner.name} ${ovConst.UserInfo.UIN} `;
   }
 
-  #newBatch(): string {
-    return `${this.#mark()}${ovService.RandomHash(8)}`;
+  #createBatchId(): string {
+    return `${this.#ownerPrefix()}${ovService.RandomHash(8)}`;
   }
 
   #batch({ owner = "" }: UploadOptions): Batch | undefined {
-    return owner.startsWith(this.#mark()) ? this.#batches.get(owner) : undefined;
+    return owner.startsWith(this.#ownerPrefix()) ? this.#batches.get(owner) : undefined;
   }
 
-  #arrived(file: UploadOptions, batch: Batch): void {
+  #onUploaded(file: UploadOptions, batch: Batch): void {
     const { owner = "", FileName = "" } = file;
     const origin = idempotencyKey({ batch: owner, name: FileName });
-    const taken = Promise.resolve(this.#owner.done(targetOf(file), fileMessage(file), origin));
-    void taken.then(() => this.#drop(owner, FileName));
+    const sent = Promise.resolve(this.#owner.done(targetOf(file), fileMessage(file), origin));
+    void sent.then(() => this.#removeStored(owner, FileName));
     batch.left--;
     if (batch.left <= 0) this.#end(file);
   }
@@ -212,10 +215,10 @@ export class OvUploaderViaServer {
     this.#batches.delete(owner);
   }
 
-  /** The rest is sent when the user wants it so. */
-  #sendAgain(unsent: UnsentFile[]): void {
+  /** Retries the upload of failed files at the user's request. */
+  #retryFailed(unsent: UnsentFile[]): void {
     const { owner: _, ...options } = unsent[0]?.options ?? {};
-    this.#giveHost(
+    this.#uploadFromDisk(
       unsent.map(({ path }) => path),
       options,
     );
@@ -232,49 +235,49 @@ export class OvUploaderViaServer {
       this.#batches.get(owner ?? "")?.view.show({ percent: Number(percent) }),
     on_file_check_exist: ({ info }) => {
       const batch = this.#batch(info);
-      if (batch) void this.#answerHost(info, batch);
+      if (batch) void this.#answerExistenceCheck(info, batch);
     },
     on_file_upload_progress: ({ owner, percent, text, size }) =>
       this.#batches.get(owner ?? "")?.view.show({ percent: Number(percent), state: `${text} / ${size}` }),
     on_file_upload_complete: (file) => {
       const batch = this.#batch(file);
-      if (batch) this.#arrived(file, batch);
+      if (batch) this.#onUploaded(file, batch);
     },
     on_file_upload_error: ({ msg, unsent = [] }) => {
       const [first] = unsent;
       const batch = first && this.#batch(first.options);
       if (!batch) return;
       const { owner = "" } = first.options;
-      const again = () => this.#sendAgain(unsent);
-      const closed = () => {
-        for (const { path } of unsent) this.#drop(owner, path);
+      const retry = () => this.#retryFailed(unsent);
+      const onClosed = () => {
+        for (const { path } of unsent) this.#removeStored(owner, path);
       };
       batch.left -= unsent.length;
       if (batch.left > 0) {
-        // The others go on without it.
+        // The other files of the batch continue, so the failed one gets a row of its own.
         const name = ovService.extractFileName(first.path);
         const { strip, nameOf } = this.#owner;
-        strip.begin("upload", name, () => {}, nameOf(targetOf(first.options))).fail(msg, again, closed);
+        strip.begin("upload", name, () => {}, nameOf(targetOf(first.options))).fail(msg, retry, onClosed);
         return;
       }
-      batch.view.fail(msg, again, closed);
+      batch.view.fail(msg, retry, onClosed);
       this.#batches.delete(owner);
     },
   };
 
-  /** The host has read a file; only the page can ask the server whether it is there. */
-  async #answerHost(file: UploadOptions, batch: Batch): Promise<void> {
+  /** The host asks whether a file is already on the server, because only the page can send that request. */
+  async #answerExistenceCheck(file: UploadOptions, batch: Batch): Promise<void> {
     const answer = await isOnServer(this.#root, file);
-    // The host gives up by itself.
+    // The host has a timeout of its own.
     if (!answer || !this.#batches.has(file.owner ?? "")) return;
     tellHost(CMD.ce_file_check_exist, answer.Present, file);
-    if (answer.Present) this.#arrived(file, batch);
+    if (answer.Present) this.#onUploaded(file, batch);
   }
 }
 
 const targetOf = ({ chatType = "", ID }: UploadOptions): Target => ({ chatType, ID: Number(ID) });
 
-/** The server tells its limit at the login. */
+/** The server sends its limit during the login. */
 function isTooLarge({ size }: File): boolean {
   const { MaxUploadFileSize } = ovConst.UserInfo;
   return Boolean(MaxUploadFileSize) && size >= MaxUploadFileSize;

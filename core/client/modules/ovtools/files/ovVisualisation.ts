@@ -6,107 +6,110 @@ import { text, words } from "../../../source/ui/texts.ts";
 import { transferRow } from "../../../source/ui/transferRow.ts";
 import { whenPointerIdle } from "../../../source/ui/userActivity.ts";
 
-/** What is seen of a transfer. */
+/** The displayed state of a transfer. */
 interface Shown {
   name: string;
-  /** "12 MB / 80 MB", or what happens just now. */
+  /** Progress such as "12 MB / 80 MB", or the current step. */
   state: string;
-  /** Null while nobody knows. */
+  /** Null if unknown. */
   percent: number | null;
 }
 
 type Direction = "upload" | "download";
 
-/** A row of the strip. */
+/** A row in the list of transfers. */
 export interface TransferView {
-  show(news: Partial<Shown>): void;
-  /** It has ended, and there is nothing to say about it. */
+  show(changes: Partial<Shown>): void;
+  /** Removes the row after a transfer that succeeded or was cancelled. */
   end(): void;
-  /** It has ended before its aim. The row stays until the user has seen why, or tries again; `closed` hears of both. */
-  fail(problem: string, again?: () => void, closed?: () => void): void;
+  /** Shows an error until the user dismisses it or retries. `onClosed` is called in both cases. */
+  fail(problem: string, retry?: () => void, onClosed?: () => void): void;
 }
 
 interface Row extends Shown {
   icon: Direction;
-  /** To whom it goes: the row may be seen beside the words for somebody else. */
-  place: string;
+  /** Display name of the target, because the user may have switched to another dialog. */
+  targetName: string;
   cancel(): void;
-  /** It has ended, and stands there until the mouse rests: nothing else comes under a hand that is about to press. */
-  isOver: boolean;
+  /**
+   * The transfer has ended, but its row stays until the pointer is idle. Otherwise another row could move under the
+   * pointer just before a click.
+   */
+  hasEnded: boolean;
   problem?: string;
-  again?: (() => void) | undefined;
-  closed?: (() => void) | undefined;
+  retry?: (() => void) | undefined;
+  onClosed?: (() => void) | undefined;
 }
 
-/** The strip that shows the transfers of a view: each can be cancelled at every moment. */
+/** The list of a view's transfers. Each of them can be cancelled at any time. */
 export class OvVisualisation {
-  /** Its owner gives it a place; it draws itself. */
+  /** Inserted into the page by the owner. Redraws itself. */
   readonly element = document.createElement("div");
   readonly #rows = new Set<Row>();
-  readonly #changed: () => void;
-  readonly #left: () => void;
+  readonly #onToggle: () => void;
+  readonly #onFocusLost: () => void;
   readonly #draw = scheduleDraw(() => {
     const rows = repeat(
       this.#rows,
       (row) => row,
-      (row) => (row.problem === undefined ? this.#running(row) : this.#failed(row, row.problem)),
+      (row) => (row.problem === undefined ? this.#drawRunning(row) : this.#drawFailed(row, row.problem)),
     );
     const focused = this.element.querySelector<HTMLElement>(":focus");
     render(html`${rows}`, this.element);
-    // Also a row that was only moved has lost it.
+    // Moving an element in the page removes its focus, too.
     if (focused?.isConnected) focused.focus();
-    else if (focused) this.#left();
+    else if (focused) this.#onFocusLost();
   });
 
-  /** `changed`: the strip has come, or is gone. `left`: a row with the focus has gone. */
-  constructor(changed: () => void = () => {}, left: () => void = () => {}) {
+  /** `onToggle`: the list has appeared or disappeared. `onFocusLost`: a row that had the focus was removed. */
+  constructor(onToggle: () => void = () => {}, onFocusLost: () => void = () => {}) {
     this.element.className = "ov-transfers";
-    this.#changed = changed;
-    this.#left = left;
+    this.#onToggle = onToggle;
+    this.#onFocusLost = onFocusLost;
   }
 
   get isShown(): boolean {
     return this.#rows.size > 0;
   }
 
-  /** Nothing is under way, nor waits for its user. */
+  /** Whether no transfer is running, and no error is shown. */
   get isEmpty(): boolean {
-    return [...this.#rows].every(({ isOver }) => isOver);
+    return [...this.#rows].every(({ hasEnded }) => hasEnded);
   }
 
-  begin(icon: Direction, name: string, cancel: () => void, place = ""): TransferView {
+  begin(icon: Direction, name: string, cancel: () => void, targetName = ""): TransferView {
     let isCancelled = false;
     const row: Row = {
-      ...{ icon, name, place, state: "", percent: null, isOver: false },
+      ...{ icon, name, targetName, state: "", percent: null, hasEnded: false },
       cancel: () => {
         isCancelled = true;
         cancel();
-        if (row.isOver) this.#remove(row);
+        if (row.hasEnded) this.#remove(row);
       },
     };
     this.#rows.add(row);
-    if (this.#rows.size === 1) this.#changed();
+    if (this.#rows.size === 1) this.#onToggle();
     this.#draw();
     return {
-      show: (news) => {
-        Object.assign(row, news);
+      show: (changes) => {
+        Object.assign(row, changes);
         this.#draw();
       },
       end: () => {
-        row.isOver = true;
+        row.hasEnded = true;
         if (isCancelled) this.#remove(row);
         else whenPointerIdle(() => this.#remove(row));
       },
-      fail: (reason, again, closed) => {
-        const problem = place ? `${place}: ${reason}` : reason;
-        Object.assign(row, { problem, again, closed });
+      fail: (reason, retry, onClosed) => {
+        const problem = targetName ? `${targetName}: ${reason}` : reason;
+        Object.assign(row, { problem, retry, onClosed });
         announce(`${row.name}: ${problem}`);
         this.#draw();
       },
     };
   }
 
-  /** Cancels whatever is under way. */
+  /** Cancels all transfers and removes their rows. */
   clear(): void {
     for (const row of this.#rows) {
       if (row.problem === undefined) row.cancel();
@@ -117,30 +120,30 @@ export class OvVisualisation {
   #remove(row: Row): void {
     if (!this.#rows.delete(row)) return;
     this.#draw();
-    if (!this.isShown) this.#changed();
+    if (!this.isShown) this.#onToggle();
   }
 
-  #running({ icon, name, place, state: note, percent, cancel }: Row): TemplateResult {
+  #drawRunning({ icon, name, targetName, state: note, percent, cancel }: Row): TemplateResult {
     const button = { icon: "times", label: words.cancel, run: cancel };
-    const title = place ? `${place}: ${name}` : name;
+    const title = targetName ? `${targetName}: ${name}` : name;
     return transferRow({ icon, title, note, percent, button });
   }
 
-  #failed(row: Row, problem: string): TemplateResult {
-    const { icon, name: title, again, closed } = row;
+  #drawFailed(row: Row, problem: string): TemplateResult {
+    const { icon, name: title, retry, onClosed } = row;
     const dismiss = () => {
       this.#remove(row);
-      closed?.();
+      onClosed?.();
     };
-    const tryAgain = () => {
-      // The second click of two, while a busy page still shows the row.
+    const onRetry = () => {
+      // On a busy page, the removed row may still be visible and receive a second click.
       if (!this.#rows.has(row)) return;
-      again?.();
+      retry?.();
       dismiss();
     };
     const note = html`<span class="ov-transfer-problem">${problem}</span>`;
     const button = [{ icon: "times", label: text("transfer.dismiss"), run: dismiss }];
-    if (again) button.unshift({ icon: "repeat", label: text("transfer.again"), run: tryAgain });
+    if (retry) button.unshift({ icon: "repeat", label: text("transfer.again"), run: onRetry });
     return transferRow({ icon, title, note, button });
   }
 }

@@ -1,4 +1,4 @@
-/** What the host tells of files on their way, for those who load a manager only when one moves. */
+/** Events about transfers, in a module of their own for views that load the manager lazily. */
 export const uploadEvents = [
   "on_file_upload_prepare_start",
   "on_file_upload_prepare_progress",

@@ -3,22 +3,22 @@ import { userKey } from "../other/ovStorage.ts";
 import type { Places } from "./ovBundleFilesAssembler.ts";
 import type { PageFile, Target } from "./ovUploaderViaServer.ts";
 
-/** A file that the user has chosen to send, and that is no message yet. */
+/** A file that the user chose to send, and whose message isn't sent yet. */
 export interface QueuedFile {
-  /** Files that were chosen together have the same one. */
+  /** Shared by all files that were chosen together. */
   batch: string;
-  /** With its path, where it lies on the disk. */
+  /** Full path of a file on the disk, or else the file name. */
   name: string;
   target: Target;
-  /** How the host was told to send it. */
+  /** The options of the upload by the host. */
   options?: UploadOptions;
-  /** What only the page has, such as a recording. */
+  /** For files that exist only in the page, such as recordings. */
   source?: PageFile;
-  /** What goes as one message, where it lies on the disk. */
+  /** For files and folders that are sent as one message. */
   places?: Places;
 }
 
-/** What the outbox knows the message of the file by. */
+/** Identifies the file's message in the outbox, so that it isn't sent twice. */
 export const idempotencyKey = ({ batch, name }: Pick<QueuedFile, "batch" | "name">): string => `${batch} ${name}`;
 
 interface Stored extends QueuedFile {
@@ -27,37 +27,40 @@ interface Stored extends QueuedFile {
 }
 
 /**
- * Keeps on the disk what is on its way: whatever ends the page or the program meanwhile, its user is offered at the next
- * login to send it again. Without it everything works, only less safely.
+ * Stores files until their messages are sent. If the page or program ends before that, the user is offered to resend
+ * them after the next login. If storing fails, uploads continue without this protection.
  */
 export class UnsentFiles {
-  readonly #isMine: (target: Target) => boolean;
-  /** Those of this page are on its strip. */
-  readonly #own = new Set<string>();
-  #opened: Promise<IDBDatabase> | undefined;
+  readonly #isOwnTarget: (target: Target) => boolean;
+  /** Batches of this page, which are already in its list of transfers. */
+  readonly #ownBatches = new Set<string>();
+  #database: Promise<IDBDatabase> | undefined;
 
-  /** All views keep theirs in one place: says which targets belong to this one. */
-  constructor(isMine: (target: Target) => boolean) {
-    this.#isMine = isMine;
+  /** All views share one database; `isOwnTarget` selects the targets of this view. */
+  constructor(isOwnTarget: (target: Target) => boolean) {
+    this.#isOwnTarget = isOwnTarget;
   }
 
-  /** Resolves when they are on the disk, or can't be. */
+  /** Resolves when the files are stored, or when storing them has failed. */
   add(files: readonly QueuedFile[]): Promise<void> {
     const user = userKey();
     const now = Date.now();
-    for (const { batch } of files) this.#own.add(batch);
-    return this.#change((store) => {
+    for (const { batch } of files) this.#ownBatches.add(batch);
+    return this.#write((store) => {
       for (const [index, file] of files.entries()) store.put({ ...file, user, order: now + index } satisfies Stored);
     });
   }
 
-  /** It is a message now, or the user does not want it any more. Without a name the whole batch goes. */
+  /** Called when the message is sent or the user cancels. Without `name`, the whole batch is removed. */
   remove(batch: string, name?: string): void {
     const key = name === undefined ? IDBKeyRange.bound([batch], [batch, []]) : [batch, name];
-    void this.#change((store) => void store.delete(key));
+    void this.#write((store) => void store.delete(key));
   }
 
-  /** What earlier pages have left of the present user's files, by batch. What they have `sent` may still lie here. */
+  /**
+   * Returns the current user's files that earlier pages left unsent, grouped by batch. Files whose message is already
+   * in `sent` are removed.
+   */
   async left(sent: readonly string[]): Promise<QueuedFile[][]> {
     const user = userKey();
     const reading = (await this.#store("readonly")).getAll() as IDBRequest<Stored[]>;
@@ -65,15 +68,17 @@ export class UnsentFiles {
       reading.onsuccess = () => resolve(reading.result);
       reading.onerror = () => reject(reading.error);
     });
-    const mine = all.filter((file) => file.user === user && this.#isMine(file.target) && !this.#own.has(file.batch));
+    const stored = all.filter(
+      (file) => file.user === user && this.#isOwnTarget(file.target) && !this.#ownBatches.has(file.batch),
+    );
     const isSent = (file: QueuedFile) => sent.includes(idempotencyKey(file));
-    const left = mine.filter((file) => !isSent(file));
-    for (const { batch, name } of mine.filter(isSent)) this.remove(batch, name);
+    const left = stored.filter((file) => !isSent(file));
+    for (const { batch, name } of stored.filter(isSent)) this.remove(batch, name);
     left.sort((a, b) => a.order - b.order);
     return [...Map.groupBy(left, ({ batch }) => batch).values()];
   }
 
-  async #change(change: (store: IDBObjectStore) => void): Promise<void> {
+  async #write(change: (store: IDBObjectStore) => void): Promise<void> {
     try {
       const store = await this.#store("readwrite");
       change(store);
@@ -82,21 +87,21 @@ export class UnsentFiles {
         store.transaction.addEventListener("abort", resolve);
       });
     } catch (failure) {
-      warn(failure);
+      warnNotStored(failure);
     }
   }
 
   async #store(mode: IDBTransactionMode): Promise<IDBObjectStore> {
-    this.#opened ??= open();
-    const transaction = (await this.#opened).transaction("files", mode, { durability: "strict" });
-    transaction.onabort = () => warn(transaction.error);
+    this.#database ??= openDatabase();
+    const transaction = (await this.#database).transaction("files", mode, { durability: "strict" });
+    transaction.onabort = () => warnNotStored(transaction.error);
     return transaction.objectStore("files");
   }
 }
 
-const warn = (failure: unknown): void => console.warn(`Files on their way are not kept: ${failure}`);
+const warnNotStored = (failure: unknown): void => console.warn(`Files on their way are not kept: ${failure}`);
 
-function open(): Promise<IDBDatabase> {
+function openDatabase(): Promise<IDBDatabase> {
   const opening = indexedDB.open("unsentFiles", 1);
   opening.onupgradeneeded = () => opening.result.createObjectStore("files", { keyPath: ["batch", "name"] });
   return new Promise((resolve, reject) => {
