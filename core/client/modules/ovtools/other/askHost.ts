@@ -1,16 +1,16 @@
-/** The ways to give the host a command, from anywhere in the page. */
+/** Sends commands from the page to the host. */
 import type { HostBridge } from "../../cmd/bridge.ts";
 import type { HostError } from "../../cmd/channelRecords.ts";
 import type { HostAnswer, HostArguments, HostCommand, HostCommands } from "../../cmd/channels.ts";
 
 declare global {
-  /** The page's only way out, from the preload script. */
+  /** The page's only connection to the host, set by the preload script. */
   var orvaneHost: HostBridge;
 }
 
-/** The host has not done what it was asked for. The message is for the user; a numbered one is in his language. */
+/** A host command has failed. The message is meant for the user; with a code, it is in the user's language. */
 export class HostRefusal extends Error {
-  /** One of `CMD.errHost`, 0 for any other failure. */
+  /** One of `CMD.errHost`, or 0 for any other failure. */
   readonly code: number;
   readonly params: unknown[];
 
@@ -21,7 +21,7 @@ export class HostRefusal extends Error {
   }
 }
 
-/** Sends a command and waits until the host has done it. Fails with a `HostRefusal`. */
+/** Sends a command and resolves with its result. Rejects with a `HostRefusal`. */
 export async function askHost<C extends keyof HostCommands>(
   code: C,
   ...args: HostArguments<C>
@@ -31,19 +31,19 @@ export async function askHost<C extends keyof HostCommands>(
   return outcome.answer as HostAnswer<C>;
 }
 
-/** Sends a command whose end nobody waits for. The host's log tells what failed. */
+/** Sends a command without waiting for its result. Failures are only written to the host's log. */
 export function tellHost<C extends keyof HostCommands>(code: C, ...args: HostArguments<C>): void {
   orvaneHost.send("ce_CMD", message(code, args));
 }
 
 const message = (code: keyof HostCommands, args: unknown[]) => [code, ...args] as unknown as HostCommand;
 
-/** The answer, or nothing when it is refused or takes too long: what must go on, goes on. */
-export async function within<T>(milliseconds: number, answer: Promise<T>): Promise<T | undefined> {
-  const { promise: tooLate, reject } = Promise.withResolvers<never>();
-  const timer = setTimeout(() => reject(new Error("it took too long")), milliseconds);
+/** Resolves with the answer, or with `undefined` if it fails or takes too long. Never rejects. */
+export async function within<T>(timeoutMs: number, answer: Promise<T>): Promise<T | undefined> {
+  const { promise: timeout, reject } = Promise.withResolvers<never>();
+  const timer = setTimeout(() => reject(new Error("it took too long")), timeoutMs);
   try {
-    return await Promise.race([answer, tooLate]);
+    return await Promise.race([answer, timeout]);
   } catch (failure) {
     console.warn(`Went on without an answer: ${(failure as Error).message}`);
     return undefined;

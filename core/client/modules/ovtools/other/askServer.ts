@@ -5,24 +5,27 @@ import type { AnswerCallback, AnswerMarks, CommandArgument, ServerAnswers } from
 import type { RootScope } from "./ovComponents.ts";
 
 interface Wait extends AnswerMarks {
-  /** In milliseconds. */
+  /** Timeout in milliseconds. */
   patience?: number;
-  /** Ends the wait before its time. */
+  /** Stops waiting when aborted. */
   signal?: AbortSignal;
 }
 
-/** Asks the server something about this session. Nothing comes back when it does not say, or too late. */
+/** Sends a request for the current session. Resolves with `undefined` if there is no response before the timeout. */
 export async function askServer<C extends keyof ServerAnswers>(
   root: Pick<RootScope, "SendCMDToServer">,
   [code, ...args]: [code: C, ...args: CommandArgument[]],
   { patience = serverTimeoutMs, signal, ...marks }: Wait = {},
 ): Promise<ServerAnswers[C] | undefined> {
   const { promise, resolve } = Promise.withResolvers<ServerAnswers[C] | undefined>();
-  const take: AnswerCallback<ServerAnswers[C]> = Object.assign((answer: ServerAnswers[C]) => resolve(answer), marks);
+  const callback: AnswerCallback<ServerAnswers[C]> = Object.assign(
+    (answer: ServerAnswers[C]) => resolve(answer),
+    marks,
+  );
   signal?.addEventListener("abort", () => resolve(undefined));
-  // Which of the answers it is, the compiler can't tell here.
-  (root.SendCMDToServer as (command: unknown[]) => void)([code, ovConst.SessionID, ...args, take]);
+  // The compiler can't relate the callback to the generic request code.
+  (root.SendCMDToServer as (command: unknown[]) => void)([code, ovConst.SessionID, ...args, callback]);
   const answer = await within(patience, promise);
-  take.cancelled = answer === undefined;
+  callback.cancelled = answer === undefined;
   return answer;
 }

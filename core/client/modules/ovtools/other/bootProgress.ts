@@ -1,13 +1,13 @@
 /**
- * The loading label. It is part of the page's own markup, shows how far the start is, and stays until the first screen
- * takes its place: a start that waits for the host never leaves an empty window.
+ * The progress label shown while the page starts. It is part of the page's HTML and stays until the first screen
+ * replaces it, so that the window is never empty while the page waits for the host.
  */
 declare global {
-  /** Set by the page's first script; null once the start is over. */
+  /** Set by a script in index.html. Null after the start. */
   var ovLoader: { label: HTMLElement; indicator: HTMLElement; progress: number } | null;
 }
 
-/** What the start goes through, in this order. */
+/** The steps of the start, in order. */
 const steps = ["units", "texts", "login", "servers", "settings"] as const;
 
 export function bootReached(step: (typeof steps)[number]): void {
@@ -19,7 +19,7 @@ export function bootReached(step: (typeof steps)[number]): void {
   ovLoader.indicator.style.setProperty("--progress", `${progress}%`);
 }
 
-/** A script of the page is missing; the failure names it. Answers the way to take the message back. */
+/** Shows an error when a script of the page can't be loaded. Returns a function that removes it. */
 export function bootFailed(failure: unknown): () => void {
   const line = document.createElement("p");
   line.className = "ov-boot-error";

@@ -1,42 +1,42 @@
 /**
- * Readers of what another client or the server wrote: each brings one field into form, so that whoever uses a record
- * meets texts where it expects texts. `recordOf` puts them together to the reader of a record.
+ * Readers for data from other clients and the server. Each converts one field to its expected type, so that the code
+ * behind it can rely on that type. `recordOf` combines them into the reader of a record.
  */
 import { shortened } from "../../../source/ui/markup.ts";
 import { isObject, type PlainRecord, StringToObj } from "../ovService/base/data.ts";
 
-/** Numbers may arrive as texts, and texts as numbers; what is neither counts as missing. */
+/** Numbers may be sent as texts, and texts as numbers. Any other type counts as missing. */
 export const text = (value: unknown): string =>
   typeof value === "string" || typeof value === "number" ? `${value}` : "";
 export const number = (value: unknown): number => {
   const found = typeof value === "object" ? 0 : Number(value);
   return Number.isFinite(found) ? found : 0;
 };
-/** How many, or how large: never less than nothing. */
+/** A count or size, never negative. */
 export const amount = (value: unknown): number => Math.max(number(value), 0);
 export const flag = (value: unknown): boolean => value === true || value === 1 || value === "1" || value === "true";
-/** What stands in one line: names and titles. A longer one is none. */
-export const name = (value: unknown): string => shortened(text(value), longestName);
-const longestName = 1000;
+/** A single line of text, such as a name or title, shortened to a maximum length. */
+export const name = (value: unknown): string => shortened(text(value), maxNameLength);
+const maxNameLength = 1000;
 
-/** Numbers with commas between, or a list of them. */
+/** Reads an array, or numbers separated by commas. */
 export const numbers = (value: unknown): number[] =>
   [value].flat().map(text).join().split(",").filter(Boolean).map(number);
 
-/** The key of a file on the server. It becomes a part of addresses, so it is taken only as the server makes it. */
+/** The hash of a file on the server. Only hexadecimal digits are valid, because it becomes part of URLs. */
 export const hash = (value: unknown): string => (/^[\da-f]+$/i.test(text(value)) ? text(value) : "");
 
-/** What may be left out, and then stays out of the record that is read. */
+/** For fields that may be missing, and are then left out of the result. */
 export const optional =
   <T>(read: (value: unknown) => T) =>
   (value: unknown): T | undefined =>
     value === undefined || value === null ? undefined : read(value);
-/** The same for a number; a text that is none is left out, too. */
+/** An optional number. Texts that aren't numbers are left out as well. */
 export const optionalNumber = (value: unknown): number | undefined => {
   const found = typeof value === "string" && value.trim() ? Number(value) : value;
   return Number.isFinite(found) ? (found as number) : undefined;
 };
-/** As it came, for whoever knows what it is. */
+/** Returns the value unchecked. */
 export const raw = (value: unknown): unknown => value;
 
 type Fields = Record<string, (value: unknown) => unknown>;
@@ -44,11 +44,11 @@ type OptionalKeys<F extends Fields> = { [K in keyof F]: undefined extends Return
 type Values<F extends Fields> = { [K in Exclude<keyof F, OptionalKeys<F>>]: ReturnType<F[K]> } & {
   [K in OptionalKeys<F>]?: ReturnType<F[K]>;
 };
-/** A reader that gives null where there is no record. */
+/** Reads a record. Returns null if the source isn't one. */
 export type Reader<T> = (source: unknown) => T | null;
 export type Body<R> = R extends Reader<infer T> ? NonNullable<T> : never;
 
-/** A reader of a record, which has the named fields and no others. Where none came, all of them count as missing. */
+/** Creates a reader that returns only the given fields. If the source isn't a record, all fields count as missing. */
 export function recordOf<F extends Fields>(fields: F): (source: unknown) => Values<F> {
   const rows = Object.entries(fields);
   return (source) => {
@@ -62,13 +62,13 @@ export function recordOf<F extends Fields>(fields: F): (source: unknown) => Valu
   };
 }
 
-/** The same, with all other fields as they came. */
+/** Like `recordOf`, but keeps all other fields unchecked. */
 export function openRecordOf<F extends Fields>(fields: F): (source: unknown) => Values<F> & PlainRecord {
   const read = recordOf(fields);
   return (source) => ({ ...readRecord(source), ...read(source) });
 }
 
-/** A reader of a JSON text, or of a record inside one; it gives null for everything else. */
+/** Reads a JSON text or an object. Returns null for anything else. */
 export function bodyOf<F extends Fields>(fields: F): Reader<Values<F>> {
   const read = recordOf(fields);
   return (source) => {
@@ -78,7 +78,7 @@ export function bodyOf<F extends Fields>(fields: F): Reader<Values<F>> {
 }
 
 export function readRecord(source: unknown): PlainRecord | null {
-  // Several types had a form without JSON once, so a text that is none is no error.
+  // Old versions of some message types contain plain text instead of JSON, which isn't an error.
   const value = typeof source === "string" && /^\s*{/.test(source) ? StringToObj(source) : source;
   return isObject(value) ? value : null;
 }
@@ -88,7 +88,7 @@ export const listOf =
   (value: unknown): T[] =>
     Array.isArray(value) ? value.map(read).filter((item) => item !== null) : [];
 
-/** The records of a record, such as users by their number; each learns its key under the given name. */
+/** Reads an object of records, such as users by their number. Each record gets its key as the field `key`. */
 export const entriesOf =
   <T>(key: string, read: Reader<T>) =>
   (source: unknown): T[] =>

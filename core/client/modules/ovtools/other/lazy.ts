@@ -1,9 +1,9 @@
-/** What is needed rarely is loaded when it is first used, so that the start doesn't pay for it. */
+/** Loads rarely used modules on first use, to keep the start of the page fast. */
 import type { EventArgs, EventName, PageEvents, RootScope } from "./ovComponents.ts";
 
 /**
- * Answers a function that passes on what was loaded, at once or as soon as it is there; the uses keep their order. After a
- * failure, of which `failed` hears, the next use tries again.
+ * Returns a function that calls `use` with the loaded module, at once or after loading it. Calls keep their order. If
+ * loading fails, `failed` is called and the next use retries.
  */
 export function lazyLoad<T>(load: () => Promise<T>, failed?: () => void): (use: (loaded: T) => void) => void {
   let loaded: { it: T } | undefined;
@@ -14,7 +14,7 @@ export function lazyLoad<T>(load: () => Promise<T>, failed?: () => void): (use: 
     isLoading = true;
     try {
       const it = await load();
-      // Uses that come in the middle of these wait for their turn.
+      // Calls added by these functions must also wait for their turn.
       for (let use = waiting.shift(); use; use = waiting.shift()) {
         try {
           use(it);
@@ -38,7 +38,7 @@ export function lazyLoad<T>(load: () => Promise<T>, failed?: () => void): (use: 
   };
 }
 
-/** Events that only tell something: who wants an answer can't wait for a script. */
+/** Events without a return value. Others can't be handled lazily, because the sender needs the result at once. */
 export type NotificationEvent = {
   [N in EventName]: PageEvents[N] extends (...args: never) => infer A ? (A extends void ? N : never) : never;
 }[EventName];
@@ -46,9 +46,9 @@ export type NotificationEvent = {
 export type EventHandlers<N extends NotificationEvent> = { [E in N]: (...args: EventArgs<E>) => void };
 
 /**
- * A unit that the first of these events loads, with which it gets that event and all later ones:
+ * Loads a unit when the first of the given events occurs, and passes this and all later events to it:
  *
- *     lateUnit(root, ["sc_media_call"], async () => (await import("./calls/index.ts")).createCalls(root));
+ *     lazyUnit(root, ["sc_media_call"], async () => (await import("./calls/index.ts")).createCalls(root));
  */
 export function lazyUnit<N extends NotificationEvent>(
   root: RootScope,

@@ -1,5 +1,5 @@
-// Loads the page's first script, or says why it can't. A plain script in the language of 2015: it must run where the build is
-// missing, and in browsers that are too old for the rest.
+// Loads the page's first script, or explains why it can't run. Written in plain ES2015, so that it also runs in old
+// browsers and without a build.
 (() => {
   const tooOld = browserGate(navigator.userAgent);
 
@@ -14,7 +14,7 @@
     document.head.appendChild(script);
   }
 
-  /** The name and version of a browser that can't run the client; an empty text for all others. */
+  /** Returns name and version of a browser that is too old for the client, or an empty text. */
   function browserGate(userAgent) {
     const rules = [
       { name: "Edge (legacy)", version: /\bEdge\/(\d+)/, oldest: Infinity },

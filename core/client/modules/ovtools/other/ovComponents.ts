@@ -1,11 +1,11 @@
 /**
- * The page's units talk through events. A broadcast runs every handler of its name at once and hands back what the
- * handler answered, so questions are broadcasts too.
+ * The event system of the page's units. `$broadcast` calls all handlers synchronously and returns their result, so
+ * events are also used to request data.
  */
 
 /**
- * Every event of the page, as the signature of its handler: `OpenPrivate(uin: number): void`. A unit adds the events it
- * answers beside its own code, with `declare module`; a name without a signature does not compile.
+ * All events of the page, as signatures of their handlers: `OpenPrivate(uin: number): void`. Units declare the events
+ * that they handle with `declare module`.
  */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by the units
 export interface PageEvents {}
@@ -25,7 +25,7 @@ interface Listener {
 class Scope {
   readonly #handlers = new Map<string, Set<Listener>>();
 
-  /** What comes and goes, such as a call or a transfer, gives a signal: its handler is taken off when that is aborted. */
+  /** Adds a handler, which is removed when `signal` is aborted. */
   $on<N extends EventName>(name: N, handler: EventHandler<N>, { signal }: { signal?: AbortSignal } = {}): void {
     if (signal?.aborted) return;
     const listeners = this.#handlers.get(name) ?? new Set();
@@ -34,38 +34,38 @@ class Scope {
     signal?.addEventListener("abort", () => listeners.delete(listener), { once: true });
   }
 
-  /** The answer is that of the last handler that gave one. */
+  /** Returns the result of the last handler that returned one. */
   $broadcast<N extends EventName>(name: N, ...args: BroadcastArgs<N>): EventAnswer<N> | undefined {
     let answer: unknown;
     const listeners = this.#handlers.get(name);
     for (const listener of [...(listeners ?? [])]) {
-      // One before it may have taken it off.
+      // An earlier handler may have removed this one.
       if (!listeners?.has(listener)) continue;
       try {
         answer = listener.run({ name }, args[0] ?? []) ?? answer;
       } catch (error) {
-        // One broken view must not keep the others from hearing of the event.
+        // An error in one handler must not stop the others.
         console.error(`The event "${name}" failed in a handler: ${(error as Error).stack}`);
       }
     }
     return answer as EventAnswer<N> | undefined;
   }
 
-  /** Whether any unit answers the event. A control that would reach nobody is not shown. */
+  /** Whether an event has handlers. Controls whose event has none are hidden. */
   $isAnswered(name: EventName): boolean {
     return Boolean(this.#handlers.get(name)?.size);
   }
 }
 
-/** An event without arguments needs no list; one with arguments must bring them. */
+/** `args` may be omitted for events without arguments. */
 type BroadcastArgs<N extends EventName> = [] extends EventArgs<N> ? [args?: EventArgs<N>] : [args: EventArgs<N>];
 
-/** What units put on the one root scope for all others; each adds its members beside its code, with `declare module`. */
+/** Members that units add to the shared root scope, declared with `declare module`. */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by the units
 export interface RootMembers {}
 export type RootScope = Scope & RootMembers;
 
 export const ovComponents = {
-  /** The one scope that every unit shares. */
+  /** The scope shared by all units. */
   root: new Scope() as RootScope,
 };

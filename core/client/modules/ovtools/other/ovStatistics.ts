@@ -1,6 +1,6 @@
 /**
- * Counts how the client is used, per server and user, and reports it to the chat server once a week. Nothing of what is
- * written or who it is written to is in it.
+ * Counts how the client is used, for each server and user, and sends the counters to the chat server once a week. They
+ * contain neither texts nor the names of other users.
  */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import type { ClientInformation, ListId, UserKey } from "../../cmd/channelRecords.ts";
@@ -14,13 +14,13 @@ declare module "./ovComponents.ts" {
   interface PageEvents {
     setStatValue(name: string, value?: unknown, replace?: boolean): void;
     saveStat(server: ListId, uin: UserKey): void;
-    /** Reports at once; answers how the client names itself in the report. */
+    /** Sends the statistics now. Returns the client's name in the report. */
     sendStat(): string;
   }
 }
 
 const reportEveryDays = 7;
-const reportDelay = 30 * 60_000;
+const reportDelayMs = 30 * 60_000;
 
 export class OvStatistics {
   readonly #root: RootScope;
@@ -34,7 +34,7 @@ export class OvStatistics {
     root.$on("sendStat", () => this.#report());
   }
 
-  /** The stored counters and the client's facts are in. */
+  /** Whether the stored counters and the client information have been loaded. */
   isReady(): boolean {
     return this.#ready;
   }
@@ -54,22 +54,22 @@ export class OvStatistics {
     );
     const { last_update: last } = this.#record;
     if (last && Date.now() - new Date(String(last).replace(" ", "T")).getTime() >= reportEveryDays * ovConst.oneDay) {
-      setTimeout(() => this.#report(), reportDelay);
+      setTimeout(() => this.#report(), reportDelayMs);
     }
     this.#ready = true;
   }
 
-  /** Done when the host has the counters, or when there is nothing to store. */
+  /** Resolves when the host has stored the counters, or if there is nothing to store. */
   async saveStat(server: ListId, uin: UserKey): Promise<void> {
     if (this.#ready && server) await this.#root.Storage.statistics.save(server, uin, this.#record);
   }
 
-  /** Counts one more, or as many as the value says; anything that is no number takes the value. */
+  /** Adds `value` to a counter, by default 1. Replaces members that aren't numbers. */
   setValue(name: string, value?: unknown, replace = false): void {
     if (this.#ready) this.#set(name, value, replace);
   }
 
-  /** Counts a command that passed between the page and the server: its code, the session id and its arguments. */
+  /** Counts a command exchanged with the server. */
   setValueByCMD(code: string, ...args: unknown[]): void {
     const name = counterOf(code, args);
     if (name) this.#set(name);

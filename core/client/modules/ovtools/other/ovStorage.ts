@@ -1,6 +1,6 @@
 /**
- * Small named values that outlive the page: view settings, cached lists, drafts, counters. They lie in the host's
- * profile, each under a server of the list, a user and a name.
+ * Stores small values in the profile, such as view settings, cached lists and drafts. The key consists of server, user
+ * and name.
  */
 import { ovConst } from "../../../source/service/ovConst.ts";
 import type { ListId, UserKey } from "../../cmd/channelRecords.ts";
@@ -15,8 +15,8 @@ declare module "./ovComponents.ts" {
   }
 }
 
-/** A host that doesn't answer must not keep a view waiting. */
-const loadTimeout = 15_000;
+/** Limits how long a view waits for the host. */
+const loadTimeoutMs = 15_000;
 
 type Options = Record<string, unknown>;
 
@@ -25,46 +25,49 @@ export class OvStorage {
     root.Storage = this;
   }
 
-  /** Where a server or a user is left out, the current one is meant. */
+  /** Without a server or user, the current one is used. */
   readonly COMMON = {
-    /** The stored value; null when there is none, or no answer. */
+    /** Resolves with null if there is no value, or if the host doesn't answer. */
     load: async (server: ListId, uin: UserKey, name: string): Promise<unknown> =>
-      (await within(loadTimeout, askHost(CMD.ce_storage_get, ...owner(server, uin), name))) ?? null,
-    /** The stored value of the current user, however long it takes. Fails when the host can't tell: null means none. */
+      (await within(loadTimeoutMs, askHost(CMD.ce_storage_get, ...owner(server, uin), name))) ?? null,
+    /**
+     * Reads a value of the current user without a timeout. Rejects if the host fails, so that null always means "no
+     * value".
+     */
     read: (name: string): Promise<unknown> => askHost(CMD.ce_storage_get, ...owner(), name),
-    /** Puts the value in place of the earlier one. An empty value removes it. */
+    /** Replaces the stored value. An empty value removes it. */
     save: (server: ListId, uin: UserKey, name: string, value: unknown): Promise<void> =>
       value ? askHost(CMD.ce_storage_save, ...owner(server, uin), name, value) : this.COMMON.remove(server, uin, name),
     remove: (server: ListId, uin: UserKey, name: string): Promise<void> =>
       askHost(CMD.ce_storage_remove, ...owner(server, uin), name),
-    /** Stores several values of the current user at once: all of them or none. An empty text removes its value. */
+    /** Stores several values of the current user in one transaction. Empty texts remove the value. */
     saveTogether: (values: Record<string, unknown>): Promise<void> => {
       const [first, ...more] = Object.entries(values);
       return first ? askHost(CMD.ce_storage_save, ...owner(), ...first, ...more.flat()) : Promise.resolve();
     },
   };
 
-  /** The list of dialogs with history, always of the current server and user. */
+  /** The list of dialogs with history, for the current server and user. */
   readonly historyDialogs = {
-    /** The stored list as JSON text, or the empty text. */
-    load: async (): Promise<string> => (await within(loadTimeout, askHost(CMD.ce_history_get_dialogs))) ?? "",
-    /** Adds to the stored list. */
+    /** Resolves with the stored list as JSON, or with an empty text. */
+    load: async (): Promise<string> => (await within(loadTimeoutMs, askHost(CMD.ce_history_get_dialogs))) ?? "",
+    /** Adds entries to the stored list. */
     save: (entries: Record<string, unknown>): Promise<void> => askHost(CMD.ce_history_set_dialogs, entries),
     remove: (): Promise<void> => askHost(CMD.ce_history_remove_dialogs),
   };
 
   readonly statistics = {
     load: (server: ListId, uin: UserKey): Promise<unknown> =>
-      within(loadTimeout, askHost(CMD.ce_statistics_get, ...owner(server, uin))),
+      within(loadTimeoutMs, askHost(CMD.ce_statistics_get, ...owner(server, uin))),
     save: (server: ListId, uin: UserKey, counters: Record<string, unknown>): Promise<void> =>
       askHost(CMD.ce_statistics_save, ...owner(server, uin), counters),
   };
 
-  /** View options of the current user, as one record. */
+  /** The current user's view options, stored as one record. */
   readonly options = {
-    load: async (): Promise<Options> => ({ ...(await within(loadTimeout, this.#loadOptions())) }),
+    load: async (): Promise<Options> => ({ ...(await within(loadTimeoutMs, this.#loadOptions())) }),
     save: async (changes: Options): Promise<void> => {
-      // The record is written whole, so nothing is saved before it is known what is stored.
+      // All options are written together, so the stored ones must be loaded first.
       await this.#loadOptions();
       Object.assign(this.#options, changes);
       await askHost(CMD.ce_storage_save, ...owner(), ovConst.storageOpts.MAIN_OPTIONS, JSON.stringify(this.#options));
@@ -76,20 +79,20 @@ export class OvStorage {
     if (ovService.isObjectEmpty(this.#options)) {
       const text = await askHost(CMD.ce_storage_get, ...owner(), ovConst.storageOpts.MAIN_OPTIONS);
       const stored = ovService.StringToObj(text ?? "");
-      // Another save may have come first.
+      // Options saved while loading take precedence.
       if (ovService.isObject(stored)) this.#options = { ...stored, ...this.#options };
     }
     return this.#options;
   }
 
-  /** Keeps the size of the main window for the next start; it belongs to no server and no user. */
+  /** Stores the size of the main window for the next start, independent of server and user. */
   async saveWndSize(): Promise<void> {
     const size = await orvaneHost.invoke("getWindowWH");
     await askHost(CMD.ce_storage_save, "", "", "WindowSizes", size);
   }
 }
 
-/** The present user, among those of all servers. */
+/** Identifies the current user across all servers. */
 export function userKey(): string {
   const { ServerInfo, UserInfo } = ovConst;
   return `${ServerInfo.Host}:${ServerInfo.Port} ${UserInfo.UIN}`;

@@ -1,6 +1,6 @@
 import { usageCounters } from "../../cmd/usageCounters.ts";
 
-/** What the usage statistics say of the client. The server knows the members by these names. */
+/** Information about the client. The names are part of the server's protocol. */
 const clientFacts = {
   cl_hid: "",
   cl_os: "",
@@ -16,10 +16,10 @@ const clientFacts = {
   cl_r: "",
 };
 
-/** The record as it is stored and sent; members that the server adds stay in it. */
+/** The record in its stored and sent form. Members added by the server are kept. */
 export interface StatisticsRecord {
   [member: string]: unknown;
-  /** Local time of the last report as "yyyy-mm-dd hh:nn:ss". */
+  /** Local time of the last report, as "yyyy-mm-dd hh:nn:ss". */
   last_update: string | null;
 }
 

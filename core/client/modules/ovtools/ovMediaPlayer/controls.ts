@@ -1,20 +1,20 @@
-/** What the controls of a player do. One set of listeners serves every player below an element, also those drawn later. */
+/** Handles the controls of all media players inside an element, including players that are added later. */
 import { ovService } from "../ovService/ovServices.ts";
 import { playerTime } from "./index.ts";
 
 const rates = [1, 1.5, 2];
-/** Seconds that an arrow key moves on or back. */
-const keyStep = 5;
+/** Seconds by which an arrow key seeks. */
+const seekSeconds = 5;
 
-const bound = new WeakSet<Element>();
+const initialized = new WeakSet<Element>();
 
 export function ovPlayerInit(root: Element): void {
-  if (bound.has(root)) return;
-  bound.add(root);
-  /** Only one plays at a time. */
+  if (initialized.has(root)) return;
+  initialized.add(root);
+  /** Starting a player pauses this one. */
   let lastStarted: HTMLMediaElement | undefined;
 
-  function play(media: HTMLMediaElement): void {
+  function togglePlay(media: HTMLMediaElement): void {
     if (media.error) reload(media);
     else if (!media.paused) {
       media.pause();
@@ -29,13 +29,13 @@ export function ovPlayerInit(root: Element): void {
     const { target, clientX, detail } = event as MouseEvent;
     const control = (target as Element).closest<HTMLElement>("[data-act]");
     const media = control && mediaOf(control);
-    // A double click means it once; the speed grows with each.
+    // The second click of a double click is ignored, except for the speed, which changes with each click.
     if (!media || (detail > 1 && control.dataset.act !== "speed")) return;
-    // A film that fills the screen has controls of the browser's own.
-    if (control.dataset.act === "play" && document.fullscreenElement !== media) play(media);
+    // In fullscreen mode, the browser's own controls handle the click.
+    if (control.dataset.act === "play" && document.fullscreenElement !== media) togglePlay(media);
     if (control.dataset.act === "speed") speedUp(control, media);
     if (control.dataset.act === "mute") mute(media);
-    if (control.dataset.act === "fullscreen") fillScreen(media);
+    if (control.dataset.act === "fullscreen") enterFullscreen(media);
     if (control.dataset.act === "seek") {
       const { left, width } = control.getBoundingClientRect();
       seek(media, ((clientX - left) / width) * media.duration);
@@ -44,7 +44,7 @@ export function ovPlayerInit(root: Element): void {
   root.addEventListener("keydown", (event) => {
     const { target, key } = event as KeyboardEvent;
     const track = (target as Element).closest<HTMLElement>(".ovPlayer__track");
-    const step = { ArrowLeft: -keyStep, ArrowRight: keyStep }[key];
+    const step = { ArrowLeft: -seekSeconds, ArrowRight: seekSeconds }[key];
     const media = track && mediaOf(track);
     if (!media || !step) return;
     event.preventDefault();
@@ -56,24 +56,24 @@ export function ovPlayerInit(root: Element): void {
     if (media) setVolume(media, Number(slider.value));
   });
 
-  // Media events don't bubble, but they can be met on their way down.
-  const hear = (name: string, take: (player: HTMLElement, media: HTMLMediaElement) => void) =>
+  // Media events don't bubble, so they are handled in the capture phase.
+  const onMediaEvent = (name: string, handle: (player: HTMLElement, media: HTMLMediaElement) => void) =>
     root.addEventListener(
       name,
       ({ target }) => {
         const media = target as HTMLMediaElement;
         const player = media.classList.contains("ovPlayer__el") && playerOf(media);
-        if (player) take(player, media);
+        if (player) handle(player, media);
       },
       true,
     );
-  hear("timeupdate", showTime);
-  hear("loadedmetadata", showTime);
-  hear("play", (player) => showPlaying(player, true));
-  hear("pause", (player) => showPlaying(player, false));
-  hear("ended", (player) => {
+  onMediaEvent("timeupdate", showTime);
+  onMediaEvent("loadedmetadata", showTime);
+  onMediaEvent("play", (player) => showPlaying(player, true));
+  onMediaEvent("pause", (player) => showPlaying(player, false));
+  onMediaEvent("ended", (player) => {
     showPlaying(player, false);
-    fillTrack(player, 0);
+    setProgress(player, 0);
   });
 }
 
@@ -85,7 +85,7 @@ function mediaOf(part: Element): HTMLMediaElement | null | undefined {
   return playerOf(part)?.querySelector<HTMLMediaElement>(".ovPlayer__el");
 }
 
-/** What could not be had before may be there by now, or elsewhere. It goes on where it was. */
+/** Retries after an error with a new URL, since the server's address may have changed. Keeps position and speed. */
 function reload(media: HTMLMediaElement): void {
   const { currentTime, playbackRate } = media;
   const [hash, name] = ["hash", "fileName"].map((attribute) => media.getAttribute(attribute));
@@ -94,7 +94,7 @@ function reload(media: HTMLMediaElement): void {
   Object.assign(media, { currentTime, playbackRate });
 }
 
-/** Before the media has begun to load it has no length, and no place to go to. */
+/** Does nothing before the duration is known. */
 function seek(media: HTMLMediaElement, time: number): void {
   if (Number.isFinite(media.duration)) media.currentTime = Math.min(Math.max(time, 0), media.duration);
 }
@@ -105,7 +105,7 @@ function speedUp(button: HTMLElement, media: HTMLMediaElement): void {
   button.textContent = `${rate}x`;
 }
 
-function fillScreen(media: HTMLMediaElement): void {
+function enterFullscreen(media: HTMLMediaElement): void {
   media.requestFullscreen().catch((error: Error) => console.warn(`A film does not fill the screen: ${error.message}`));
   media.onfullscreenchange = () => {
     media.controls = document.fullscreenElement === media;
@@ -145,10 +145,10 @@ function showTime(player: HTMLElement, media: HTMLMediaElement): void {
   const duration = hasLength ? media.duration : Number(player.dataset.duration) || 0;
   const time = player.querySelector(".ovPlayer__time");
   if (time) time.textContent = `${playerTime(media.currentTime)} / ${playerTime(duration)}`;
-  if (duration > 0) fillTrack(player, Math.min(media.currentTime / duration, 1));
+  if (duration > 0) setProgress(player, Math.min(media.currentTime / duration, 1));
 }
 
-function fillTrack(player: HTMLElement, part: number): void {
+function setProgress(player: HTMLElement, part: number): void {
   const fill = player.querySelector<HTMLElement>(".ovPlayer__fill");
   if (fill) fill.style.width = `${part * 100}%`;
   fill?.parentElement?.setAttribute("aria-valuenow", String(Math.round(part * 100)));

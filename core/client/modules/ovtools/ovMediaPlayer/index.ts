@@ -1,6 +1,6 @@
 /**
- * The player of sounds and films. It is plain markup that can stand inside a message: `ovPlayerInit` (controls.ts) makes all
- * players below an element work, and whatever a player is doing stands in its attributes and its media element.
+ * Creates the HTML of audio and video players inside messages. `ovPlayerInit` (controls.ts) makes all players in an
+ * element work. Their state is kept in attributes and in the media element.
  */
 import { type Markup, markup } from "../../../source/ui/markup.ts";
 import { text } from "../../../source/ui/texts.ts";
@@ -8,25 +8,25 @@ import { ovService } from "../ovService/ovServices.ts";
 
 interface PlayerOptions {
   kind: "audio" | "video";
-  /** The address of the media, from where it can also be downloaded. */
+  /** URL for playing and downloading. */
   href: string;
   hash?: string;
-  /** Of the file. */
+  /** Name of the file. */
   name?: string;
   msgIdx?: number | string;
-  /** Seconds, shown until the media tells its own. */
+  /** In seconds. Shown until the metadata is loaded. */
   duration?: number;
   removeAfterListening?: boolean;
-  /** The author. */
+  /** Name of the author. */
   nick?: string;
   uin?: number;
-  /** At most so many pixels; without it the player is as wide as its controls. */
+  /** Maximum width in pixels. By default, the player is as wide as its controls. */
   width?: number;
-  /** Without the picture of a film. */
+  /** Hides the picture of a video. */
   compact?: boolean;
-  /** Where the slider opens. */
+  /** Where the volume slider opens. */
   volumePosition?: "top" | "bottom" | "left" | "right";
-  /** Those that are false are left out. */
+  /** All controls are shown unless set to false. */
   controls?: Partial<Record<"speed" | "volume" | "download" | "fullscreen", boolean>>;
 }
 
@@ -40,7 +40,7 @@ export function buildMediaPlayer(options: PlayerOptions): Markup {
   const source = markup`id="${id}" class="ovPlayer__el" src="${href}" hash="${hash}" fileName="${name}" nick="${nick}"
     uin="${uin}"`;
   const bar = controlBar(options, duration);
-  // Of a sound nothing is loaded before somebody wants to hear it.
+  // Audio is only loaded when the user plays it.
   return isFilm
     ? markup`<div class="${classes}"${size} data-hash="${hash}" data-duration="${duration}"><video ${source}
         preload="metadata" loading="lazy" playsinline data-act="play"></video><div class="ovPlayer__bar">${bar}</div></div>`
@@ -74,7 +74,7 @@ function removalMark(): Markup {
   return markup`<span class="ovPlayer__flag fa fa-eye-slash" title="${label}" aria-hidden="true"></span>`;
 }
 
-/** 75 is "01:15", 6000 is "100:00". */
+/** Formats seconds: 75 as "01:15", 6000 as "100:00". */
 export function playerTime(seconds: number): string {
   if (!Number.isFinite(seconds)) return "--:--";
   const whole = Math.max(Math.floor(seconds), 0);

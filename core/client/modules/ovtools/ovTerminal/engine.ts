@@ -1,18 +1,18 @@
-/** What a terminal makes of typed lines: commands with their arguments, and a history of what was typed. */
+/** Parses the commands typed into a terminal, runs them, and keeps their history. */
 
 export interface TerminalCommand {
   run(...args: string[]): void;
-  /** What stands for its arguments in lists: "<code> [args]". */
+  /** Description of the arguments for the list of commands, such as "<code> [args]". */
   args?: string;
 }
 
 interface EngineOptions<C extends TerminalCommand> {
-  /** By lower-case names; a command of several words has them all. */
+  /** By name in lower case. Names may consist of several words. */
   commands: Readonly<Record<string, C>>;
-  /** First words of commands that have several. */
+  /** First words of the names that consist of several words. */
   multiWordPrefixes?: readonly string[];
   onUnknownCommand?(name: string, args: string[]): void;
-  /** 0 for all. */
+  /** Maximum number of lines in the history. 0 means no limit. */
   historyLimit?: number;
 }
 
@@ -20,14 +20,14 @@ export class TerminalEngine<C extends TerminalCommand> {
   readonly #options: EngineOptions<C>;
   /** Newest first. */
   #history: string[] = [];
-  /** Where the user stands in the history; -1 for the line that he is writing. */
+  /** Index in the history of the displayed line, or -1 for the line being typed. */
   #position = -1;
 
   constructor(options: EngineOptions<C>) {
     this.#options = options;
   }
 
-  /** Runs a line as if it had been typed. */
+  /** Runs a line of input. */
   runCommand(typed: string): void {
     const line = typed.trim();
     if (!line) return;
@@ -44,7 +44,10 @@ export class TerminalEngine<C extends TerminalCommand> {
     return this.#history;
   }
 
-  /** The next older or newer line; empty after the newest, nothing where there is no other. */
+  /**
+   * Returns the next older or newer line of the history. Returns an empty text after the newest line, and `undefined`
+   * if there is no other line.
+   */
   recall(older: boolean): string | undefined {
     if (older) {
       this.#position = Math.min(this.#position + 1, this.#history.length - 1);

@@ -1,13 +1,13 @@
-/** Records what somebody says into the microphone: clear, evenly loud and never clipped. */
+/** Records voice messages from the microphone, with an even volume and without clipping. */
 import { requestMic } from "../ovService/microphone.ts";
 import type { Encoded, EncoderOptions, EncoderOrder } from "./voiceEncoder.worker.ts";
 
 interface VoiceOptions extends Pick<EncoderOptions, "encoding" | "bitRate"> {
-  /** Seconds. Whoever records ends it then; a second later the file takes no more. */
+  /** In seconds. The caller has to call `finish`; one second later, further sound is discarded. */
   timeLimit: number;
-  /** The microphone is gone. What was said until then can still be had. */
+  /** Called when the microphone is disconnected. `finish` still returns what was recorded before. */
   lost(): void;
-  /** Gets what was said until then, every few seconds. */
+  /** Called every few seconds with the recording so far. */
   soFar(recording: Recording): void;
 }
 
@@ -21,17 +21,17 @@ export interface OvVoiceRecorder {
   cancel(): void;
 }
 
-const rate = 44_100;
+const sampleRate = 44_100;
 
-/** Its own way to make a voice loud would fight with the chain's. */
-const plainSound = { echoCancellation: false, autoGainControl: false, noiseSuppression: false };
+/** The browser's own processing is off, because it would interfere with the compressor below. */
+const withoutProcessing = { echoCancellation: false, autoGainControl: false, noiseSuppression: false };
 
 export async function recordVoice(options: VoiceOptions): Promise<OvVoiceRecorder> {
   const { encoding, bitRate, timeLimit, lost, soFar } = options;
-  const stream = await requestMic(undefined, plainSound);
-  const context = new AudioContext({ sampleRate: rate });
+  const stream = await requestMic(undefined, withoutProcessing);
+  const context = new AudioContext({ sampleRate });
   const encoder = new Worker("build/voiceEncoder.worker.js");
-  const tell = (order: EncoderOrder, transfer: Transferable[] = []) => encoder.postMessage(order, transfer);
+  const send = (order: EncoderOrder, transfer: Transferable[] = []) => encoder.postMessage(order, transfer);
 
   function release(): void {
     for (const track of stream.getTracks()) track.stop();
@@ -44,14 +44,14 @@ export async function recordVoice(options: VoiceOptions): Promise<OvVoiceRecorde
 
   try {
     await context.audioWorklet.addModule("build/voiceSamples.worker.js");
-    tell({ encoding, bitRate, rate, mostSamples: (timeLimit + 1) * rate });
+    send({ encoding, bitRate, rate: sampleRate, mostSamples: (timeLimit + 1) * sampleRate });
     const samples = new AudioWorkletNode(context, "voice-samples", {
       numberOfOutputs: 0,
       channelCount: 1,
       channelCountMode: "explicit",
     });
-    samples.port.onmessage = ({ data }: MessageEvent<Float32Array<ArrayBuffer>>) => tell(data, [data.buffer]);
-    evenChain(context)
+    samples.port.onmessage = ({ data }: MessageEvent<Float32Array<ArrayBuffer>>) => send(data, [data.buffer]);
+    createVolumeNodes(context)
       .reduce((from: AudioNode, to) => from.connect(to), context.createMediaStreamSource(stream))
       .connect(samples);
     await context.resume();
@@ -59,8 +59,8 @@ export async function recordVoice(options: VoiceOptions): Promise<OvVoiceRecorde
     cancel();
     throw failure;
   }
-  const begin = context.currentTime;
-  const length = () => Math.max(1, Math.floor(context.currentTime - begin));
+  const startTime = context.currentTime;
+  const length = () => Math.max(1, Math.floor(context.currentTime - startTime));
   encoder.onmessage = ({ data }: MessageEvent<Encoded>) => soFar({ file: data.file, seconds: length() });
   stream.getAudioTracks()[0]?.addEventListener("ended", lost);
 
@@ -72,7 +72,7 @@ export async function recordVoice(options: VoiceOptions): Promise<OvVoiceRecorde
         const file = await new Promise<Blob>((resolve, reject) => {
           encoder.onmessage = ({ data }: MessageEvent<Encoded>) => data.isWhole && resolve(data.file);
           encoder.onerror = ({ message }) => reject(new Error(message));
-          tell("finish");
+          send("finish");
         });
         return { file, seconds };
       } finally {
@@ -83,8 +83,8 @@ export async function recordVoice(options: VoiceOptions): Promise<OvVoiceRecorde
   };
 }
 
-/** Brings quiet and loud words together, then makes all of it louder; what would be too loud is rounded off. */
-function evenChain(context: AudioContext): AudioNode[] {
+/** Returns nodes that even out the volume, amplify the voice and softly limit its peaks. */
+function createVolumeNodes(context: AudioContext): AudioNode[] {
   const compressor = new DynamicsCompressorNode(context, {
     threshold: -18,
     knee: 12,
@@ -92,11 +92,11 @@ function evenChain(context: AudioContext): AudioNode[] {
     attack: 0.003,
     release: 0.2,
   });
-  return [compressor, new GainNode(context, { gain: 1.4 }), new WaveShaperNode(context, { curve: softLimit() })];
+  return [compressor, new GainNode(context, { gain: 1.4 }), new WaveShaperNode(context, { curve: limiterCurve() })];
 }
 
-/** Straight up to 0.7, from there bent towards 0.85 at full scale. */
-function softLimit(): Float32Array<ArrayBuffer> {
+/** A curve that is linear up to 0.7 and then bends towards 0.85 at full scale. */
+function limiterCurve(): Float32Array<ArrayBuffer> {
   const points = 1024;
   return Float32Array.from({ length: points }, (_, point) => {
     const x = (2 * point) / (points - 1) - 1;

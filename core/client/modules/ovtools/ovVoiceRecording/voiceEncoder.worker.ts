@@ -1,67 +1,67 @@
 /*! The MP3 encoder in this script is lamejs (https://github.com/zhuker/lamejs), made from LAME (https://lame.sourceforge.net), under the LGPL 3.0. */
-/** Makes a file of samples while they are recorded. The MP3 encoder is a library under the LGPL: this script holds it alone. */
+/** Encodes a recording while it is being made. Only this script contains the MP3 encoder, which is under the LGPL. */
 import { Mp3Encoder } from "@breezystack/lamejs";
 
 export interface EncoderOptions {
   encoding: "mp3" | "wav";
   rate: number;
-  /** Of an MP3, in kbit/s. */
+  /** Bit rate of an MP3 in kbit/s. */
   bitRate: number;
-  /** Later samples are left out. */
+  /** Maximum number of samples. Later ones are discarded. */
   mostSamples: number;
 }
 
-/** First the options, then the samples, and "finish", which the file answers. */
+/** First the options, then samples, and finally "finish", to which the worker responds with the complete file. */
 export type EncoderOrder = EncoderOptions | Float32Array | "finish";
 
 export interface Encoded {
   file: Blob;
-  /** Others hold what was recorded until then. */
+  /** False for intermediate results. */
   isWhole: boolean;
 }
 
-/** So many seconds of a usual recording are lost at most when the page ends. */
-const stepLength = 3;
-/** The whole file is written each time: a large one more rarely, so that it takes no more bytes a second. */
-const mostWritten = 1_000_000;
+/** Seconds between two intermediate results. If the page ends unexpectedly, at most this much is lost. */
+const stepSeconds = 3;
+/** Each intermediate result contains the whole file, so large files are sent less often. */
+const maxBytesPerSecond = 1_000_000;
 
 let options: EncoderOptions;
 let encoder: Mp3Encoder | undefined;
 const parts: Uint8Array<ArrayBuffer>[] = [];
-let count = 0;
+let sampleCount = 0;
 let nextStep = 0;
 
 addEventListener("message", ({ data }: MessageEvent<EncoderOrder>) => {
-  if (data === "finish") tell(true);
-  else if (data instanceof Float32Array) take(data);
+  if (data === "finish") sendFile(true);
+  else if (data instanceof Float32Array) addSamples(data);
   else {
     options = data;
-    nextStep = stepLength * options.rate;
+    nextStep = stepSeconds * options.rate;
     encoder = options.encoding === "mp3" ? new Mp3Encoder(1, options.rate, options.bitRate) : undefined;
   }
 });
 
-function take(samples: Float32Array): void {
-  if (count >= options.mostSamples) return;
-  count += samples.length;
-  const whole = Int16Array.from(samples, (sample) => Math.max(-1, Math.min(1, sample)) * 0x7fff);
-  // The encoder gives parts of its own memory.
-  parts.push(encoder ? new Uint8Array(encoder.encodeBuffer(whole)) : new Uint8Array(whole.buffer));
-  if (count < nextStep) return;
-  const size = tell(false);
-  nextStep = count + Math.max(stepLength, size / mostWritten) * options.rate;
+function addSamples(samples: Float32Array): void {
+  if (sampleCount >= options.mostSamples) return;
+  sampleCount += samples.length;
+  const integers = Int16Array.from(samples, (sample) => Math.max(-1, Math.min(1, sample)) * 0x7fff);
+  // Copied, because the encoder reuses its buffer.
+  parts.push(encoder ? new Uint8Array(encoder.encodeBuffer(integers)) : new Uint8Array(integers.buffer));
+  if (sampleCount < nextStep) return;
+  const size = sendFile(false);
+  nextStep = sampleCount + Math.max(stepSeconds, size / maxBytesPerSecond) * options.rate;
 }
 
-function tell(isWhole: boolean): number {
+function sendFile(isWhole: boolean): number {
   if (encoder && isWhole) parts.push(new Uint8Array(encoder.flush()));
   const file = encoder
     ? new Blob(parts, { type: "audio/mpeg" })
-    : new Blob([waveHeader(2 * count, options.rate), ...parts], { type: "audio/wav" });
+    : new Blob([waveHeader(2 * sampleCount, options.rate), ...parts], { type: "audio/wav" });
   postMessage({ file, isWhole } satisfies Encoded);
   return file.size;
 }
 
-/** One channel of 16 bits. */
+/** For one channel with 16 bits per sample. */
 function waveHeader(bytes: number, rate: number): ArrayBuffer {
   const header = new DataView(new ArrayBuffer(44));
   const words: [at: number, text: string][] = [
@@ -71,16 +71,16 @@ function waveHeader(bytes: number, rate: number): ArrayBuffer {
   ];
   for (const [at, text] of words)
     for (const [i, char] of [...text].entries()) header.setUint8(at + i, char.charCodeAt(0));
-  const long = (at: number, value: number) => header.setUint32(at, value, true);
-  const short = (at: number, value: number) => header.setUint16(at, value, true);
-  long(4, 36 + bytes);
-  long(16, 16);
-  short(20, 1);
-  short(22, 1);
-  long(24, rate);
-  long(28, 2 * rate);
-  short(32, 2);
-  short(34, 16);
-  long(40, bytes);
+  const setUint32 = (at: number, value: number) => header.setUint32(at, value, true);
+  const setUint16 = (at: number, value: number) => header.setUint16(at, value, true);
+  setUint32(4, 36 + bytes);
+  setUint32(16, 16);
+  setUint16(20, 1);
+  setUint16(22, 1);
+  setUint32(24, rate);
+  setUint32(28, 2 * rate);
+  setUint16(32, 2);
+  setUint16(34, 16);
+  setUint32(40, bytes);
   return header.buffer;
 }

@@ -1,6 +1,6 @@
-/** Takes the samples off a chain of sound nodes, on the thread where sound is made, and hands them on in larger pieces. */
+/** Collects samples on the audio thread and sends them on in larger blocks. */
 
-// The types of the page don't know this place.
+// TypeScript's DOM types don't include audio worklets.
 declare class AudioWorkletProcessor {
   readonly port: MessagePort;
 }

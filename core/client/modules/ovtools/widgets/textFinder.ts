@@ -1,4 +1,4 @@
-/** Finds a text in messages: marks every place where it stands, and goes from one to the next. */
+/** Searches displayed messages for a text: highlights all matches and moves from one to the next. */
 
 const hitClass = "findItem";
 const selectedClass = "findItemSelected";
@@ -9,41 +9,44 @@ interface Range {
 }
 
 export class OvTextFinder {
-  /** In the order in which they stand. Messages that come later have none before the next search. */
+  /** In document order. Messages added later aren't searched until the next search. */
   #hits: HTMLElement[] = [];
   #selected = 0;
   #text = "";
 
-  /** "2 / 14", or "0" when the text stands nowhere; nothing before a search. */
+  /** Such as "2 / 14", or "0" without matches. Empty before the first search. */
   get result(): string {
     if (!this.#text) return "";
     return this.#hits.length ? `${this.#selected + 1} / ${this.#hits.length}` : "0";
   }
 
-  /** Marks what the container's messages have of the text, word by word. The same text again leads to the next place. */
+  /**
+   * Highlights all words of the text in the container's messages. Searching for the same text again selects the next
+   * match.
+   */
   find(container: Element, searched: string): void {
     const text = searched.trim().toLowerCase();
     if (!text) return;
-    // Where there was none, older messages may have come in since.
+    // Without matches the search is repeated, because older messages may have been loaded since.
     if (text === this.#text && this.#hits.length) {
       this.#select((this.#selected + 1) % this.#hits.length);
       return;
     }
     this.clear();
     this.#text = text;
-    const words = text.split(/\s+/).map((word) => new RegExp(word.replace(/\W/gu, escapeSign), "giu"));
+    const words = text.split(/\s+/).map((word) => new RegExp(word.replace(/\W/gu, escapeCharacter), "giu"));
     for (const node of [...container.querySelectorAll(".messageText")].flatMap(ownText)) {
-      // From the last to the first: what is cut off stands behind.
-      for (const range of rangesOf(node.data, words).reverse()) mark(node, range);
+      // Backwards, so that the remaining offsets stay valid while the text node is split.
+      for (const range of rangesOf(node.data, words).reverse()) highlight(node, range);
     }
     this.#hits = [...container.querySelectorAll<HTMLElement>(`.${hitClass}`)];
     this.#select(0);
   }
 
-  /** The messages read as before. */
+  /** Removes all highlights. */
   clear(): void {
     const parents = new Set(this.#hits.map(({ parentNode }) => parentNode));
-    for (const hit of this.#hits) hit.replaceWith(...hit.childNodes);
+    for (const match of this.#hits) match.replaceWith(...match.childNodes);
     for (const parent of parents) parent?.normalize();
     this.#hits = [];
     this.#selected = 0;
@@ -52,27 +55,27 @@ export class OvTextFinder {
 
   #select(index: number): void {
     this.#hits[this.#selected]?.classList.remove(selectedClass);
-    const hit = this.#hits[index];
-    if (!hit) return;
+    const match = this.#hits[index];
+    if (!match) return;
     this.#selected = index;
-    hit.classList.add(selectedClass);
-    hit.scrollIntoView({ block: "center" });
+    match.classList.add(selectedClass);
+    match.scrollIntoView({ block: "center" });
   }
 }
 
-const escapeSign = (sign: string) => `\\u{${(sign.codePointAt(0) as number).toString(16)}}`;
+const escapeCharacter = (sign: string) => `\\u{${(sign.codePointAt(0) as number).toString(16)}}`;
 
-/** What the message itself says, with the names of its links: neither what it quotes nor its tables and files. */
+/** Returns the text nodes of the message itself and of its links, but not those of quotes, tables and files. */
 function ownText(message: Element): Text[] {
   return [...message.childNodes].flatMap((node) => {
     if (node instanceof Text) return [node];
-    // Some texts have an element around them as a whole.
+    // Some message types wrap their whole text in an element.
     const isText = node instanceof Element && node.matches("a, .ov-bidi, .ov-indented");
     return isText ? ownText(node) : [];
   });
 }
 
-/** Where the words stand. Those that overlap are one place. */
+/** Returns the matches of all words. Overlapping matches are merged. */
 function rangesOf(text: string, words: readonly RegExp[]): Range[] {
   const found = words.flatMap((word) =>
     [...text.matchAll(word)].map((match): Range => ({ from: match.index, to: match.index + match[0].length })),
@@ -86,11 +89,11 @@ function rangesOf(text: string, words: readonly RegExp[]): Range[] {
   return ranges;
 }
 
-function mark(node: Text, { from, to }: Range): void {
-  const hit = document.createElement("fndel");
-  hit.className = hitClass;
+function highlight(node: Text, { from, to }: Range): void {
+  const match = document.createElement("fndel");
+  match.className = hitClass;
   const range = document.createRange();
   range.setStart(node, from);
   range.setEnd(node, to);
-  range.surroundContents(hit);
+  range.surroundContents(match);
 }

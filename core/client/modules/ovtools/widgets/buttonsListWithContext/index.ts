@@ -1,6 +1,6 @@
 /**
- * The actions of a list whose items the user adds, renames and deletes: as buttons beside the list and as entries of
- * its menu. Adding and renaming ask for a name, deleting asks once more.
+ * Actions for a list whose items users add, rename and delete, as buttons beside the list and as entries in its context
+ * menu. Adding and renaming ask for a name, deleting asks for confirmation.
  */
 import "@vaadin/button";
 import { html, type TemplateResult } from "lit";
@@ -9,33 +9,36 @@ import { askConfirmation, askText, type MenuEntry } from "../../../../source/ui/
 import { ovService } from "../../ovService/ovServices.ts";
 
 interface CommonAction {
-  /** For `emitAction`. */
+  /** Identifies the action for `emitAction`. */
   name: string;
   label: string;
   icon?: string;
-  /** Shown as a button beside the list, and in the list's menu; both unless switched off. */
+  /** Where the action is offered. Both are true by default. */
   showedInList?: boolean;
   addToContext?: boolean;
 }
 
 interface ItemAction<T> extends CommonAction {
-  /** Whether the menu lets the selected item have it. */
+  /** Whether the menu entry is enabled for the selected item. */
   isAllowed?: (item: T | undefined) => boolean;
 }
 
 interface NameAction<T> extends ItemAction<T> {
   type: "add" | "edit";
-  /** What is asked for. */
+  /** Label of the field for the name. */
   editTitle: string;
-  /** The present name of an item, for a change. */
+  /** Returns the current name of an item to be renamed. */
   nameOf?: (item: T) => string;
-  /** Gets the name and the item that is selected; true, or what is wrong, asks again for a name that won't do. */
+  /**
+   * Called with the new name and the selected item. If the name is invalid, returns true or an error text, and the user
+   * is asked again.
+   */
   confirm: (name: string, item?: T) => string | boolean | undefined;
 }
 
 interface DeleteAction<T> extends ItemAction<T> {
   type: "del";
-  /** The question; its "%s" is filled with the names of the items. */
+  /** The question to confirm. "%s" is replaced with the names of the items. */
   title: string;
   nameOf: (item: T) => string;
   confirm: (items: readonly T[]) => void;
@@ -44,9 +47,9 @@ interface DeleteAction<T> extends ItemAction<T> {
 type ListAction<T> = NameAction<T> | DeleteAction<T>;
 
 interface ButtonsList {
-  /** The row of buttons; empty when no action is shown there. */
+  /** The row of buttons. Empty if no action is shown there. */
   btnList(): TemplateResult;
-  /** The entries of the list's menu. */
+  /** The entries of the context menu. */
   contextEntries(): MenuEntry[];
   emitAction(name: string): Promise<void>;
 }
@@ -97,7 +100,7 @@ async function edit<T>(action: NameAction<T>, [item]: readonly T[]): Promise<voi
 
 async function remove<T>(action: DeleteAction<T>, items: readonly T[]): Promise<void> {
   if (!items.length) return;
-  // The wording breaks its lines with markup; the names, which others chose, are text.
+  // The translations contain `<br>`. The names were chosen by users, so they are inserted as text.
   const [before, after] = action.title.replace(/\s*<br>\s*/g, "\n").split("%s");
   const confirmed = await askConfirmation({
     message:
